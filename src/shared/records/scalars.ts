@@ -1,0 +1,25 @@
+import { z } from 'zod'
+
+export const recordIdSchema = z.string().min(1).max(200)
+
+/** An instant, written with "Z". */
+export const utcDateTimeSchema = z.iso.datetime()
+
+/** An instant, written with "Z" or with the user's offset from UTC. */
+export const offsetDateTimeSchema = z.iso.datetime({ offset: true })
+
+/** A local date without time or zone: `YYYY-MM-DD`. */
+export const calendarDateSchema = z.iso.date()
+
+/** A SHA-256 digest as `sha256Hex` writes it. */
+export const hexDigestSchema = z.string().regex(/^[a-f0-9]{64}$/)
+
+/** The name that the user gives the assistant. */
+export const agentDisplayNameSchema = z
+  .string()
+  .trim()
+  .min(1)
+  .max(80)
+  .regex(/^[^\u0000-\u001f\u007f]*$/, 'Agent name cannot contain control characters')
+
+export const countSchema = z.int().min(0)
