@@ -1,0 +1,38 @@
+/** Why storage failed, in the three words that users and retries need. */
+export type StorageReason = 'storage-full' | 'storage-busy' | 'storage-unavailable'
+
+/** A write failed. The file still holds what it held before. */
+export class WorkspaceSaveError extends Error {
+  override readonly name = 'WorkspaceSaveError'
+  readonly code: string | undefined
+  readonly reason: StorageReason
+
+  constructor(cause: unknown) {
+    super('Tavrin could not save workspace data.', { cause })
+    this.code = systemErrorCode(cause)
+    this.reason = saveFailureReason(this.code)
+  }
+}
+
+/** Saved evidence exists but cannot be read right now, so nothing may be concluded from it. */
+export class EvidenceUnavailableError extends Error {
+  override readonly name = 'EvidenceUnavailableError'
+  readonly reason: Exclude<StorageReason, 'storage-full'>
+
+  constructor(reason: Exclude<StorageReason, 'storage-full'>, options?: ErrorOptions) {
+    super('Saved evidence is temporarily unavailable.', options)
+    this.reason = reason
+  }
+}
+
+/** The operating system's name for a failure, such as `ENOSPC`. */
+export function systemErrorCode(failure: unknown) {
+  const code = (failure as { code?: unknown } | null | undefined)?.code
+  return typeof code === 'string' ? code : undefined
+}
+
+function saveFailureReason(code: string | undefined): StorageReason {
+  if (code === 'ENOSPC') return 'storage-full'
+  if (code === 'EPERM' || code === 'EACCES' || code === 'EBUSY') return 'storage-busy'
+  return 'storage-unavailable'
+}

@@ -1,0 +1,73 @@
+import { lstat, realpath, stat } from 'node:fs/promises'
+import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
+import { ProductError } from '../errors/ProductError.ts'
+import { pathExists } from './pathExists.ts'
+
+/** Refused on every platform, because a workspace may be synced to Windows. */
+const WindowsReservedNames = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])(?:[.]|$)/i
+
+/** Turns relative paths from the model, the window and saved records into paths of the workspace. */
+export class WorkspacePathGuard {
+  #root: string
+  #realRoot: string | undefined
+
+  constructor(root: string) {
+    this.#root = resolve(root)
+  }
+
+  async getRootRealPath() {
+    this.#realRoot ??= await realpath(this.#root)
+    return this.#realRoot
+  }
+
+  /** The real path when the target exists, else the path at which it may be created. */
+  async resolve(path: string, { allowTav = false } = {}) {
+    if (isAbsolute(path)) refuse('Absolute paths are not allowed')
+    const segments = path.replaceAll('\\', '/').split('/')
+    if (!segments.every(isValidSegment)) refuse('The path contains an invalid segment')
+    if (!allowTav && segments[0]?.toLowerCase() === '.tav') {
+      refuse('Product state cannot be mutated directly')
+    }
+
+    const root = await this.getRootRealPath()
+    const target = join(root, ...segments)
+    if (!isInside(root, target)) refuse('The path escapes the workspace')
+    const folder = await realpath(await nearestFolder(target))
+    if (!isInside(root, folder)) refuse('A symlink escapes the workspace')
+    if (!(await pathExists(target))) return target
+    const realTarget = await realpath(target)
+    if (!isInside(root, realTarget)) refuse('A symlink escapes the workspace')
+    return realTarget
+  }
+}
+
+function refuse(message: string): never {
+  throw new ProductError('invalid-path', message)
+}
+
+function isValidSegment(segment: string) {
+  return (
+    segment !== '' &&
+    segment !== '..' &&
+    !WindowsReservedNames.test(segment) &&
+    !/[<>:|?*"\0]|[. ]$/.test(segment)
+  )
+}
+
+function isInside(root: string, path: string) {
+  const way = relative(root, path)
+  return !way.startsWith('..') && !isAbsolute(way)
+}
+
+/** The folder that holds the path already, or would once the missing folders are made. */
+async function nearestFolder(path: string): Promise<string> {
+  const status = await stat(path).catch(() => undefined)
+  if (status) return status.isDirectory() ? path : dirname(path)
+  // Writing through a link whose target is missing would create that target, wherever it lies.
+  const isDanglingLink = await lstat(path).then(
+    (entry) => entry.isSymbolicLink(),
+    () => false,
+  )
+  if (isDanglingLink) refuse('A symlink escapes the workspace')
+  return nearestFolder(dirname(path))
+}

@@ -1,0 +1,40 @@
+import { randomUUID } from 'node:crypto'
+import { mkdir, open, rm } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { replaceFile } from './fileReplacer.ts'
+import { retryStorageStep } from './retryStorageStep.ts'
+import { runSerialByPath } from './runSerialByPath.ts'
+import { saveWithCheck, type WriteCheck } from './writeCheck.ts'
+
+/** Afterwards the file holds exactly the text; after a failure or a crash, what it held before. */
+export function writeFileAtomically(path: string, text: string, check?: WriteCheck) {
+  return runSerialByPath(path, (target) =>
+    saveWithCheck(check, async (check) => {
+      // In the target's own folder, because a file can only be moved in one step within a volume.
+      const temporary = `${target}.tmp-${randomUUID()}`
+      await check()
+      await mkdir(dirname(target), { recursive: true })
+      const file = await open(temporary, 'wx', 0o600)
+      try {
+        try {
+          await file.writeFile(text, 'utf8')
+          // Without this, a power loss could leave the new name on an empty file.
+          await file.sync()
+        } finally {
+          await file.close()
+        }
+        await retryStorageStep(() => replaceFile(temporary, target), check)
+      } finally {
+        await rm(temporary, { force: true }).catch(() => {})
+      }
+    }),
+  )
+}
+
+export function writeTextAtomically(path: string, text: string) {
+  return writeFileAtomically(path, text)
+}
+
+export function writeJsonAtomically(path: string, value: unknown) {
+  return writeFileAtomically(path, `${JSON.stringify(value, null, 2)}\n`)
+}
