@@ -1,6 +1,12 @@
 import { z } from 'zod'
 import { runProfileSchema } from './runProfiles.ts'
-import { countSchema, hexDigestSchema, offsetDateTimeSchema, recordIdSchema } from './scalars.ts'
+import {
+  countSchema,
+  hexDigestSchema,
+  localTimeSchema,
+  offsetDateTimeSchema,
+  recordIdSchema,
+} from './scalars.ts'
 
 export const routineIdSchema = z.enum([
   'linkedin-content-pulse',
@@ -35,9 +41,6 @@ export const routineStateSchema = z.enum([
   'skipped',
 ])
 export type RoutineState = z.infer<typeof routineStateSchema>
-
-/** A time of day, `HH:MM`, in the schedule's time zone. */
-export const localTimeSchema = z.string().regex(/^(?:[01]\d|2[0-3]):[0-5]\d$/)
 
 /** 1 is Monday, 7 is Sunday. */
 const weekdaySchema = z.int().min(1).max(7)

@@ -11,6 +11,9 @@ export const offsetDateTimeSchema = z.iso.datetime({ offset: true })
 /** A local date without time or zone: `YYYY-MM-DD`. */
 export const calendarDateSchema = z.iso.date()
 
+/** A time of day: `HH:MM`, from 00:00 to 23:59. */
+export const localTimeSchema = z.string().regex(/^(?:[01]\d|2[0-3]):[0-5]\d$/)
+
 /** A SHA-256 digest as `sha256Hex` writes it. */
 export const hexDigestSchema = z.string().regex(/^[a-f0-9]{64}$/)
 
