@@ -1,0 +1,166 @@
+import { existsSync, mkdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
+import { join, relative } from 'node:path'
+import { projectFolder } from './prepare.js'
+
+// Failures are reported by bundle name, line and column, so the names of these files are fixed.
+const processes = [
+  'main',
+  'bridge',
+  'agent-worker',
+  'health-worker',
+  'conversation-import-worker',
+  'routine-store-worker',
+]
+const page = 'src/renderer/main_window'
+const notesFile = 'dist/.inputs.json'
+
+/** Builds every bundle whose sources have changed since it was built, and answers their names. */
+export async function buildChanged() {
+  process.chdir(projectFolder)
+  const notes = readNotes()
+  const changed = bundles().filter(({ name }) => !isFresh(notes[name]))
+  if (changed.length === 0) return []
+  await Promise.all(
+    changed.map(async (bundle) => {
+      notes[bundle.name] = noteInputs(await bundle.build())
+    }),
+  )
+  mkdirSync('dist', { recursive: true })
+  // Rename, for another command may read the notes at this moment.
+  writeFileSync(`${notesFile}.${process.pid}`, JSON.stringify(notes))
+  renameSync(`${notesFile}.${process.pid}`, notesFile)
+  return changed.map(({ name }) => name)
+}
+
+/**
+ * The bundles whose entry exists. `build` answers the files that it was made from; `watch` resolves
+ * after the first build and calls back after each one.
+ */
+export function bundles() {
+  const existing = processes
+    .map((name) => ({ name, entry: `src/${name}/${name}.ts` }))
+    .filter(({ entry }) => existsSync(entry))
+    .map(({ name, entry }) => ({
+      name,
+      build: () => buildProcess(name, entry),
+      watch: (built) => watchProcess(name, entry, built),
+    }))
+  if (existsSync(`${page}/index.html`)) {
+    existing.push({ name: 'index', build: buildPage, watch: watchPage })
+  }
+  return existing
+}
+
+/** How esbuild makes one process's bundle; tests make theirs the same way. */
+export function processOptions(name, entry, outfile = `dist/${name}.js`) {
+  const inBrowser = name === 'bridge'
+  return {
+    entryPoints: [entry],
+    outfile,
+    bundle: true,
+    sourcemap: true,
+    metafile: true,
+    logLevel: 'warning',
+    charset: 'utf8',
+    ...(inBrowser
+      ? { platform: 'browser', format: 'iife', target: 'chrome120' }
+      : {
+          platform: 'node',
+          format: 'esm',
+          target: 'node20.19',
+          // Packages with a native part find it beside their own files.
+          external: ['better-sqlite3'],
+          // Older packages in the bundle still call `require` for Node's modules.
+          banner: {
+            js: "import { createRequire as bundleRequire } from 'node:module'; const require = bundleRequire(import.meta.url);",
+          },
+        }),
+  }
+}
+
+async function buildProcess(name, entry) {
+  const { build } = await import('esbuild')
+  const { metafile } = await build(processOptions(name, entry))
+  return Object.keys(metafile.inputs)
+}
+
+async function watchProcess(name, entry, built) {
+  const { context } = await import('esbuild')
+  const options = processOptions(name, entry)
+  await new Promise((resolve) => {
+    const setup = (build) =>
+      build.onEnd(({ errors }) => {
+        if (errors.length === 0) built()
+        resolve()
+      })
+    context({ ...options, plugins: [{ name: 'tell', setup }] }).then((watched) => watched.watch())
+  })
+}
+
+async function buildPage() {
+  const { build } = await import('vite')
+  const inputs = new Set([`${page}/index.html`])
+  await build(
+    pageOptions({
+      name: 'note-inputs',
+      buildEnd() {
+        for (const id of this.getModuleIds()) inputs.add(relative(projectFolder, id.split('?')[0]))
+        for (const file of this.getWatchFiles()) inputs.add(relative(projectFolder, file))
+      },
+    }),
+  )
+  return [...inputs].filter((file) => existsSync(file))
+}
+
+async function watchPage(built) {
+  const { build } = await import('vite')
+  const options = pageOptions()
+  options.build.watch = {}
+  const watcher = await build(options)
+  await new Promise((resolve) => {
+    watcher.on('event', ({ code, result }) => {
+      result?.close()
+      if (code === 'END') built()
+      if (code === 'END' || code === 'ERROR') resolve()
+    })
+  })
+}
+
+function pageOptions(...plugins) {
+  return {
+    configFile: false,
+    root: page,
+    base: './',
+    logLevel: 'warn',
+    build: {
+      outDir: join(projectFolder, 'dist/main_window'),
+      emptyOutDir: true,
+      sourcemap: true,
+      target: 'chrome120',
+      chunkSizeWarningLimit: 10_000,
+    },
+    plugins,
+  }
+}
+
+function readNotes() {
+  try {
+    return JSON.parse(readFileSync(notesFile, 'utf8'))
+  } catch {
+    return {}
+  }
+}
+
+function noteInputs(files) {
+  const always = ['scripts/bundles.js', 'package-lock.json']
+  return Object.fromEntries([...always, ...files].map((file) => [file, stateOf(file)]))
+}
+
+function isFresh(inputs) {
+  return inputs !== undefined && Object.entries(inputs).every(([f, state]) => stateOf(f) === state)
+}
+
+function stateOf(file) {
+  const stats = statSync(file, { throwIfNoEntry: false })
+  return stats && `${stats.mtimeMs} ${stats.size}`
+}
