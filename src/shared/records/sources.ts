@@ -71,7 +71,7 @@ export const sourceGapSchema = z.strictObject({
 })
 export type SourceGap = z.infer<typeof sourceGapSchema>
 
-export function sourceResourceOf(connectorId: string): SourceAccess['resource'] {
+export function sourceResourceOf(connectorId: string): z.infer<typeof sourceResourceSchema> {
   return connectorId === 'gmail' || connectorId === 'microsoft-mail' ? 'mail' : 'calendar'
 }
 
