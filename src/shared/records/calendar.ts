@@ -1,0 +1,239 @@
+import { Temporal } from 'temporal-polyfill'
+import { z } from 'zod'
+import { CalendarEventLimits } from './briefing.ts'
+import { collectionProofSchema } from './collectionProof.ts'
+import { accountRoleSchema } from './externalAccounts.ts'
+import { runProfileSchema } from './runProfiles.ts'
+import {
+  calendarDateSchema,
+  countSchema,
+  hexDigestSchema,
+  offsetDateTimeSchema,
+  recordIdSchema,
+  utcDateTimeSchema,
+} from './scalars.ts'
+
+/** Whole local days: `to` is the day after the last one. */
+export const calendarRangeSchema = z
+  .strictObject({ from: calendarDateSchema, to: calendarDateSchema })
+  .refine(
+    ({ from, to }) => {
+      const { days } = Temporal.PlainDate.from(from).until(to)
+      return days >= 1 && days <= 62
+    },
+    {
+      error: 'Choose a calendar range of at most 62 days.',
+      // Only valid dates can be counted.
+      when: ({ issues }) => issues.length === 0,
+    },
+  )
+export type CalendarRange = z.infer<typeof calendarRangeSchema>
+
+export const calendarConnectorIdSchema = z.enum(['google-calendar', 'microsoft-calendar'])
+export type CalendarConnectorId = z.infer<typeof calendarConnectorIdSchema>
+
+export const calendarAccountSchema = z.object({
+  /** The external account. */
+  accountId: recordIdSchema,
+  /** Changes with the account's identity, so that nothing of another person's calendar is kept. */
+  identityKey: recordIdSchema,
+  identityRevisionHash: hexDigestSchema.nullable().optional(),
+  connectorId: calendarConnectorIdSchema,
+  label: z.string().max(160),
+  /** Null while the identity is not verified. */
+  address: z.string().max(320).nullable(),
+  role: accountRoleSchema,
+})
+export type CalendarAccount = z.infer<typeof calendarAccountSchema>
+
+const calendarIdSchema = z.string().max(1000)
+const providerEventIdSchema = z.string().max(1000)
+const eventTimeSchema = z.string().max(100)
+const eventUrlSchema = z.url().max(2000).nullable()
+
+export const calendarEventSchema = z
+  .object({
+    /** Identifies the event within the workspace. */
+    eventKey: recordIdSchema,
+    accountId: recordIdSchema,
+    calendarId: calendarIdSchema.min(1),
+    providerEventId: providerEventIdSchema.min(1),
+    /** Of the account whose scan found the event. */
+    sourceIdentityKey: recordIdSchema.optional(),
+    /** Of the whole description and the join link. */
+    contextFingerprint: hexDigestSchema.optional(),
+    title: z.string().max(CalendarEventLimits.title),
+    description: z.string().max(CalendarEventLimits.description).optional(),
+    descriptionTruncated: z.boolean().optional(),
+    allDay: z.boolean(),
+    /** A date for an all-day event, else an instant. */
+    start: eventTimeSchema,
+    /** Exclusive, in the form of `start`. */
+    end: eventTimeSchema,
+    timezone: z.string().max(100),
+    location: z.string().max(CalendarEventLimits.location).nullable(),
+    attendees: z
+      .array(z.string().max(CalendarEventLimits.attendee))
+      .max(CalendarEventLimits.attendees),
+    /** The online meeting. */
+    joinUrl: eventUrlSchema,
+    /** The event's page at the provider. */
+    openUrl: eventUrlSchema,
+    recurring: z.boolean(),
+  })
+  .superRefine(({ start, end, allDay, timezone }, context) => {
+    const fail = (message: string) => context.addIssue({ code: 'custom', message })
+    const length = eventMoment(end, allDay) - eventMoment(start, allDay)
+    if (Number.isNaN(length)) return fail('Invalid calendar timing')
+    if (length <= 0) fail('Calendar end must follow start')
+    if (!isTimeZone(timezone)) fail('Invalid calendar timing')
+  })
+export type CalendarEvent = z.infer<typeof calendarEventSchema>
+
+const cursorSchema = z.string().max(16_000).nullable()
+
+/** A part of a scan that is still to be read. */
+export const calendarScanSliceSchema = z.object({
+  range: calendarRangeSchema,
+  cursor: cursorSchema,
+  /** The next result, for sources that page by index. */
+  offset: countSchema,
+  /** Null for all calendars of the account. */
+  calendarId: calendarIdSchema.nullable(),
+})
+export type CalendarScanSlice = z.infer<typeof calendarScanSliceSchema>
+
+/** What an interrupted scan of one account has read so far. */
+export const calendarScanProgressSchema = z.object({
+  /** Progress of another identity is never resumed. */
+  sourceIdentityKey: recordIdSchema,
+  events: z.array(calendarEventSchema).max(20_000),
+  cancelled: z
+    .array(
+      z.object({
+        providerEventId: providerEventIdSchema,
+        calendarId: calendarIdSchema,
+        start: eventTimeSchema.nullable(),
+      }),
+    )
+    .max(20_000),
+  cursor: cursorSchema,
+  offset: countSchema,
+  complete: z.boolean(),
+  pendingSlices: z.array(calendarScanSliceSchema).max(124).optional(),
+})
+export type CalendarScanProgress = z.infer<typeof calendarScanProgressSchema>
+
+/** A range of an account that a refresh read. */
+export const calendarCoverageSchema = z.object({
+  range: calendarRangeSchema,
+  /** The workspace time zone in which the range was read. */
+  timezone: z.string().optional(),
+  refreshedAt: utcDateTimeSchema,
+  complete: z.boolean(),
+  collection: collectionProofSchema
+    .extend({
+      /** The AI profile that did the reading, and why it was not the requested one. */
+      effectiveProfile: runProfileSchema.nullable().optional(),
+      fallbackReason: z.string().max(500).nullable().optional(),
+    })
+    .optional(),
+})
+export type CalendarCoverage = z.infer<typeof calendarCoverageSchema>
+
+export const calendarAccountStateSchema = z.object({
+  accountId: recordIdSchema.optional(),
+  connectorId: calendarConnectorIdSchema.optional(),
+  identityKey: recordIdSchema,
+  events: z.array(calendarEventSchema).max(20_000),
+  coverage: z.array(calendarCoverageSchema).max(100),
+  lastAttemptAt: utcDateTimeSchema.nullable(),
+  /** The account's current problem, in words for the user. */
+  issue: z.string().max(500).nullable(),
+  scanCheckpoint: z
+    .object({
+      scope: hexDigestSchema,
+      updatedAt: utcDateTimeSchema,
+      progress: calendarScanProgressSchema,
+    })
+    .optional(),
+})
+export type CalendarAccountState = z.infer<typeof calendarAccountStateSchema>
+
+/** The calendar state of a workspace; an account stands under its `identityKey`. */
+export const calendarStateFileSchema = z.object({
+  version: z.literal(1),
+  accounts: z.record(z.string(), calendarAccountStateSchema),
+})
+export type CalendarStateFile = z.infer<typeof calendarStateFileSchema>
+
+export const defaultCalendarState = (): CalendarStateFile => ({ version: 1, accounts: {} })
+
+/** The calendar of one range, as the window and other services see it. */
+export const calendarSnapshotSchema = z.object({
+  range: calendarRangeSchema,
+  timezone: z.string(),
+  today: calendarDateSchema,
+  events: z.array(calendarEventSchema),
+  accounts: z.array(
+    calendarAccountSchema.extend({
+      freshness: z.enum(['current', 'stale', 'missing']),
+      refreshedAt: utcDateTimeSchema.nullable(),
+      issue: z.string().nullable(),
+    }),
+  ),
+})
+export type CalendarSnapshot = z.infer<typeof calendarSnapshotSchema>
+
+/** The user's local date and its week, from Monday to Sunday. */
+export const dashboardDateContextSchema = z
+  .strictObject({
+    localDate: calendarDateSchema,
+    weekStart: calendarDateSchema,
+    weekEnd: calendarDateSchema,
+    /** The next local midnight. */
+    nextDateBoundaryAt: offsetDateTimeSchema,
+  })
+  .refine(
+    ({ localDate, weekStart, weekEnd }) => weekStart <= localDate && localDate <= weekEnd,
+    'The local date must be inside the current week.',
+  )
+export type DashboardDateContext = z.infer<typeof dashboardDateContextSchema>
+
+export function localDateOfInstant(instant: string, timeZone: string) {
+  return Temporal.Instant.from(instant).toZonedDateTimeISO(timeZone).toPlainDate().toString()
+}
+
+export function eventOverlapsRange(event: CalendarEvent, range: CalendarRange, timeZone: string) {
+  if (event.allDay) return event.start < range.to && event.end > range.from
+  return (
+    Date.parse(event.end) > localMidnight(range.from, timeZone) &&
+    Date.parse(event.start) < localMidnight(range.to, timeZone)
+  )
+}
+
+/** The six weeks, from Sunday on, that show the month of a date. */
+export function monthGridRange(date: string): CalendarRange {
+  const first = Temporal.PlainDate.from(date).with({ day: 1 })
+  const from = first.subtract({ days: first.dayOfWeek % 7 })
+  return { from: from.toString(), to: from.add({ days: 42 }).toString() }
+}
+
+/** Not a number unless the text has the form that the event needs. */
+function eventMoment(text: string, allDay: boolean) {
+  const form = allDay ? calendarDateSchema : offsetDateTimeSchema
+  return form.safeParse(text).success ? Date.parse(text) : Number.NaN
+}
+
+function isTimeZone(name: string) {
+  try {
+    new Temporal.ZonedDateTime(0n, name)
+    return true
+  } catch {
+    return false
+  }
+}
+
+function localMidnight(date: string, timeZone: string) {
+  return Temporal.PlainDate.from(date).toZonedDateTime(timeZone).epochMilliseconds
+}
