@@ -1,0 +1,17 @@
+/** The AI runtime providers, each with the connection and the runtime through which it works. */
+export const AiProviders = [
+  {
+    id: 'anthropic',
+    connectionId: 'anthropic-claude',
+    name: 'Claude',
+    runtimeName: 'Claude Code',
+    installTarget: 'anthropic-install',
+  },
+  {
+    id: 'openai',
+    connectionId: 'openai-codex',
+    name: 'ChatGPT',
+    runtimeName: 'Codex',
+    installTarget: 'openai-install',
+  },
+] as const
