@@ -22,6 +22,11 @@ export const routineIdSchema = z.enum([
 ])
 export type RoutineId = z.infer<typeof routineIdSchema>
 
+/** The weekly and the monthly review judge chosen memory documents, and can go on later. */
+export function isMemoryReview(routineId: RoutineId | undefined) {
+  return routineId === 'memory-reconcile-weekly' || routineId === 'memory-review-monthly'
+}
+
 /** The states of a run that has not ended yet; every other state is final. */
 export const ActiveRoutineStates = [
   'queued',
