@@ -1,0 +1,57 @@
+import { closesFence, inlineCode, isIndentedCode, openingFence } from './markdownCode.ts'
+
+/**
+ * The text without code and comments, in pieces to be joined. It keeps its number of lines, so that
+ * a place found in it can be shown to the user.
+ */
+export function maskMarkdownCode(markdown: string) {
+  const lines = markdown.split('\n')
+  if (lines.at(-1) === '') lines.pop()
+  const pieces: string[] = []
+  let fence: string | undefined
+  let inComment = false
+  for (const lineWithReturn of lines) {
+    const line = lineWithReturn.endsWith('\r') ? lineWithReturn.slice(0, -1) : lineWithReturn
+    if (fence) {
+      if (closesFence(line, fence)) fence = undefined
+    } else {
+      fence = openingFence(line)
+      if (!fence && !isIndentedCode(line)) inComment = maskLine(line, inComment, pieces)
+    }
+    pieces.push('\n')
+  }
+  return pieces
+}
+
+/** Gives whether a comment is still open at the line's end. */
+function maskLine(line: string, startsInComment: boolean, pieces: string[]) {
+  let inComment = startsInComment
+  let at = 0
+  while (at < line.length) {
+    if (inComment) {
+      const end = line.indexOf('-->', at)
+      if (end === -1) return true
+      inComment = false
+      at = end + 3
+    }
+    const special = nextSpecial(line, at)
+    pieces.push(line.slice(at, special))
+    at = special
+    if (line[at] === '<') {
+      inComment = true
+      at += 4
+    } else if (line[at] === '`') {
+      const { runEnd, spanEnd } = inlineCode(line, at)
+      if (!spanEnd) pieces.push(line.slice(at, runEnd))
+      at = spanEnd ?? runEnd
+    }
+  }
+  return inComment
+}
+
+function nextSpecial(line: string, from: number) {
+  const comment = line.indexOf('<!--', from)
+  const code = line.indexOf('`', from)
+  if (comment === -1) return code === -1 ? line.length : code
+  return code === -1 ? comment : Math.min(comment, code)
+}
