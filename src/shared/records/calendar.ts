@@ -225,6 +225,7 @@ function eventMoment(text: string, allDay: boolean) {
   return form.safeParse(text).success ? Date.parse(text) : Number.NaN
 }
 
+/** Events also come with an offset as their zone, which the platform's date formatter refuses. */
 function isTimeZone(name: string) {
   try {
     new Temporal.ZonedDateTime(0n, name)
