@@ -6,12 +6,13 @@ import { projectFolder } from './prepare.js'
 const processes = [
   'main',
   'bridge',
+  'page',
   'agent-worker',
   'health-worker',
   'conversation-import-worker',
   'routine-store-worker',
 ]
-const page = 'src/renderer/main_window'
+const pageFolder = 'src/renderer/main_window'
 const notesFile = 'dist/.inputs.json'
 
 /** Builds every bundle whose sources have changed since it was built, and answers their names. */
@@ -38,22 +39,26 @@ export async function buildChanged() {
  */
 export function bundles() {
   const existing = processes
-    .map((name) => ({ name, entry: `src/${name}/${name}.ts` }))
+    .map((name) => ({ name, entry: entryOf(name) }))
     .filter(({ entry }) => existsSync(entry))
     .map(({ name, entry }) => ({
       name,
       build: () => buildProcess(name, entry),
       watch: (built) => watchProcess(name, entry, built),
     }))
-  if (existsSync(`${page}/index.html`)) {
+  if (existsSync(`${pageFolder}/index.html`)) {
     existing.push({ name: 'index', build: buildPage, watch: watchPage })
   }
   return existing
 }
 
+// The desktop layer's own half in the page belongs to the layer.
+function entryOf(name) {
+  return name === 'page' ? 'src/platform/page/page.ts' : `src/${name}/${name}.ts`
+}
+
 /** How esbuild makes one process's bundle; tests make theirs the same way. */
 export function processOptions(name, entry, outfile = `dist/${name}.js`) {
-  const inBrowser = name === 'bridge'
   return {
     entryPoints: [entry],
     outfile,
@@ -62,7 +67,7 @@ export function processOptions(name, entry, outfile = `dist/${name}.js`) {
     metafile: true,
     logLevel: 'warning',
     charset: 'utf8',
-    ...(inBrowser
+    ...(name === 'bridge' || name === 'page'
       ? { platform: 'browser', format: 'iife', target: 'chrome120' }
       : {
           platform: 'node',
@@ -99,7 +104,7 @@ async function watchProcess(name, entry, built) {
 
 async function buildPage() {
   const { build } = await import('vite')
-  const inputs = new Set([`${page}/index.html`])
+  const inputs = new Set([`${pageFolder}/index.html`])
   await build(
     pageOptions({
       name: 'note-inputs',
@@ -129,7 +134,7 @@ async function watchPage(built) {
 function pageOptions(...plugins) {
   return {
     configFile: false,
-    root: page,
+    root: pageFolder,
     base: './',
     logLevel: 'warn',
     build: {

@@ -1,0 +1,57 @@
+import { readFile } from 'node:fs/promises'
+import { join, relative, resolve, sep } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { pageOrigin } from './browserSwitches.ts'
+import { mediaTypeOf } from './mediaTypes.ts'
+
+/** The files of the page, served under an origin that exists only inside the browser. */
+export class PageFiles {
+  #folder: string
+  #startPage = 'index.html'
+  #documents = new Map<string, string>()
+
+  constructor(folder: string) {
+    this.#folder = resolve(folder)
+  }
+
+  /** The address at which the page finds a file; the file answers unknown documents from now on. */
+  start(file: string) {
+    this.#startPage = relative(this.#folder, resolve(this.#folder, file))
+    const path = this.#startPage.split(sep).map(encodeURIComponent).join('/')
+    return `${pageOrigin}/${path}`
+  }
+
+  async read(url: string, isDocument: boolean) {
+    const { pathname } = new URL(url)
+    const file = this.#fileAt(pathname)
+    const body = file && (await readFile(file).catch(() => null))
+    if (file && body) {
+      if (isDocument) this.#documents.set(pathname, file)
+      return { body, mediaType: mediaTypeOf(file) }
+    }
+    if (!isDocument) return null
+    // The page's routes look like files; after a reload each of them is the start page.
+    const startPage = join(this.#folder, this.#startPage)
+    this.#documents.set(pathname, startPage)
+    return { body: await readFile(startPage), mediaType: mediaTypeOf(startPage) }
+  }
+
+  /** The `file:` address of a document of the page's origin; other addresses stay as they are. */
+  addressOf(url: string) {
+    if (!url.startsWith(`${pageOrigin}/`)) return url
+    const { pathname, search, hash } = new URL(url)
+    const file = this.#documents.get(pathname) ?? join(this.#folder, this.#startPage)
+    return `${pathToFileURL(file)}${search}${hash}`
+  }
+
+  #fileAt(pathname: string) {
+    let path: string
+    try {
+      path = decodeURIComponent(pathname)
+    } catch {
+      return null
+    }
+    const file = join(this.#folder, path)
+    return file.startsWith(this.#folder + sep) && !path.includes('\0') ? file : null
+  }
+}

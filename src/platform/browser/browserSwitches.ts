@@ -1,0 +1,46 @@
+/** Keeps the browser to what the window needs: no questions, no traffic and no services of its own. */
+export function browserSwitches(options: { profileFolder: string; headless: boolean }) {
+  return [
+    `--user-data-dir=${options.profileFolder}`,
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--no-service-autorun',
+    '--no-pings',
+    '--disable-background-networking',
+    '--disable-breakpad',
+    '--disable-client-side-phishing-detection',
+    '--disable-component-update',
+    '--disable-default-apps',
+    '--disable-domain-reliability',
+    '--disable-extensions',
+    '--disable-quic',
+    '--disable-sync',
+    '--metrics-recording-only',
+    // The profile holds no passwords, and asking for the key store could open a question.
+    '--password-store=basic',
+    '--use-mock-keychain',
+    // A covered window still counts as visible, and a hidden one keeps its timers.
+    '--disable-backgrounding-occluded-windows',
+    '--disable-renderer-backgrounding',
+    '--disable-background-timer-throttling',
+    `--disable-features=${unwantedFeatures.join(',')}`,
+    // The page's origin is no one's on any network, so nothing may look for it ahead of time.
+    '--dns-prefetch-disable',
+    ...(options.headless ? ['--headless', '--hide-scrollbars=false'] : []),
+    // Chromium refuses to run as root with its sandbox, and without it shows a bar over the page.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+  ]
+}
+
+export const pageOrigin = 'https://tavrin.internal'
+
+const unwantedFeatures = [
+  'AutofillServerCommunication',
+  'CalculateNativeWinOcclusion',
+  'CertificateTransparencyComponentUpdater',
+  'GlobalMediaControls',
+  'InterestFeedContentSuggestions',
+  'MediaRouter',
+  'OptimizationHints',
+  'Translate',
+]

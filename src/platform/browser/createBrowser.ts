@@ -1,0 +1,38 @@
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { BrowserProcess } from './BrowserProcess.ts'
+import { Channels } from './Channels.ts'
+import { Session } from './Session.ts'
+import { Windows } from './Windows.ts'
+
+export interface BrowserOptions {
+  /** The browser's own folder, kept between starts. */
+  profileFolder: string
+  /** The browser's program file; without it, the one that is installed. */
+  executable?: string
+  headless: boolean
+  /** What a window shows before its page. */
+  title?: string
+  backgroundColor?: string
+  /** The layer's script for every page, built from `page/page.ts`. */
+  pageScript?: string
+}
+
+/** The half of the desktop that a Chromium browser gives: windows, dialogs, menu, clipboard. */
+export function createBrowser(options: BrowserOptions) {
+  const browser = new BrowserProcess({ title: 'Tavrin', backgroundColor: '#111510', ...options })
+  const channels = new Channels()
+  const session = new Session()
+  // Built beside the program of the main process.
+  const pageScript = options.pageScript ?? join(dirname(fileURLToPath(import.meta.url)), 'page.js')
+  const windows = new Windows(browser, { channels, session, pageScript })
+
+  return {
+    start: () => browser.start(),
+    stop: () => browser.stop(),
+    onLost: (listener: () => void) => browser.onLost(listener),
+    windows,
+    channels,
+    session,
+  }
+}

@@ -1,0 +1,57 @@
+import { access, constants } from 'node:fs/promises'
+import { delimiter, join } from 'node:path'
+
+/** Names the browser to use where several, or none that is known, are installed. */
+export const browserVariable = 'TAVRIN_BROWSER'
+
+const linuxCommands = [
+  'chromium',
+  'chromium-browser',
+  'google-chrome-stable',
+  'google-chrome',
+  'microsoft-edge-stable',
+  'microsoft-edge',
+  'brave-browser',
+]
+const macPrograms = ['Chromium', 'Google Chrome', 'Microsoft Edge', 'Brave Browser']
+const windowsPrograms = [
+  'Chromium\\Application\\chrome.exe',
+  'Google\\Chrome\\Application\\chrome.exe',
+  'Microsoft\\Edge\\Application\\msedge.exe',
+  'BraveSoftware\\Brave-Browser\\Application\\brave.exe',
+]
+
+/** The program file of a browser that can show the window, or null when none is installed. */
+export async function findBrowser(environment = process.env, platform = process.platform) {
+  const named = environment[browserVariable]
+  if (named) return named
+  for (const file of usualPlaces(environment, platform)) {
+    if (await canRun(file)) return file
+  }
+  return null
+}
+
+function usualPlaces(environment: NodeJS.ProcessEnv, platform: NodeJS.Platform) {
+  if (platform === 'win32') {
+    const { PROGRAMFILES, LOCALAPPDATA } = environment
+    const folders = [PROGRAMFILES, environment['PROGRAMFILES(X86)'], LOCALAPPDATA]
+    return windowsPrograms.flatMap((program) =>
+      folders.filter((folder) => folder !== undefined).map((folder) => join(folder, program)),
+    )
+  }
+  const path = (environment.PATH ?? '').split(delimiter).filter((folder) => folder !== '')
+  const onPath = linuxCommands.flatMap((name) => path.map((folder) => join(folder, name)))
+  if (platform !== 'darwin') return [...onPath, '/snap/bin/chromium', '/opt/google/chrome/chrome']
+  const folders = ['/Applications', join(environment.HOME ?? '', 'Applications')]
+  const installed = macPrograms.flatMap((name) =>
+    folders.map((folder) => join(folder, `${name}.app`, 'Contents/MacOS', name)),
+  )
+  return [...installed, ...onPath]
+}
+
+async function canRun(file: string) {
+  return access(file, constants.X_OK).then(
+    () => true,
+    () => false,
+  )
+}
