@@ -111,8 +111,8 @@ export interface DesktopWindow {
   hide(): void
   restore(): void
   focus(): void
-  /** Asks `close`, whose listener may refuse. */
-  close(): void
+  /** Asks `close`, whose listener may refuse; answers whether the window closes. */
+  close(): boolean
   destroy(): void
   isVisible(): boolean
   isMinimized(): boolean

@@ -1,0 +1,129 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { dirname, join, resolve } from 'node:path'
+import type {
+  ApplicationNotices,
+  DesktopApplication,
+  DesktopFolders,
+  DesktopWindow,
+  Refusable,
+} from '../Desktop.ts'
+import { Notices } from '../Notices.ts'
+import { claimFolder } from './claimFolder.ts'
+import { applicationDataFolder, documentsFolder } from './systemFolders.ts'
+
+export interface ApplicationOptions {
+  /** The main process's program file and what follows it on the command line. */
+  program: string
+  arguments: readonly string[]
+  /** What must run before a window can be shown, and end with the application. */
+  parts: { start(): Promise<void>; stop(): Promise<void>; kill(): void }
+  windows(): DesktopWindow[]
+}
+
+export class Application extends Notices<ApplicationNotices> implements DesktopApplication {
+  name = 'Tavrin'
+  readonly version: string
+  readonly isPackaged: boolean
+  readonly runtimeVersion = process.versions.node
+  readonly arguments: readonly string[]
+  readonly folders: DesktopFolders
+  #parts: ApplicationOptions['parts']
+  #windows: ApplicationOptions['windows']
+  #ready: Promise<void> | undefined
+  #ending = false
+
+  constructor({ program, parts, windows, ...options }: ApplicationOptions) {
+    super()
+    this.arguments = options.arguments
+    this.#parts = parts
+    this.#windows = windows
+    const folder = packageFolder(program)
+    // The installer's build adds `packaged` to its copy of the package file.
+    const facts = JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8'))
+    this.version = facts.version
+    this.isPackaged = facts.packaged === true
+    this.folders = this.#findFolders(folder)
+  }
+
+  get shellVersion() {
+    return this.version
+  }
+
+  setName(name: string) {
+    this.name = name
+  }
+
+  claimInstance() {
+    return claimFolder(this.folders.userData, () => this.emit('secondLaunch'))
+  }
+
+  whenReady() {
+    this.#ready ??= this.#parts.start()
+    return this.#ready
+  }
+
+  quit() {
+    if (this.#ending || this.#isRefused('beforeQuit')) return
+    for (const window of this.#windows()) if (!window.close()) return
+    if (this.#isRefused('willQuit')) return
+    this.#ending = true
+    // An orderly end: what the page has just stored must be there at the next start.
+    this.#parts.stop().finally(() => this.exit())
+  }
+
+  exit(code = 0) {
+    this.#parts.kill()
+    process.exit(code)
+  }
+
+  /** Makes the notices that concern all windows from those of each. */
+  watch(window: DesktopWindow) {
+    window.on('focus', () => this.emit('windowFocus', window))
+    window.on('closed', () => {
+      if (this.#windows().length === 0) this.emit('allWindowsClosed')
+    })
+    return window
+  }
+
+  #isRefused(notice: 'beforeQuit' | 'willQuit') {
+    let refused = false
+    const quit: Refusable = {
+      refuse: () => {
+        refused = true
+      },
+    }
+    this.emit(notice, quit)
+    return refused
+  }
+
+  #findFolders(application: string): DesktopFolders {
+    const chosen = this.arguments.find((argument) => argument.startsWith('--user-data-dir='))
+    const applicationData = applicationDataFolder()
+    const userData = () =>
+      chosen ? resolve(chosen.slice(chosen.indexOf('=') + 1)) : join(applicationData, this.name)
+    return {
+      applicationData,
+      // Asked each time, for the name can still change.
+      get userData() {
+        return userData()
+      },
+      // Read only when a dialog wants it.
+      get documents() {
+        return documentsFolder()
+      },
+      home: homedir(),
+      application,
+      resources: join(application, 'resources'),
+    }
+  }
+}
+
+function packageFolder(program: string) {
+  let folder = dirname(program)
+  while (!existsSync(join(folder, 'package.json'))) {
+    if (folder === dirname(folder)) throw new Error(`${program} belongs to no application folder.`)
+    folder = dirname(folder)
+  }
+  return folder
+}
