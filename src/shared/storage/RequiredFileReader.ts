@@ -16,6 +16,6 @@ export class RequiredFileReader {
   }
 
   close() {
-    return this.#reader.close()
+    this.#reader.close()
   }
 }

@@ -58,10 +58,11 @@ export class WorkerFileReader {
     return this.#flight.result
   }
 
-  async close() {
+  /** Does not wait for the thread: one that hangs on a dead drive may never end. */
+  close() {
     this.#closed = true
     this.#remembered = undefined
-    await this.#flight?.worker.terminate().catch(() => {})
+    this.#flight?.worker.terminate().catch(() => {})
   }
 
   #start(file: string): Flight {

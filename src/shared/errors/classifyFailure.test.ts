@@ -1,0 +1,82 @@
+import { expect, test } from 'vitest'
+import { z } from 'zod'
+import { mapRuntimeFailureCode } from '../identity/mapRuntimeFailureCode.ts'
+import { sha256Hex } from '../sha256Hex.ts'
+import { classifyFailure } from './classifyFailure.ts'
+import { ProductError, WorkspaceBusyError } from './ProductError.ts'
+import type { SourceFailure } from './sourceFailure.ts'
+import { EvidenceUnavailableError, WorkspaceSaveError } from './storageErrors.ts'
+
+const saveFailure = (code: string) =>
+  new WorkspaceSaveError(Object.assign(new Error('refused'), { code }))
+const carried: SourceFailure = { stage: 'scan', code: 'rate-limit', count: 4 }
+const unreadable = {
+  get message() {
+    throw new Error('gone')
+  },
+}
+
+test.each<[string, unknown, Partial<SourceFailure>]>([
+  [
+    'a busy workspace, though its code is a conflict',
+    new WorkspaceBusyError(),
+    { stage: 'storage', code: 'unavailable', issue: 'workspace-busy' },
+  ],
+  ['a busy file', saveFailure('EBUSY'), { stage: 'storage', code: 'unavailable' }],
+  ['a refused save', saveFailure('EACCES'), { stage: 'storage', code: 'permission' }],
+  [
+    'locked evidence',
+    new EvidenceUnavailableError('storage-busy'),
+    { stage: 'storage', code: 'unavailable', issue: 'workspace-busy' },
+  ],
+  ['a carried failure', new ProductError('internal', '', { failure: carried }), carried],
+  [
+    'an invalid carried failure',
+    new ProductError('not-found', '', { failure: { ...carried, more: 1 } }),
+    { code: 'not-found' },
+  ],
+  ['a product error that says nothing', new ProductError('conflict', ''), { code: 'unknown' }],
+  [
+    'an unavailable runtime',
+    new ProductError('runtime-unavailable', 'Start it first.'),
+    { code: 'unavailable' },
+  ],
+  ['an invalid record', z.string().safeParse(1).error, { code: 'invalid-output' }],
+  ['the first of two matches', 'Status 429 after 401', { code: 'authentication', httpStatus: 429 }],
+  [
+    'a time-out at a gateway',
+    { message: 'The request timed out', response: {}, cause: { statusCode: 504 } },
+    { code: 'timeout', httpStatus: 504 },
+  ],
+  ['a status line', 'HTTP/1.1 503 Unwell', { code: 'unavailable', httpStatus: 503 }],
+  [
+    'the first provider code in their order',
+    new Error('ECONNRESET', { cause: new Error('quotaExceeded') }),
+    { code: 'unavailable', providerCode: 'quotaExceeded' },
+  ],
+  ['a programming fault', new TypeError('x is undefined'), { code: 'internal-error' }],
+  ['a failed request', new TypeError('fetch failed'), { code: 'unavailable' }],
+  ['a bound that was missed', new RangeError('timeout'), { code: 'internal-error' }],
+  ['nothing at all', undefined, { code: 'unknown' }],
+  ['a thing that cannot be read', unreadable, { code: 'unknown' }],
+])('classifies %s', (_name, failure, expected) => {
+  expect(classifyFailure(failure, 'read', 2)).toEqual({ stage: 'read', ...expected, count: 2 })
+})
+
+test('only a failure with words has a fingerprint, and it covers its causes', () => {
+  const failure = new Error('outer', { cause: 'inner' })
+  const { fingerprint } = classifyFailure(failure, 'read', 1, sha256Hex)
+  expect(fingerprint).toBe(sha256Hex('outer    inner'))
+  expect(classifyFailure(new Error(''), 'read', 1, sha256Hex)).not.toHaveProperty('fingerprint')
+})
+
+test.each<[string, unknown, Partial<SourceFailure>]>([
+  ['rate-limited', '', { code: 'rate-limit' }],
+  ['timeout', 'HTTP 401', { code: 'timeout' }],
+  ['incomplete-coverage', '', { stage: 'scan', code: 'incomplete' }],
+  ['provider', '', { code: 'provider-stopped' }],
+  ['provider', 'forbidden', { code: 'permission', fingerprint: sha256Hex('forbidden') }],
+  ['something-new', '', { code: 'unknown' }],
+])('an AI run that ended with %s and "%s"', (code, error, expected) => {
+  expect(mapRuntimeFailureCode(code, error)).toEqual({ stage: 'runtime', count: 1, ...expected })
+})

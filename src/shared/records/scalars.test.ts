@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest'
+import {
+  agentDisplayNameSchema,
+  calendarDateSchema,
+  hexDigestSchema,
+  offsetDateTimeSchema,
+  utcDateTimeSchema,
+} from './scalars.ts'
+
+test.each([
+  ['time in UTC', utcDateTimeSchema, '2030-05-01T08:00:00.000Z', '2030-05-01T08:00:00+02:00'],
+  ['time', offsetDateTimeSchema, '2030-05-01T08:00:00+02:00', '2030-05-01T08:00:00'],
+  ['date', calendarDateSchema, '2028-02-29', '2030-02-29'],
+  ['digest', hexDigestSchema, 'a1'.repeat(32), 'A1'.repeat(32)],
+])('%s', (_name, schema, valid, invalid) => {
+  expect([schema.safeParse(valid).success, schema.safeParse(invalid).success]).toEqual([
+    true,
+    false,
+  ])
+})
+
+test('an agent name is trimmed first', () => {
+  expect(agentDisplayNameSchema.parse(`\t ${'é'.repeat(80)} `)).toBe('é'.repeat(80))
+  expect(agentDisplayNameSchema.safeParse('n'.repeat(81)).success).toBe(false)
+  expect(agentDisplayNameSchema.safeParse('   ').success).toBe(false)
+  expect(() => agentDisplayNameSchema.parse('a\u007fb')).toThrow(
+    'Agent name cannot contain control characters',
+  )
+})
