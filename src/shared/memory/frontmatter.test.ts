@@ -65,7 +65,7 @@ test('front matter that the YAML library cannot survive is a problem, not a cras
 test('the fast reader gives what the YAML library gives, or nothing', () => {
   const starts = 'a: |b: |c: |  a: |  b: |    c: |- |  - |a:|b:|  a:|true: |a:b|'.split('|')
   const words =
-    `Ada title b-c true Null 0 7 012 -3 1.5 1e3 0x1f 2030-05-01 2030-05-01T09:00:00Z 10:30 a:b a:
+    `Ada title b-c true Null 0 7 012 -3 1.5 1e3 1e-3 3e5-1 0x1-f 0x1f 2030-05-01 2030-05-01T09:00:00Z 10:30 a:b a:
     : , # - ? ! & * > | % @ ~ . ... --- [ ] { } "x" 'y' "a, ' "" [] {} [Ada] [a, x] é ー 😀 \\n <<`.split(
       /\s+/,
     )

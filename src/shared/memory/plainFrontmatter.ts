@@ -70,10 +70,11 @@ function readValue(text: string) {
 
 const letter = 'A-Za-z\\u00c0-\\u1679\\u3040-\\ud7a3'
 const wordPattern = new RegExp(
-  `^[${letter}](?:[${letter}0-9 ._/+()[\\]{}'"@&=;,!?*$%~\\u2010-\\u2027-]|:(?=[${letter}0-9/]))*$`,
+  `^[${letter}0-9](?:[${letter}0-9 ._/+()[\\]{}'"@&=;,!?*$%~\\u2010-\\u2027-]|:(?=[${letter}0-9/]))*$`,
 )
-const timePattern = /^\d{4}-\d\d-\d\d(?:T\d\d:\d\d(?::\d\d(?:\.\d+)?)?(?:Z|[+-]\d\d:\d\d)?)?$/
 const numberPattern = /^(?:0|[1-9]\d{0,14})$/
+// Times and identifiers begin with a digit too. This hyphen tells them from every form of number.
+const hyphenatedPattern = /^[^-]*[^-eE]-/
 const quotedPattern = /^(?:"[^"\\\u0000-\u001f\u007f-\u009f]*"|'[^'\u0000-\u001f\u007f-\u009f]*')$/
 
 const constants = new Map<string, boolean | null>([
@@ -87,6 +88,6 @@ function readScalar(text: string) {
   if (constant !== undefined) return constant
   if (numberPattern.test(text)) return Number(text)
   if (quotedPattern.test(text)) return text.slice(1, -1)
-  if (timePattern.test(text) || (wordPattern.test(text) && !text.endsWith(' '))) return text
-  return undefined
+  const isText = !/^\d/.test(text) || hyphenatedPattern.test(text)
+  return isText && wordPattern.test(text) && !text.endsWith(' ') ? text : undefined
 }

@@ -1,0 +1,51 @@
+import { z } from 'zod'
+import { type MemoryDocument, memoryKindSchema } from '../memory/memoryDocument.ts'
+import { hexDigestSchema, recordIdSchema, utcDateTimeSchema } from './scalars.ts'
+
+/** A file below the memory root that changed. */
+export const memoryFileChangeSchema = z.object({
+  type: z.enum(['added', 'changed', 'deleted']),
+  relativePath: z.string().min(1),
+})
+export type MemoryFileChange = z.infer<typeof memoryFileChangeSchema>
+
+/** What a refresh brought into the index and what left it. */
+export interface MemoryRefreshResult {
+  upserted: MemoryDocument[]
+  deletedDocumentIds: string[]
+}
+
+export const memoryValidationIssueSchema = z.object({
+  id: z.string(),
+  severity: z.enum(['certain', 'candidate', 'informational']),
+  code: z.string(),
+  message: z.string(),
+  documentId: z.string().nullable(),
+  path: z.string().nullable(),
+  fixable: z.boolean(),
+})
+export type MemoryValidationIssue = z.infer<typeof memoryValidationIssueSchema>
+
+export const memoryIdentityRecordSchema = z.object({
+  id: recordIdSchema,
+  path: z.string().min(1),
+  revision: hexDigestSchema,
+})
+export type MemoryIdentityRecord = z.infer<typeof memoryIdentityRecordSchema>
+
+/** `identities.json`: how documents without an id of their own keep the one they were given. */
+export const memoryIdentityFileSchema = z.object({
+  schemaVersion: z.literal(1),
+  records: z.array(memoryIdentityRecordSchema),
+})
+export type MemoryIdentityFile = z.infer<typeof memoryIdentityFileSchema>
+
+/** What the index of one device holds, by which memory health sees whether it is current. */
+export const memoryIndexSnapshotSchema = z.object({
+  schemaVersion: z.literal(1),
+  workspaceId: recordIdSchema,
+  generatedAt: utcDateTimeSchema,
+  /** The revision of each indexed document by its path. */
+  sourceHashes: z.record(z.string(), hexDigestSchema),
+})
+export type MemoryIndexSnapshot = z.infer<typeof memoryIndexSnapshotSchema>
