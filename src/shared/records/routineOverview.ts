@@ -152,13 +152,15 @@ export const routineIssueSchema = z.object({
 })
 export type RoutineIssue = z.infer<typeof routineIssueSchema>
 
+const { checkpointAt: _, work, ...progressFields } = routineProgressSchema.shape
+
 /** Tells the window how far a run has come. */
-export const routineProgressEventSchema = routineProgressSchema
-  .omit({ checkpointAt: true })
-  .extend({
-    occurrenceId: recordIdSchema,
-    routineIds: z.array(routineIdSchema).min(1).max(10),
-  })
+export const routineProgressEventSchema = z.object({
+  work,
+  occurrenceId: recordIdSchema,
+  routineIds: z.array(routineIdSchema).min(1).max(10),
+  ...progressFields,
+})
 export type RoutineProgressEvent = z.infer<typeof routineProgressEventSchema>
 
 /** The routines of a workspace as the Work screens show them. */
