@@ -1,0 +1,15 @@
+import type { DesktopWindow } from '../platform/Desktop.ts'
+import { OpenWorkspace } from './workspace/OpenWorkspace.ts'
+
+/** What the parts of the application shell know of each other while the process lives. */
+export class ShellState {
+  /** The one window; null before it exists and after it was closed. */
+  mainWindow: DesktopWindow | null = null
+  /** Never false again once the application has begun to quit. */
+  quitting = false
+  /** The user asked for the window while the application was still starting. */
+  windowRequested = false
+  /** The opening of the last workspace at start-up, until it has ended either way. */
+  startupOpening: Promise<void> | null = null
+  readonly workspace = new OpenWorkspace()
+}
