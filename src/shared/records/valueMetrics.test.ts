@@ -42,12 +42,15 @@ describe('facts of an outcome hold no content', () => {
     expect(messages(outcomeFactsSchema.safeParse(facts))).toEqual(expected)
   })
 
-  test.each([{ day: 'next week' }, { day: 'x'.repeat(121) }, { day: 1_000_000_001 }, { Day: 1 }])(
-    'refuses %o',
-    (facts) => {
-      expect(outcomeFactsSchema.safeParse(facts).success).toBe(false)
-    },
-  )
+  test.each([
+    { day: 'next week' },
+    { day: 'x'.repeat(121) },
+    { day: 1_000_000_001 },
+    { Day: 1 },
+    { [`a${'A'.repeat(60)}_`]: 1 },
+  ])('refuses %o', (facts) => {
+    expect(outcomeFactsSchema.safeParse(facts).success).toBe(false)
+  })
 })
 
 test('an award is worth exactly its quantity at its rate', () => {

@@ -19,7 +19,10 @@ export type ValuePresentation = z.infer<typeof valuePresentationSchema>
 export const valuePeriodSchema = z.enum(['this-week', 'last-30-days', 'this-year', 'all-time'])
 export type ValuePeriod = z.infer<typeof valuePeriodSchema>
 
-const factNameSchema = trimmedText(80).regex(/^[a-z][a-z0-9]*(?:[A-Z][A-Za-z0-9]*|[.-][a-z0-9]+)*$/)
+const factNameSchema = trimmedText(80).regex(
+  // No part may match the same capitals in two ways: a long name would then take hours to refuse.
+  /^[a-z][a-z0-9]*(?:[A-Z][A-Za-z0-9]*)?(?:[.-][a-z0-9]+(?:[A-Z][A-Za-z0-9]*)?)*$/,
+)
 const contentWords =
   /title|subject|prompt|message|content|body|address|email|path|name|excerpt|text/i
 
