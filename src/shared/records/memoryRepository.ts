@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { type MemoryDocument, memoryKindSchema } from '../memory/memoryDocument.ts'
+import type { MemoryDocument } from '../memory/memoryDocument.ts'
 import { hexDigestSchema, recordIdSchema, utcDateTimeSchema } from './scalars.ts'
 
 /** A file below the memory root that changed. */

@@ -1,0 +1,155 @@
+import { textList } from './classifyMemoryDocument.ts'
+import type { MemoryDocument } from './memoryDocument.ts'
+
+/** Everything by which a link can find a document. */
+export interface MemoryLinkKeys {
+  document: MemoryDocument
+  canonicalPath: string
+  canonicalBasename: string
+  /** The path in the folder from which the document was imported. */
+  originalPath?: string
+  originalBasename?: string
+  importBatchId?: string
+  titles: string[]
+}
+
+export interface LinkResolver {
+  /** The one document that the link means, if there is one. */
+  resolve(target: string, linkingDocument?: MemoryDocument): MemoryDocument | undefined
+}
+
+type KeysOfIndex = (keys: MemoryLinkKeys) => (string | undefined)[]
+type Index = Map<string, MemoryLinkKeys[]>
+
+const byCanonicalPath: KeysOfIndex = (keys) => [keys.canonicalPath]
+const byImportPath: KeysOfIndex = (keys) => [keys.originalPath]
+const byTitle: KeysOfIndex = (keys) => keys.titles
+const byCanonicalBasename: KeysOfIndex = (keys) => [keys.canonicalBasename]
+const byImportBasename: KeysOfIndex = (keys) => [keys.originalBasename]
+const byCanonicalSuffix: KeysOfIndex = (keys) => pathTails(keys.canonicalPath)
+const byImportSuffix: KeysOfIndex = (keys) => pathTails(keys.originalPath ?? '')
+
+/** Each step is looser than the one before; the first that finds exactly one document decides. */
+const steps: { index: KeysOfIndex; lookUp: 'paths' | 'text' | 'name'; sameImport?: true }[] = [
+  { index: byImportPath, lookUp: 'paths', sameImport: true },
+  { index: byCanonicalPath, lookUp: 'paths' },
+  { index: byImportPath, lookUp: 'paths' },
+  { index: byTitle, lookUp: 'text' },
+  { index: byImportBasename, lookUp: 'name', sameImport: true },
+  { index: byCanonicalBasename, lookUp: 'name' },
+  { index: byImportBasename, lookUp: 'name' },
+  { index: byCanonicalSuffix, lookUp: 'paths' },
+  { index: byImportSuffix, lookUp: 'paths' },
+]
+
+/** A resolver over these documents as they are now. A changed memory needs a new one. */
+export function createLinkResolver(documents: Iterable<MemoryDocument>): LinkResolver {
+  const snapshot = [...documents]
+  let allKeys: MemoryLinkKeys[] | undefined
+  // Built when first asked for: a memory publishes a new resolver with every change, and most of
+  // them answer few questions or none.
+  const indexes = new Map<KeysOfIndex, Index>()
+  const indexOf = (keysOf: KeysOfIndex) => {
+    allKeys ??= snapshot.map(documentLinkKeys)
+    const index = indexes.get(keysOf) ?? buildIndex(allKeys, keysOf)
+    indexes.set(keysOf, index)
+    return index
+  }
+
+  return {
+    resolve(target, linkingDocument) {
+      const text = normalizeLinkTarget(target)
+      if (!text) return undefined
+      const { originalPath, importBatchId } = linkingDocument ? importOrigin(linkingDocument) : {}
+      const paths = [
+        text,
+        linkingDocument && resolveRelativeLinkTarget(target, linkingDocument.path),
+        originalPath && resolveRelativeLinkTarget(target, originalPath),
+      ]
+      const candidates = { paths, text: [text], name: [basename(text)] }
+      for (const { index, lookUp, sameImport } of steps) {
+        if (sameImport && !importBatchId) continue
+        const filed = candidates[lookUp].flatMap((key) => (key && indexOf(index).get(key)) || [])
+        const found = sameImport
+          ? filed.filter((keys) => keys.importBatchId === importBatchId)
+          : filed
+        const [first, ...others] = found.map(({ document }) => document)
+        if (first && others.every(({ path }) => path === first.path)) return first
+      }
+      return undefined
+    },
+  }
+}
+
+function buildIndex(allKeys: MemoryLinkKeys[], keysOf: KeysOfIndex) {
+  const index: Index = new Map()
+  for (const keys of allKeys) {
+    for (const key of new Set(keysOf(keys))) {
+      const filed = index.get(key ?? '')
+      if (filed) filed.push(keys)
+      else if (key) index.set(key, [keys])
+    }
+  }
+  return index
+}
+
+export function documentLinkKeys(document: MemoryDocument): MemoryLinkKeys {
+  const { title, frontmatter } = document
+  const canonicalPath = normalizeLinkTarget(document.path)
+  const origin = importOrigin(document)
+  const names = [title, ...textList(frontmatter.aliases), ...textList(frontmatter.alias)]
+  return {
+    document,
+    canonicalPath,
+    canonicalBasename: basename(canonicalPath),
+    ...origin,
+    ...(origin.originalPath && { originalBasename: basename(origin.originalPath) }),
+    titles: [...new Set(names.map(normalizeLinkTarget))].filter(Boolean),
+  }
+}
+
+function importOrigin({ frontmatter }: MemoryDocument) {
+  const provenance = frontmatter.importProvenance
+  if (typeof provenance !== 'object' || provenance === null || Array.isArray(provenance)) return {}
+  const { originalPath, batchId } = provenance as Record<string, unknown>
+  const path = typeof originalPath === 'string' && normalizeLinkTarget(originalPath)
+  return {
+    ...(path && { originalPath: path }),
+    ...(typeof batchId === 'string' && batchId && { importBatchId: batchId }),
+  }
+}
+
+/** The form in which targets, paths and titles are compared. */
+export function normalizeLinkTarget(target: string) {
+  let text = target.trim()
+  if (text.startsWith('[[') && text.endsWith(']]')) text = text.slice(2, -2).split(/[|#]/, 1)[0]!
+  return text
+    .replaceAll('\\', '/')
+    .replace(/^\.\//, '')
+    .replace(/\.md$/i, '')
+    .replace(/\/+/g, '/')
+    .replace(/^\//, '')
+    .toLowerCase()
+}
+
+/** The path that a target beginning with `./` or `../` means in a document at this path. */
+export function resolveRelativeLinkTarget(target: string, path: string) {
+  const relative = target.trim().replaceAll('\\', '/').replace(/\.md$/i, '').toLowerCase()
+  if (!/^\.\.?\//.test(relative)) return undefined
+  const segments = normalizeLinkTarget(path).split('/').slice(0, -1)
+  for (const segment of relative.split('/')) {
+    if (segment === '..') segments.pop()
+    else if (segment && segment !== '.') segments.push(segment)
+  }
+  return segments.join('/')
+}
+
+function basename(path: string) {
+  return path.slice(path.lastIndexOf('/') + 1)
+}
+
+/** `a/b/c`, `b/c` and `c`. */
+function pathTails(path: string) {
+  const segments = path.split('/')
+  return segments.map((_, index) => segments.slice(index).join('/'))
+}

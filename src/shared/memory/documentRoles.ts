@@ -1,0 +1,89 @@
+import { frontmatterType } from './classifyMemoryDocument.ts'
+import {
+  type ArtifactRole,
+  artifactRoleSchema,
+  type Frontmatter,
+  type MemoryDocument,
+  type MemoryLifecycle,
+  type MemoryRecordRole,
+  memoryLifecycleSchema,
+  memoryRecordRoleSchema,
+} from './memoryDocument.ts'
+
+type Described = Pick<MemoryDocument, 'path' | 'frontmatter' | 'markdown'>
+
+/** Fields by which commitments were told apart before documents named their role. */
+const legacyCommitmentKeys = [
+  'owed_by_me',
+  'owed_to_me',
+  'owed_by_diri',
+  'owed_to_diri',
+  'commitments',
+  'commitment',
+  'due',
+  'followUpDate',
+  'follow_up',
+]
+
+const commitmentHeading = /^##\s+(commitments?|follow[- ]?ups?|what i owe|owed to me)\b/im
+
+/** What the document is about. Only an explicit role makes a task (an obligation). */
+export function memoryRecordRole(document: Described): MemoryRecordRole | undefined {
+  const { frontmatter, markdown } = document
+  const declared = frontmatter.recordRole ?? frontmatter.memoryRole
+  const role = memoryRecordRoleSchema.options.find((option) => option === declared)
+  if (role) return role
+  const type = frontmatterType(frontmatter)
+  const path = document.path.toLowerCase()
+  if (type === 'decision' || /(^|\/)decisions?(\/|\.md$)/.test(path)) return 'decision'
+  if (type === 'commitment' || legacyCommitmentKeys.some((key) => Object.hasOwn(frontmatter, key)))
+    return 'commitment'
+  if (commitmentHeading.test(markdown)) return 'commitment'
+  if (['reference', 'source'].includes(type)) return 'reference'
+  if (/(^|\/)(references?|sources?|content)(\/|$)/.test(path)) return 'reference'
+  if (['plan', 'weekly', 'monthly', 'quarterly'].includes(type)) return 'planning'
+  if (/(^|\/)(weekly|monthly|quarterly|plans?|routines?)(\/|$)/.test(path)) return 'planning'
+  return undefined
+}
+
+export function memoryLifecycle({ frontmatter }: Pick<Described, 'frontmatter'>): MemoryLifecycle {
+  const declared = memoryLifecycleSchema.options.find((option) => option === frontmatter.lifecycle)
+  if (declared) return declared
+  const { status } = frontmatter
+  const isClosed =
+    typeof status === 'string' &&
+    ['archived', 'closed', 'cancelled', 'canceled'].includes(status.trim().toLowerCase())
+  return frontmatter.archived === true || isClosed ? 'archived' : 'active'
+}
+
+/** How the user describes the current state in words. */
+export function narrativeStatus({ frontmatter }: Pick<Described, 'frontmatter'>) {
+  return firstText(frontmatter, ['narrativeStatus', 'statusNarrative', 'currentState'])
+}
+
+/** The first of the fields that holds more than white space, trimmed. */
+export function firstText(frontmatter: Frontmatter, keys: string[]) {
+  for (const key of keys) {
+    const value = frontmatter[key]
+    if (typeof value === 'string' && value.trim()) return value.trim()
+  }
+  return undefined
+}
+
+/** Whether a document is memory proper or stands for something else. */
+export function classifyArtifactRole(path: string, frontmatter: Frontmatter): ArtifactRole {
+  const declared = artifactRoleSchema.options.find((role) => role === frontmatter.artifactRole)
+  if (declared) return declared
+  const lowerPath = path.replaceAll('\\', '/').toLowerCase()
+  const name = lowerPath.slice(lowerPath.lastIndexOf('/') + 1)
+  const type = frontmatterType(frontmatter)
+  if (name.endsWith('.base')) return 'view-definition'
+  if (name === 'claude.md' || name === 'agents.md' || type === 'instruction') return 'instruction'
+  if (/^(protocol|system[-_ ]?prompt|instructions?)\.md$/.test(name)) return 'instruction'
+  if (name.includes('template') || type === 'template') return 'template'
+  if (['moc.md', 'readme.md'].includes(name) || ['moc', 'index'].includes(type)) return 'navigation'
+  if (name === 'now.md' || type === 'status' || type === 'summary') return 'summary'
+  if (type === 'source' || name.endsWith('.source.md') || /(^|\/)sources\//.test(lowerPath))
+    return 'source'
+  return 'canonical'
+}

@@ -1,0 +1,90 @@
+import { cutText } from './cutText.ts'
+import { firstText } from './documentRoles.ts'
+import type {
+  Frontmatter,
+  MemoryDocument,
+  MemorySummary,
+  ProjectSummary,
+} from './memoryDocument.ts'
+
+const longestTitle = 500
+const longestPreview = 320
+const longestStatus = 240
+
+export function documentTitle(path: string, frontmatter: Frontmatter, body: string) {
+  const heading = /^#[^\S\n]+(.*)/m.exec(body)?.[1]?.trim()
+  const fileName = path.slice(path.lastIndexOf('/') + 1)
+  const title =
+    firstText(frontmatter, ['title']) || heading || fileName.replace(/\.md$/i, '') || fileName
+  // A longer one would make the whole list that holds this document invalid.
+  return cutText(title, longestTitle)
+}
+
+/** The beginning of a Markdown text as plain words. */
+export function memoryPreview(markdown: string) {
+  const words = markdown
+    .slice(0, 8192)
+    .replace(/```[\s\S]*?```/g, ' ')
+    .replace(/!\[[^\]]*\]\([^)]*\)/g, ' ')
+    .replace(/\[([^[\]]*)\]\([^)]*\)/g, '$1')
+    .replace(/!?\[\[([^\]|]+)(?:\|([^\]]+))?\]\]/g, (_, target, alias) => alias ?? target)
+    .replace(/^[#>*+-]+\s*/gm, '')
+    .replace(/[*_`~]/g, '')
+    .replace(/\s+/g, ' ')
+    .trim()
+  return cutText(words, longestPreview)
+}
+
+/** The status and the next step that a project page states, in its front matter or in a section. */
+export function memoryStatusSummary({
+  frontmatter,
+  markdown,
+}: Pick<MemoryDocument, 'frontmatter' | 'markdown'>): ProjectSummary {
+  const lines = markdown
+    .slice(0, 32_768)
+    .replace(/```[\s\S]*?```/g, '')
+    .split(/\r?\n/)
+  const summary = (fields: string[], headings: string[]) => {
+    const text = firstText(frontmatter, fields)
+    return (
+      (text && cutText(memoryPreview(text), longestStatus)) ||
+      cutText(memoryPreview(sectionText(lines, headings)), longestStatus)
+    )
+  }
+  const status = summary(
+    ['status_summary', 'statusSummary'],
+    ['status', 'current status', 'status / now', 'now'],
+  )
+  const nextStep = summary(
+    ['next_step', 'nextStep', 'next_action'],
+    ['next step', 'next steps', 'next action', 'next actions'],
+  )
+  return { ...(status && { status }), ...(nextStep && { nextStep }) }
+}
+
+/** The first paragraph below the first of these headings. */
+function sectionText(lines: string[], headings: string[]) {
+  const start = lines.findIndex((line) => {
+    const heading = /^#{1,6}\s+(.*)$/.exec(line)?.[1]
+    return heading !== undefined && headings.includes(heading.replace(/[\s#]+$/, '').toLowerCase())
+  })
+  if (start === -1) return ''
+  const taken: string[] = []
+  for (const line of lines.slice(start + 1)) {
+    if (/^#{1,6}\s/.test(line) || (!line.trim() && taken.length)) break
+    if (line.trim()) taken.push(line)
+  }
+  return taken.join(' ')
+}
+
+/** The form in which lists carry a document. */
+export function toMemorySummary(document: MemoryDocument): MemorySummary {
+  const { markdown, createdAt, updatedAt, ...described } = document
+  return {
+    ...described,
+    preview: memoryPreview(markdown),
+    ...(document.kind === 'project' && { projectSummary: memoryStatusSummary(document) }),
+    ...(createdAt && { createdAt }),
+    ...(updatedAt && { updatedAt }),
+  }
+}

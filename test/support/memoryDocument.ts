@@ -1,0 +1,13 @@
+import { readMemoryDocument } from '../../src/shared/identity/readMemoryDocument.ts'
+import { defaultCollections } from '../../src/shared/memory/classifyMemoryDocument.ts'
+import { defaultFolderNames } from '../../src/shared/memory/workspaceLayout.ts'
+
+const organization = {
+  collections: defaultCollections(defaultFolderNames),
+  folders: defaultFolderNames,
+}
+
+/** The document that a new workspace reads from this file; its path is its id unless it names one. */
+export function memoryDocument(path: string, text = '') {
+  return readMemoryDocument(path, text, organization, (id) => id ?? path).document
+}
