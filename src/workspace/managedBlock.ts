@@ -1,0 +1,41 @@
+import {
+  customInstructionsFile,
+  identityFile,
+  managedBlockEnd,
+  managedBlockStart,
+  preferencesFile,
+  profileFile,
+  protocolFile,
+  protocolVersion,
+} from '../shared/memory/workspaceLayout.ts'
+
+/**
+ * Puts the system's block into the instructions of the AI runtime. The rest of that file is the
+ * user's and stays.
+ */
+export function upsertManagedBlock(text: string, instructionsPath: string) {
+  const block = managedBlock(instructionsPath)
+  const start = text.indexOf(managedBlockStart)
+  const end = text.indexOf(managedBlockEnd)
+  if (start !== -1 && end >= start)
+    return text.slice(0, start) + block + text.slice(end + managedBlockEnd.length)
+  return `${text.trimEnd()}\n\n${block}\n`
+}
+
+export function hasManagedBlock(text: string) {
+  return text.includes(managedBlockStart) && text.includes(managedBlockEnd)
+}
+
+function managedBlock(instructionsPath: string) {
+  const link = (file: string) => `[@${instructionsPath.replaceAll('\\', '/')}/${file}]`
+  const context = [identityFile, profileFile, preferencesFile].map(link).join(', ')
+  return [
+    managedBlockStart,
+    `Protocol version: ${protocolVersion}`,
+    '',
+    `Before acting, read and follow ${link(protocolFile)}.`,
+    `Then read ${context} for user context.`,
+    `Finally read ${link(customInstructionsFile)} for explicit user overrides when it exists.`,
+    managedBlockEnd,
+  ].join('\n')
+}
