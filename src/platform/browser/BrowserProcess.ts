@@ -1,17 +1,19 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { mkdir } from 'node:fs/promises'
 import type { Readable, Writable } from 'node:stream'
+import type { ProcessGone } from '../Desktop.ts'
+import { Notices } from '../Notices.ts'
 import { BrowserPipe, type ProtocolSession } from './BrowserPipe.ts'
 import { browserSwitches } from './browserSwitches.ts'
-import { findBrowser } from './findBrowser.ts'
+import { browserVariable, findBrowser } from './findBrowser.ts'
 
 export interface BrowserProcessOptions {
   /** The browser's own folder, kept between starts. */
-  profileFolder: string
+  profileFolder: () => string
   /** The browser's program file; without it, the one that is installed. */
   executable?: string
   headless: boolean
-  /** What the first window shows before its page. */
+  /** What a window shows before its page. */
   title: string
   backgroundColor: string
 }
@@ -21,93 +23,134 @@ export interface OpenedPage {
   session: ProtocolSession
 }
 
+interface BrowserNotices {
+  pageClosed: (targetId: string) => void
+  pageCrashed: (targetId: string, details: ProcessGone) => void
+  /** The browser has ended without being asked. */
+  lost: () => void
+}
+
 /** The running browser and its pages. */
-export class BrowserProcess {
+export class BrowserProcess extends Notices<BrowserNotices> {
   #options: BrowserProcessOptions
+  #executable = ''
   #child: ChildProcess | undefined
-  #pipe!: BrowserPipe
-  #opened: OpenedPage[] = []
-  #waiting: ((page: OpenedPage) => void)[] = []
-  #lostListeners = new Set<() => void>()
+  #pipe: BrowserPipe | undefined
+  /** The window that came with the start, until somebody wants it. */
+  #first: Promise<OpenedPage> | undefined
+  #wanted: ((page: OpenedPage) => void)[] = []
 
   constructor(options: BrowserProcessOptions) {
+    super()
     this.#options = options
   }
 
   get pipe() {
+    if (!this.#pipe) throw new Error('The browser is not running.')
     return this.#pipe
   }
 
   async start() {
-    const executable = this.#options.executable ?? (await findBrowser())
-    if (!executable) throw new Error('No Chromium, Chrome, Edge or Brave browser is installed.')
-    await mkdir(this.#options.profileFolder, { recursive: true })
-
-    const child = spawn(executable, ['--remote-debugging-pipe', ...this.#windowSwitches()], {
-      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    this.#executable = this.#options.executable ?? (await findBrowser()) ?? ''
+    if (!this.#executable) {
+      throw new Error(
+        `Tavrin needs the browser Chromium, Chrome, Edge or Brave; ${browserVariable} can name another place.`,
+      )
+    }
+    await mkdir(this.#options.profileFolder(), { recursive: true })
+    const child = spawn(
+      this.#executable,
+      // The last switch lets the browser live on without a window.
+      ['--remote-debugging-pipe', '--keep-alive-for-test', ...this.#windowSwitches()],
+      { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] },
+    )
+    const ended = new Promise<never>((_, reject) => {
+      child.once('error', reject)
+      child.once('exit', (code) => reject(new Error(`The browser ended with code ${code}.`)))
     })
-    this.#child = child
     const [, , , out, input] = child.stdio
-    this.#pipe = new BrowserPipe(input as Readable, out as Writable)
+    const pipe = new BrowserPipe(input as Readable, out as Writable)
+    this.#followPages(pipe)
+    this.#first = this.#nextPage()
+    await Promise.race([
+      ended,
+      Promise.all([
+        pipe.send('Target.setDiscoverTargets', { discover: true }),
+        pipe.send('Target.setAutoAttach', {
+          autoAttach: true,
+          waitForDebuggerOnStart: true,
+          flatten: true,
+          filter: [{ type: 'page' }],
+        }),
+        this.#first,
+      ]),
+    ])
+    this.#pipe = pipe
+    this.#child = child
     child.once('exit', () => {
-      this.#child = undefined
-      for (const listener of this.#lostListeners) listener()
+      if (this.#child !== child) return
+      this.#forget()
+      this.emit('lost')
     })
-
-    const started = Promise.race([
-      this.#pipe.send('Browser.getVersion'),
-      new Promise<never>((_, reject) => {
-        child.once('error', reject)
-        child.once('exit', (code) => reject(new Error(`The browser ended with code ${code}.`)))
-      }),
-    ])
-    this.#pipe.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
-      const page = { targetId: targetInfo.targetId, session: this.#pipe.session(sessionId) }
-      const waiting = this.#waiting.shift()
-      if (waiting) waiting(page)
-      else this.#opened.push(page)
-    })
-    await Promise.all([
-      started,
-      this.#pipe.send('Target.setAutoAttach', {
-        autoAttach: true,
-        waitForDebuggerOnStart: true,
-        flatten: true,
-        filter: [{ type: 'page' }],
-      }),
-    ])
   }
 
-  /** A page in a window of its own, which has nothing to show yet. */
-  openPage(): Promise<OpenedPage> {
-    const opened = this.#opened.shift()
-    if (opened) return Promise.resolve(opened)
-    return new Promise((resolve) => this.#waiting.push(resolve))
+  /** A window with a page that has nothing to show yet. */
+  async openPage(): Promise<OpenedPage> {
+    const first = this.#first
+    this.#first = undefined
+    if (first) return first
+    const opened = this.#nextPage()
+    if (this.#options.headless) {
+      await this.pipe.send('Target.createTarget', { url: 'about:blank', newWindow: true })
+    } else {
+      // A second start hands its window to the browser that has the profile, and ends.
+      spawn(this.#executable, this.#windowSwitches(), { stdio: 'ignore' })
+    }
+    return opened
   }
 
   /** Ends the browser, the hard way if it takes long. */
   async stop() {
     const child = this.#child
     if (!child) return
-    this.#lostListeners.clear()
     const ended = new Promise<void>((resolve) => child.once('exit', () => resolve()))
-    this.#pipe.send('Browser.close').catch(() => {})
+    this.pipe.send('Browser.close').catch(() => {})
+    this.#forget()
     const timer = setTimeout(() => child.kill('SIGKILL'), 3000)
     await ended
     clearTimeout(timer)
   }
 
-  /** The browser has ended without being asked. */
-  onLost(listener: () => void) {
-    this.#lostListeners.add(listener)
-    return () => this.#lostListeners.delete(listener)
+  #followPages(pipe: BrowserPipe) {
+    pipe.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId } }) => {
+      const wanted = this.#wanted.shift()
+      if (wanted) wanted({ targetId, session: pipe.session(sessionId) })
+      // The page or the user opened a browser window past the layer.
+      else pipe.send('Target.closeTarget', { targetId }).catch(() => {})
+    })
+    pipe.on('Target.targetDestroyed', ({ targetId }) => this.emit('pageClosed', targetId))
+    pipe.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
+      const reason = status === 'crashed' || status === 'killed' ? status : 'unknown'
+      this.emit('pageCrashed', targetId, { reason, exitCode: errorCode })
+    })
+  }
+
+  #nextPage() {
+    return new Promise<OpenedPage>((resolve) => this.#wanted.push(resolve))
+  }
+
+  #forget() {
+    this.#child = undefined
+    this.#pipe = undefined
+    this.#first = undefined
+    this.#wanted = []
   }
 
   #windowSwitches() {
-    const { title, backgroundColor } = this.#options
+    const { title, backgroundColor, headless, profileFolder } = this.#options
     const blank = `<title>${title}</title><body style="background:${backgroundColor}">`
     return [
-      ...browserSwitches(this.#options),
+      ...browserSwitches({ headless, profileFolder: profileFolder() }),
       `--app=data:text/html,${encodeURIComponent(blank)}`,
       '--window-size=1440,920',
     ]

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join, relative, resolve, sep } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import type { Answer } from './answerRequests.ts'
 import { pageOrigin } from './browserSwitches.ts'
 import { mediaTypeOf } from './mediaTypes.ts'
 
@@ -21,19 +22,18 @@ export class PageFiles {
     return `${pageOrigin}/${path}`
   }
 
-  async read(url: string, isDocument: boolean) {
+  async answer(url: string, isDocument: boolean): Promise<Answer> {
     const { pathname } = new URL(url)
-    const file = this.#fileAt(pathname)
-    const body = file && (await readFile(file).catch(() => null))
-    if (file && body) {
-      if (isDocument) this.#documents.set(pathname, file)
-      return { body, mediaType: mediaTypeOf(file) }
+    let file = this.#fileAt(pathname)
+    let body = file && (await readFile(file).catch(() => null))
+    if (isDocument) {
+      // The page's routes look like files; after a reload each of them is the start page.
+      if (!body) file = join(this.#folder, this.#startPage)
+      body ??= await readFile(file!)
+      this.#documents.set(pathname, file!)
     }
-    if (!isDocument) return null
-    // The page's routes look like files; after a reload each of them is the start page.
-    const startPage = join(this.#folder, this.#startPage)
-    this.#documents.set(pathname, startPage)
-    return { body: await readFile(startPage), mediaType: mediaTypeOf(startPage) }
+    if (!file || !body) return { status: 404, headers: {}, body: null }
+    return { status: 200, headers: { 'Content-Type': mediaTypeOf(file) }, body }
   }
 
   /** The `file:` address of a document of the page's origin; other addresses stay as they are. */

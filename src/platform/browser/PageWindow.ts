@@ -1,19 +1,21 @@
-import { readFile } from 'node:fs/promises'
-import { basename } from 'node:path'
-import type { Protocol } from 'devtools-protocol'
-import type { DesktopWindow, Refusable, WindowNotices, WindowOptions } from '../Desktop.ts'
+import type {
+  DesktopWindow,
+  ProcessGone,
+  Refusable,
+  WindowNotices,
+  WindowOptions,
+} from '../Desktop.ts'
 import { Notices } from '../Notices.ts'
-import type { FromPage, ToPage } from '../page/connectToDesktop.ts'
-import { exposeInPage } from '../page/exposeInPage.ts'
-import { WindowGoneError } from '../WindowGoneError.ts'
+import type { PageNotices } from '../page/pageTasks.ts'
+import { answerRequests } from './answerRequests.ts'
+import type { ProtocolSession } from './BrowserPipe.ts'
 import type { OpenedPage } from './BrowserProcess.ts'
 import { pageOrigin } from './browserSwitches.ts'
 import type { Channels } from './Channels.ts'
 import { PageFiles } from './PageFiles.ts'
-import { PageRequests } from './PageRequests.ts'
+import { PageLink } from './PageLink.ts'
 import type { Session } from './Session.ts'
-
-const world = 'desktop'
+import { WindowFrame } from './WindowFrame.ts'
 
 export interface WindowNeeds {
   channels: Channels
@@ -22,54 +24,54 @@ export interface WindowNeeds {
   pageScript: string
 }
 
-interface World {
-  id: Protocol.Runtime.ExecutionContextId
-  frameId: string
-}
-
 /** One window of the browser, with one page for its whole life. */
 export class PageWindow extends Notices<WindowNotices> implements DesktopWindow {
   readonly id: number
   readonly targetId: string
-  #page: OpenedPage['session']
-  #needs: WindowNeeds
+  readonly link: PageLink
+  readonly frame: WindowFrame
+  #page: ProtocolSession
   #files: PageFiles
-  #worlds = new Map<number, World>()
-  #mainWorld: World | undefined
   #url = 'about:blank'
-  #state = { visible: true, focused: false }
-  #shown = false
+  #visible = true
+  #focused = false
+  // A new window stands on the screen at once, but counts as hidden until `show`.
+  #hidden = true
+  #readyToShow = false
   #loading = false
   #destroyed = false
+  /** A question whether the page may be left is ours, not the user's. */
+  #leaving = false
 
-  constructor(id: number, { targetId, session }: OpenedPage, folder: string, needs: WindowNeeds) {
+  constructor(id: number, opened: OpenedPage, options: WindowOptions, needs: WindowNeeds) {
     super()
+    const { channels, pageScript, session } = needs
     this.id = id
-    this.targetId = targetId
-    this.#page = session
-    this.#needs = needs
-    this.#files = new PageFiles(folder)
+    this.targetId = opened.targetId
+    this.#page = opened.session
+    this.#files = new PageFiles(options.pageFolder)
+    this.frame = new WindowFrame(opened, options)
+    this.link = new PageLink(opened, {
+      pageScript,
+      answer: (isMainFrame, ...request) =>
+        channels.answer({ window: this, frame: { url: this.url, isMainFrame } }, ...request),
+      notice: (name, value) => this.#pageNotices[name](value as never),
+    })
+    this.#followPage()
+    answerRequests(opened, {
+      session,
+      files: this.#files,
+      navigating: (url) => this.#mayNavigate(url),
+    })
   }
 
-  async open(options: WindowOptions) {
-    const page = this.#page
-    this.#listen()
-    const requests = new PageRequests(page, this.#files, this.#needs.session)
-    const addScript = (source: string, worldName?: string) =>
-      page.send('Page.addScriptToEvaluateOnNewDocument', { source, worldName })
-    const [own, bridge] = await Promise.all([
-      readFile(this.#needs.pageScript, 'utf8'),
-      readFile(options.bridge, 'utf8'),
-    ])
+  async open(bridge: string) {
     await Promise.all([
-      page.send('Page.enable'),
-      page.send('Runtime.enable'),
-      requests.start(),
-      page.send('Runtime.addBinding', { name: 'sendToDesktop', executionContextName: world }),
-      addScript(named(own, this.#needs.pageScript), world),
-      addScript(`if (window === window.top) {${named(bridge, options.bridge)}\n}`, world),
-      addScript(`(${exposeInPage})()`),
-      page.send('Runtime.runIfWaitingForDebugger'),
+      this.#page.send('Page.enable'),
+      this.#page.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
+      this.link.install(bridge),
+      this.frame.arrange(),
+      this.#page.send('Runtime.runIfWaitingForDebugger'),
     ])
   }
 
@@ -78,44 +80,68 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
   }
 
   async load(file: string) {
-    await this.#whenLoaded(() => this.#page.send('Page.navigate', { url: this.#files.start(file) }))
+    await this.#loaded(async () => {
+      const { errorText } = await this.#page.send('Page.navigate', { url: this.#files.start(file) })
+      if (errorText) throw new Error(`"${file}" could not be loaded: ${errorText}`)
+    })
   }
 
   async reload() {
-    await this.#whenLoaded(() => this.#page.send('Page.reload'))
+    await this.#loaded(() => this.#page.send('Page.reload'))
   }
 
   show() {
-    this.#shown = true
-    this.emit('show')
+    if (this.#destroyed) return
+    const wasHidden = this.#hidden
+    this.#hidden = false
+    if (!this.#visible) this.frame.setState('normal')
+    this.focus()
+    if (wasHidden) this.emit('show')
   }
 
-  hide() {}
-  restore() {}
+  hide() {
+    if (this.#destroyed || this.#hidden) return
+    this.#hidden = true
+    this.frame.setState('minimized')
+    this.emit('hide')
+  }
+
+  restore() {
+    if (!this.#visible && !this.#hidden) this.frame.setState('normal')
+  }
+
+  minimize() {
+    this.frame.setState('minimized')
+  }
+
   focus() {
     this.#page.send('Page.bringToFront').catch(() => {})
   }
 
   close() {
-    let refused = false
-    this.emit('close', { refuse: () => (refused = true) } as Refusable)
-    if (!refused) this.destroy()
+    if (this.#destroyed) return true
+    if (this.#isRefused('close', {})) return false
+    this.destroy()
+    return true
   }
 
   destroy() {
+    if (this.#destroyed) return
+    this.#leaving = true
     this.#page.send('Page.close').catch(() => {})
+    this.ended()
   }
 
   isVisible() {
-    return this.#shown && this.#state.visible
+    return !this.#hidden && !this.#destroyed
   }
 
   isMinimized() {
-    return !this.#state.visible
+    return !this.#hidden && !this.#visible
   }
 
   isFocused() {
-    return this.#state.focused
+    return this.#focused
   }
 
   isDestroyed() {
@@ -127,81 +153,141 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
   }
 
   send(channel: string, payload: unknown) {
-    if (this.#destroyed || !this.#mainWorld) throw new WindowGoneError()
-    this.#deliver(this.#mainWorld, ['event', channel, payload])
+    this.link.sendEvent(channel, payload)
   }
 
   /** The browser has closed the window. */
-  closed() {
+  ended() {
+    if (this.#destroyed) return
     this.#destroyed = true
-    this.#mainWorld = undefined
+    this.#focused = false
+    this.link.disconnect()
     this.emit('closed')
   }
 
-  #listen() {
-    const page = this.#page
-    page.on('Runtime.executionContextCreated', ({ context }) => {
-      // A page from elsewhere gets no answer, whatever it may find in its world.
-      if (context.name !== world || context.origin !== pageOrigin) return
-      const { frameId } = context.auxData as { frameId: string }
-      const created = { id: context.id, frameId }
-      this.#worlds.set(context.id, created)
-      if (frameId === this.targetId) this.#mainWorld = created
-    })
-    page.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
-      this.#worlds.delete(executionContextId)
-      if (this.#mainWorld?.id === executionContextId) this.#mainWorld = undefined
-    })
-    page.on('Runtime.executionContextsCleared', () => {
-      this.#worlds.clear()
-      this.#mainWorld = undefined
-    })
-    page.on('Runtime.bindingCalled', ({ executionContextId, payload }) => {
-      const sender = this.#worlds.get(executionContextId)
-      if (sender) this.#receive(sender, JSON.parse(payload) as FromPage)
-    })
-    page.on('Page.frameNavigated', ({ frame }) => {
-      if (!frame.parentId) this.#url = frame.url
-    })
-    page.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
-      if (frameId === this.targetId) this.#url = url
-    })
-    page.on('Page.loadEventFired', () => {
-      // The blank page of a new window loads too.
-      if (this.#url.startsWith(pageOrigin)) this.emit('loaded')
-    })
+  /** The process of the page has ended without the window. */
+  pageEnded(details: ProcessGone) {
+    this.link.disconnect()
+    this.#loading = false
+    this.emit('pageGone', details)
   }
 
-  async #receive(sender: World, message: FromPage) {
-    if (message[0] === 'request') {
-      const [, id, channel, values] = message
-      const frame = { url: this.url, isMainFrame: sender.frameId === this.targetId }
-      const answer = this.#needs.channels.answer({ window: this, frame }, id, channel, values)
-      this.#deliver(sender, await answer)
+  #pageNotices: { [K in keyof PageNotices]: (value: PageNotices[K]) => void } = {
+    state: ({ visible, focused }) => {
+      if (visible !== this.#visible) this.#visibilityChanged(visible)
+      if (focused !== this.#focused) {
+        this.#focused = focused
+        this.emit(focused ? 'focus' : 'blur')
+      }
+    },
+    newWindow: (url) => this.emit('newWindowAsked', { url }),
+    reload: () => {
+      this.reload().catch(() => {})
+    },
+  }
+
+  #visibilityChanged(visible: boolean) {
+    this.#visible = visible
+    if (!this.#hidden) {
+      this.emit(visible ? 'restore' : 'minimize')
+    } else if (visible && this.#readyToShow) {
+      // The user has brought back the minimised window that stands for a hidden one.
+      this.#hidden = false
+      this.emit('show')
     }
   }
 
-  #deliver(receiver: World, message: ToPage) {
-    const expression = `receiveFromDesktop(${JSON.stringify(message)})`
-    this.#page
-      .send('Runtime.evaluate', { expression, contextId: receiver.id, silent: true })
-      // The page has moved on, and nobody waits for the message any more.
-      .catch(() => {})
-  }
-
-  async #whenLoaded(navigate: () => Promise<unknown>) {
-    const loaded = new Promise<void>((resolve) => {
-      const remove = this.on('loaded', () => {
-        remove()
-        resolve()
-      })
+  #followPage() {
+    const page = this.#page
+    page.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.parentId) return
+      this.#url = frame.unreachableUrl ?? frame.url
+      if (frame.unreachableUrl) {
+        this.emit('loadFailed', { code: -2, description: 'The page could not be loaded.' })
+      }
     })
-    await navigate()
-    await loaded
+    page.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
+      const isMainFrame = frameId === this.targetId
+      if (isMainFrame) this.#url = url
+      const address = this.#files.addressOf(url)
+      this.emit('navigating', { url: address, isMainFrame, isSamePage: true })
+    })
+    page.on('Page.frameStartedLoading', ({ frameId }) => {
+      if (frameId === this.targetId) this.#loading = true
+    })
+    page.on('Page.frameStoppedLoading', ({ frameId }) => {
+      if (frameId === this.targetId) this.#loading = false
+    })
+    page.on('Page.loadEventFired', () => {
+      // The blank page of a new window loads too.
+      if (this.#url.startsWith(pageOrigin)) this.#pageLoaded()
+    })
+    page.on('Page.javascriptDialogOpening', ({ type, hasBrowserHandler }) => {
+      if (type === 'beforeunload') this.#answerLeaving()
+      // Without a screen nobody could answer, and the page would stand still.
+      else if (!hasBrowserHandler) this.#answerDialog(false)
+    })
   }
-}
 
-// The name appears in the stack traces of the page's failures.
-function named(source: string, file: string) {
-  return `${source.replace(/\n\/\/# sourceMappingURL=.*\s*$/, '')}\n//# sourceURL=/${basename(file)}`
+  #pageLoaded() {
+    this.#loading = false
+    this.#leaving = false
+    // The browser asks before closing only after the user has touched the page.
+    this.#page.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {})
+    this.emit('loaded')
+    if (this.#readyToShow) return
+    this.#readyToShow = true
+    this.emit('readyToShow')
+    if (this.#hidden) this.frame.setState('minimized')
+  }
+
+  #answerLeaving() {
+    const leave = this.#leaving || !this.#isRefused('close', {})
+    this.#answerDialog(leave)
+  }
+
+  #answerDialog(accept: boolean) {
+    this.#page.send('Page.handleJavaScriptDialog', { accept }).catch(() => {})
+  }
+
+  #mayNavigate(url: string) {
+    const address = this.#files.addressOf(url)
+    if (this.#isRefused('navigationAsked', { url: address })) return false
+    this.emit('navigating', { url: address, isMainFrame: true, isSamePage: false })
+    return true
+  }
+
+  #isRefused(notice: 'close', details: object): boolean
+  #isRefused(notice: 'navigationAsked', details: { url: string }): boolean
+  #isRefused(notice: 'close' | 'navigationAsked', details: object) {
+    let refused = false
+    const refusable: Refusable = {
+      refuse: () => {
+        refused = true
+      },
+    }
+    this.emit(notice, { ...refusable, ...details } as Refusable & { url: string })
+    return refused
+  }
+
+  async #loaded(navigate: () => Promise<unknown>) {
+    this.#leaving = true
+    const removers: (() => void)[] = []
+    const loaded = new Promise<void>((resolve, reject) => {
+      removers.push(
+        this.on('loaded', resolve),
+        this.on('loadFailed', ({ description }) => reject(new Error(description))),
+        this.on('closed', () => reject(new Error('The window was closed while it was loading.'))),
+      )
+    })
+    // `navigate` may fail first.
+    loaded.catch(() => {})
+    try {
+      await navigate()
+      await loaded
+    } finally {
+      this.#leaving = false
+      for (const remove of removers) remove()
+    }
+  }
 }

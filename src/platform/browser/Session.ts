@@ -9,7 +9,7 @@ import type {
 export class Session implements DesktopSession {
   responseHeaders: Record<string, string> = {}
   allowPermission: (request: PermissionRequest) => boolean = () => false
-  answerPreview: ((request: PreviewRequest) => Promise<PreviewResponse>) | undefined
+  previewHandler: ((request: PreviewRequest) => Promise<PreviewResponse>) | undefined
 
   setResponseHeaders(headers: Record<string, string>) {
     this.responseHeaders = headers
@@ -20,6 +20,6 @@ export class Session implements DesktopSession {
   }
 
   handlePreviews(handler: (request: PreviewRequest) => Promise<PreviewResponse>) {
-    this.answerPreview = handler
+    this.previewHandler = handler
   }
 }

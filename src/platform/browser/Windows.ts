@@ -11,13 +11,21 @@ export class Windows implements DesktopWindows {
   constructor(browser: BrowserProcess, needs: WindowNeeds) {
     this.#browser = browser
     this.#needs = needs
+    browser.on('pageClosed', (targetId) => this.#find(targetId)?.ended())
+    browser.on('pageCrashed', (targetId, details) => this.#find(targetId)?.pageEnded(details))
+    browser.on('lost', () => {
+      for (const window of this.all()) window.ended()
+    })
   }
 
   async create(options: WindowOptions) {
-    const page = await this.#browser.openPage()
-    const window = new PageWindow(++this.#lastId, page, options.pageFolder, this.#needs)
+    const opened = await this.#browser.openPage()
+    const window = new PageWindow(++this.#lastId, opened, options, this.#needs)
     this.#open.push(window)
-    await window.open(options)
+    window.on('closed', () => {
+      this.#open = this.#open.filter((other) => other !== window)
+    })
+    await window.open(options.bridge)
     return window
   }
 
@@ -27,5 +35,9 @@ export class Windows implements DesktopWindows {
 
   focused() {
     return this.#open.find((window) => window.isFocused()) ?? null
+  }
+
+  #find(targetId: string) {
+    return this.#open.find((window) => window.targetId === targetId)
   }
 }

@@ -6,8 +6,8 @@ import { Session } from './Session.ts'
 import { Windows } from './Windows.ts'
 
 export interface BrowserOptions {
-  /** The browser's own folder, kept between starts. */
-  profileFolder: string
+  /** The browser's own folder, kept between starts; asked when it starts. */
+  profileFolder: () => string
   /** The browser's program file; without it, the one that is installed. */
   executable?: string
   headless: boolean
@@ -30,7 +30,7 @@ export function createBrowser(options: BrowserOptions) {
   return {
     start: () => browser.start(),
     stop: () => browser.stop(),
-    onLost: (listener: () => void) => browser.onLost(listener),
+    onLost: (listener: () => void) => browser.on('lost', listener),
     windows,
     channels,
     session,

@@ -1,83 +1,86 @@
 import type { PageMessaging } from './PageMessaging.ts'
+import type { PageNotices, PageTasks } from './pageTasks.ts'
 import { createPublisher } from './publish.ts'
 
-/** The browser side finds these two by name in the world that it made for the layer. */
+/** The main process finds these by name in the world that it made for the layer. */
 declare global {
   /** Sends one text to the main process. */
   var sendToDesktop: (text: string) => void
-  /** Called by the main process. */
   var receiveFromDesktop: (message: ToPage) => void
+  var performForDesktop: (task: string, value: unknown) => unknown
+  /** Gives the file that was asked about, so that the browser can tell its path. */
+  var fileForDesktop: (id: number) => File | undefined
 }
 
 /** What goes from the page to the main process, as JSON. */
 export type FromPage =
   | ['request', id: number, channel: string, values: unknown[]]
-  | ['notice', name: string, value: unknown]
+  | ['file', id: number]
+  | { [K in keyof PageNotices]: ['notice', name: K, value: PageNotices[K]] }[keyof PageNotices]
 
 /** What comes from the main process. */
 export type ToPage =
   | ['answer', id: number, value: unknown]
   | ['failure', id: number, message: string]
   | ['event', channel: string, payload: unknown]
-  | ['task', name: string, value: unknown]
 
 export interface DesktopConnection {
   messaging: PageMessaging
   /** Tells the layer's other half what happened in the page. */
-  notify(name: string, value?: unknown): void
-  /** Does what the layer's other half asks for. */
-  onTask(name: string, perform: (value: never) => void): void
+  notify<K extends keyof PageNotices>(name: K, value: PageNotices[K]): void
+  /** Does what the layer's other half asks for, and gives it the result. */
+  onTask<K extends keyof PageTasks>(task: K, perform: PageTasks[K]): void
 }
 
 interface Pending {
-  resolve: (value: unknown) => void
+  resolve: (value: never) => void
   reject: (error: Error) => void
+  file?: File
 }
 
 export function connectToDesktop(): DesktopConnection {
   const pending = new Map<number, Pending>()
   const listeners = new Map<string, Set<(payload: unknown) => void>>()
-  const tasks = new Map<string, (value: never) => void>()
+  const tasks = new Map<string, (value: never) => unknown>()
   let lastId = 0
 
   const send = (message: FromPage) => globalThis.sendToDesktop(JSON.stringify(message))
+  const ask = <T>(file: File | undefined, message: (id: number) => FromPage) =>
+    new Promise<T>((resolve, reject) => {
+      const id = ++lastId
+      pending.set(id, { resolve, reject, file })
+      send(message(id))
+    })
 
   globalThis.receiveFromDesktop = (message) => {
     if (message[0] === 'event') {
-      for (const listener of [...(listeners.get(message[1]) ?? [])])
+      for (const listener of [...(listeners.get(message[1]) ?? [])]) {
         callSafely(listener, message[2])
-    } else if (message[0] === 'task') {
-      tasks.get(message[1])?.(message[2] as never)
-    } else {
-      const call = pending.get(message[1])
-      pending.delete(message[1])
-      if (message[0] === 'answer') call?.resolve(message[2])
-      else call?.reject(new Error(message[2]))
+      }
+      return
     }
+    const call = pending.get(message[1])
+    pending.delete(message[1])
+    if (message[0] === 'answer') call?.resolve(message[2] as never)
+    else call?.reject(new Error(message[2]))
   }
+  globalThis.performForDesktop = (task, value) => tasks.get(task)!(value as never)
+  globalThis.fileForDesktop = (id) => pending.get(id)?.file
 
   return {
     messaging: {
-      request(channel, ...values) {
-        return new Promise((resolve, reject) => {
-          const id = ++lastId
-          pending.set(id, { resolve, reject })
-          send(['request', id, channel, values])
-        })
-      },
+      request: (channel, ...values) => ask(undefined, (id) => ['request', id, channel, values]),
       listen(channel, listener) {
         const call = (payload: unknown) => listener(payload)
         const known = listeners.get(channel) ?? new Set()
         listeners.set(channel, known.add(call))
         return () => known.delete(call)
       },
-      async pathOfFile(_file) {
-        return ''
-      },
+      pathOfFile: (file) => ask<string>(file, (id) => ['file', id]),
       publish: createPublisher(),
     },
-    notify: (name, value) => send(['notice', name, value]),
-    onTask: (name, perform) => tasks.set(name, perform),
+    notify: (name, value) => send(['notice', name, value] as FromPage),
+    onTask: (task, perform) => tasks.set(task, perform),
   }
 }
 

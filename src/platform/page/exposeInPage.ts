@@ -77,6 +77,13 @@ export function exposeInPage() {
     Object.defineProperty(window, name, { value: Object.freeze(object), enumerable: true })
   }
 
+  // The main process decides what becomes of the address; no window ever opens here.
+  window.open = (url = '') => {
+    const detail = new URL(url, document.baseURI).href
+    window.dispatchEvent(new CustomEvent('desktop-open', { detail }))
+    return null
+  }
+
   window.addEventListener('desktop-publish', publish)
   window.dispatchEvent(new MessageEvent('desktop-connect', { ports: [port2] }))
   window.removeEventListener('desktop-publish', publish)

@@ -1,4 +1,5 @@
 import { connectToDesktop } from './connectToDesktop.ts'
+import { guardPage } from './guardPage.ts'
 import type { PageMessaging } from './PageMessaging.ts'
 import { watchWindow } from './watchWindow.ts'
 
@@ -12,4 +13,5 @@ if (window === window.top) {
   const desktop = connectToDesktop()
   globalThis.pageMessaging = desktop.messaging
   watchWindow(desktop)
+  guardPage(desktop)
 }

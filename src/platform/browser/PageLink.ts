@@ -1,0 +1,153 @@
+import { readFile } from 'node:fs/promises'
+import { basename } from 'node:path'
+import type { FromPage, ToPage } from '../page/connectToDesktop.ts'
+import { exposeInPage } from '../page/exposeInPage.ts'
+import type { PageNotices, PageTasks } from '../page/pageTasks.ts'
+import { WindowGoneError } from '../WindowGoneError.ts'
+import type { ProtocolSession } from './BrowserPipe.ts'
+import type { OpenedPage } from './BrowserProcess.ts'
+import { pageOrigin } from './browserSwitches.ts'
+
+const worldName = 'desktop'
+
+/** The layer's own world in one frame of the page. */
+interface World {
+  id: number
+  isMainFrame: boolean
+}
+
+export interface PageLinkNeeds {
+  /** The layer's own script for every page. */
+  pageScript: string
+  answer(isMainFrame: boolean, id: number, channel: string, values: unknown[]): Promise<ToPage>
+  notice<K extends keyof PageNotices>(name: K, value: PageNotices[K]): void
+}
+
+/**
+ * Speaks with the layer's and the bridge's scripts in the page. They run in a world of their own,
+ * and only that world has the way to here.
+ */
+export class PageLink {
+  #page: ProtocolSession
+  #needs: PageLinkNeeds
+  #worlds = new Map<number, World>()
+  #main: World | undefined
+
+  constructor({ targetId, session }: OpenedPage, needs: PageLinkNeeds) {
+    this.#page = session
+    this.#needs = needs
+
+    session.on('Runtime.executionContextCreated', ({ context }) => {
+      // A page from elsewhere gets no answer, whatever it may find in its world.
+      if (context.name !== worldName || context.origin !== pageOrigin) return
+      // A page's main frame has the id of its target.
+      const world = { id: context.id, isMainFrame: context.auxData?.frameId === targetId }
+      this.#worlds.set(world.id, world)
+      if (world.isMainFrame) this.#main = world
+    })
+    session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
+      this.#worlds.delete(executionContextId)
+      if (this.#main?.id === executionContextId) this.#main = undefined
+    })
+    session.on('Runtime.executionContextsCleared', () => this.disconnect())
+    session.on('Runtime.bindingCalled', ({ executionContextId, payload }) => {
+      const world = this.#worlds.get(executionContextId)
+      if (world) this.#receive(world, JSON.parse(payload) as FromPage)
+    })
+  }
+
+  /** Puts the scripts in place for every document that the page will load. */
+  async install(bridge?: string) {
+    const scripts = await Promise.all(
+      [this.#needs.pageScript, bridge].map((file) => file && readScript(file)),
+    )
+    const add = (source: string, world?: string) =>
+      this.#page.send('Page.addScriptToEvaluateOnNewDocument', { source, worldName: world })
+    await Promise.all([
+      this.#page.send('Runtime.enable'),
+      this.#page.send('Runtime.addBinding', {
+        name: 'sendToDesktop',
+        executionContextName: worldName,
+      }),
+      // They run in this order.
+      ...scripts.filter((script) => script !== undefined).map((script) => add(script, worldName)),
+      add(`(${exposeInPage})()`),
+    ])
+  }
+
+  get isConnected() {
+    return this.#main !== undefined
+  }
+
+  disconnect() {
+    this.#worlds.clear()
+    this.#main = undefined
+  }
+
+  sendEvent(channel: string, payload: unknown) {
+    if (!this.#main) throw new WindowGoneError()
+    this.#deliver(this.#main, ['event', channel, payload])
+  }
+
+  /** Has the layer's half in the main frame do something, as if the user had just pressed there. */
+  async perform<K extends keyof PageTasks>(
+    task: K,
+    ...[value]: Parameters<PageTasks[K]>
+  ): Promise<Awaited<ReturnType<PageTasks[K]>>> {
+    if (!this.#main) throw new WindowGoneError()
+    const { result, exceptionDetails } = await this.#page.send('Runtime.evaluate', {
+      expression: `performForDesktop(${JSON.stringify(task)}, ${JSON.stringify(value ?? null)})`,
+      contextId: this.#main.id,
+      awaitPromise: true,
+      returnByValue: true,
+      userGesture: true,
+    })
+    if (exceptionDetails) {
+      throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
+    }
+    return result.value
+  }
+
+  async #receive(world: World, message: FromPage) {
+    if (message[0] === 'notice') {
+      if (world.isMainFrame) this.#needs.notice(message[1], message[2])
+    } else if (message[0] === 'file') {
+      this.#deliver(world, ['answer', message[1], await this.#pathOfFile(world, message[1])])
+    } else {
+      const [, id, channel, values] = message
+      this.#deliver(world, await this.#needs.answer(world.isMainFrame, id, channel, values))
+    }
+  }
+
+  async #pathOfFile(world: World, id: number) {
+    try {
+      const expression = `fileForDesktop(${id})`
+      const { result } = await this.#page.send('Runtime.evaluate', {
+        expression,
+        contextId: world.id,
+      })
+      const { path } = await this.#page.send('DOM.getFileInfo', { objectId: result.objectId! })
+      await this.#page.send('Runtime.releaseObject', { objectId: result.objectId! })
+      return path
+    } catch {
+      return ''
+    }
+  }
+
+  #deliver(world: World, message: ToPage) {
+    this.#page
+      .send('Runtime.evaluate', {
+        expression: `receiveFromDesktop(${JSON.stringify(message)})`,
+        contextId: world.id,
+        silent: true,
+      })
+      // The page has moved on, and nobody waits for the message any more.
+      .catch(() => {})
+  }
+}
+
+async function readScript(file: string) {
+  const source = await readFile(file, 'utf8')
+  // Frames of the page have nothing to speak with. The name shows in the stacks of failures.
+  return `if (window === window.top) {${source}\n}\n//# sourceURL=/${basename(file)}`
+}

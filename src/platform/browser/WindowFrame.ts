@@ -1,0 +1,56 @@
+import type { Protocol } from 'devtools-protocol'
+import type { WindowOptions } from '../Desktop.ts'
+import type { OpenedPage } from './BrowserProcess.ts'
+
+/** The window's place and state on the screen. */
+export class WindowFrame {
+  #opened: OpenedPage
+  #options: WindowOptions
+  #lastStep: Promise<unknown> = Promise.resolve()
+
+  constructor(opened: OpenedPage, options: WindowOptions) {
+    this.#opened = opened
+    this.#options = options
+  }
+
+  async arrange() {
+    const { width, height } = this.#options
+    await this.#change((bounds) =>
+      bounds.width === width && bounds.height === height ? null : { width, height },
+    )
+  }
+
+  setState(windowState: Protocol.Browser.WindowState) {
+    return this.#change((bounds) => (bounds.windowState === windowState ? null : { windowState }))
+  }
+
+  toggleFullScreen() {
+    return this.#change(({ windowState }) => ({
+      windowState: windowState === 'fullscreen' ? 'normal' : 'fullscreen',
+    }))
+  }
+
+  /** The page tells its new size; the browser itself knows no smallest one. */
+  keepMinimum() {
+    const { minimumWidth, minimumHeight } = this.#options
+    return this.#change(({ width = 0, height = 0, windowState }) => {
+      if (windowState !== 'normal' || (width >= minimumWidth && height >= minimumHeight))
+        return null
+      return { width: Math.max(width, minimumWidth), height: Math.max(height, minimumHeight) }
+    })
+  }
+
+  #change(next: (bounds: Protocol.Browser.Bounds) => Protocol.Browser.Bounds | null) {
+    const { session } = this.#opened
+    const step = this.#lastStep.then(async () => {
+      const { windowId, bounds } = await session.send('Browser.getWindowForTarget')
+      const change = next(bounds)
+      if (!change) return
+      // Chromium takes a new size only in the normal state.
+      await session.send('Browser.setWindowBounds', { windowId, bounds: change })
+    })
+    // One after the other, so that a quick hide and show ends as asked; a closed window is no error.
+    this.#lastStep = step.catch(() => {})
+    return this.#lastStep
+  }
+}

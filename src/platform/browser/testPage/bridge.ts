@@ -1,0 +1,8 @@
+const { listen, pathOfFile, publish, request } = globalThis.pageMessaging
+
+publish('tav', {
+  invoke: (channel: string, ...values: unknown[]) => request(channel, ...values),
+  pathsOf: (files: File[]) => Promise.all(files.map(pathOfFile)),
+  onRun: (listener: (payload: unknown) => void) => listen('run', listener),
+  onEvent: (listener: (payload: unknown) => void) => listen('event', listener),
+})

@@ -1,0 +1,8 @@
+// Lets a test run code with the page's own rights.
+window.tav.onRun(async ({ id, code }) => {
+  const answer = await new Promise((resolve) => resolve(eval(code))).then(
+    (value) => ({ id, value }),
+    (error) => ({ id, failure: String(error) }),
+  )
+  window.tav.invoke('ran', answer)
+})

@@ -1,0 +1,86 @@
+import type { DesktopConnection } from './connectToDesktop.ts'
+
+/**
+ * Keeps the browser's own ways from the application's window: leaving the page unasked, opening
+ * further windows, and the keys and menu of a web browser.
+ */
+export function guardPage({ notify }: DesktopConnection) {
+  askBeforeClosing()
+
+  const openElsewhere = (event: MouseEvent) => {
+    const link = event.composedPath().find((part) => part instanceof HTMLAnchorElement)
+    if (!link?.href || event.defaultPrevented) return
+    const wantsWindow =
+      event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey || link.target !== ''
+    const isWeb = /^(https?|blob|data):$/.test(link.protocol)
+    if (!wantsWindow && isWeb) return
+    event.preventDefault()
+    notify('newWindow', link.href)
+  }
+  window.addEventListener('desktop-open', (event) => {
+    notify('newWindow', (event as CustomEvent<string>).detail)
+  })
+  listenLast('click', openElsewhere)
+  listenLast('auxclick', openElsewhere)
+
+  listenLast('keydown', (event) => {
+    if (event.defaultPrevented) return
+    const keys = keysOf(event)
+    if (browserKeys.has(keys)) event.preventDefault()
+    if (reloadKeys.has(keys)) notify('reload', null)
+  })
+
+  // In text the browser's menu offers spelling and the clipboard; elsewhere it is a web page's.
+  listenLast('contextmenu', (event) => {
+    const target = event.composedPath()[0]
+    const isText =
+      target instanceof HTMLInputElement ||
+      target instanceof HTMLTextAreaElement ||
+      (target instanceof HTMLElement && target.isContentEditable)
+    if (!isText) event.preventDefault()
+  })
+}
+
+/**
+ * The browser asks before it closes a window only if the page wants that. The main process gets
+ * the question and answers it.
+ */
+function askBeforeClosing() {
+  let leaving = false
+  // A navigation by the page itself is refused elsewhere, and isn't the window's closing.
+  globalThis.navigation?.addEventListener('navigate', () => {
+    leaving = true
+    setTimeout(() => {
+      leaving = false
+    })
+  })
+  window.addEventListener('beforeunload', (event) => {
+    if (!leaving) event.preventDefault()
+  })
+}
+
+/** Runs after all listeners of the page, which may have taken the event for themselves. */
+function listenLast<K extends keyof WindowEventMap>(
+  type: K,
+  listener: (event: WindowEventMap[K]) => void,
+) {
+  const addAtEnd = () => {
+    // It may still stand further ahead, from an event that never got this far.
+    window.removeEventListener(type, listener)
+    window.addEventListener(type, listener, { once: true })
+  }
+  window.addEventListener(type, addAtEnd, true)
+}
+
+function keysOf(event: KeyboardEvent) {
+  const control = event.ctrlKey || event.metaKey ? 'Ctrl+' : ''
+  return `${control}${event.shiftKey ? 'Shift+' : ''}${event.key.toLowerCase()}`
+}
+
+const reloadKeys = new Set(['f5', 'Ctrl+r', 'Ctrl+f5', 'Ctrl+Shift+r', 'Shift+f5'])
+const browserKeys = new Set([
+  ...reloadKeys,
+  ...['d', 'e', 'h', 'j', 'k', 'l', 'n', 'o', 'p', 's', 't', 'u'].map((key) => `Ctrl+${key}`),
+  ...['a', 'b', 'd', 'm', 'n', 'o', 't', 'delete'].map((key) => `Ctrl+Shift+${key}`),
+  'f1',
+])
