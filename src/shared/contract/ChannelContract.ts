@@ -2,6 +2,7 @@ import type { z } from 'zod'
 import { announcementChannels } from './announcementChannels.ts'
 import { applicationChannels } from './applicationChannels.ts'
 import { backupChannels } from './backupChannels.ts'
+import { diagnosticsChannels } from './diagnosticsChannels.ts'
 import { feedbackChannels } from './feedbackChannels.ts'
 import { legalChannels } from './legalChannels.ts'
 import { memoryChannels } from './memoryChannels.ts'
@@ -14,6 +15,7 @@ export const ChannelContract = {
   ...applicationChannels,
   ...legalChannels,
   ...settingsChannels,
+  ...diagnosticsChannels,
   ...announcementChannels,
   ...feedbackChannels,
   ...reportingChannels,
