@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { type DiagnosticContext, diagnostics } from './DiagnosticsFacade.ts'
+import type { DiagnosticContext } from '../records/diagnostics.ts'
+import { diagnostics } from './DiagnosticsFacade.ts'
 
 test('works as plain calls without a log, and joins the events of a run once there is one', () => {
   diagnostics.emit('runtime.run', {})

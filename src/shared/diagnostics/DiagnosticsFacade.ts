@@ -1,22 +1,15 @@
-/** What joins the events of one operation. Identifiers appear only as keyed hashes. */
-export interface DiagnosticContext {
-  operationId?: string
-  parentOperationId?: string
-  workspaceHash?: string
-  runHash?: string
-  accountHash?: string
-}
-
-type Fields = Record<string, unknown>
+import type { DiagnosticEvent } from '../records/diagnosticEvents.ts'
+import type { DiagnosticFields } from '../records/diagnosticFields.ts'
+import type { DiagnosticContext, DiagnosticOrigin } from '../records/diagnostics.ts'
 
 /** Where events go. A background process's target only emits and captures. */
 export interface DiagnosticsTarget {
-  emit(event: string, fields?: Fields): void
-  capture(event: string, failure: unknown, fields?: Fields): void
+  emit(event: DiagnosticEvent, fields?: DiagnosticFields): void
+  capture(event: DiagnosticEvent, failure: unknown, fields?: DiagnosticFields): void
   context?(): DiagnosticContext
   withContext?<T>(context: DiagnosticContext, work: () => T): T
   hash?(identifier: string): string | undefined
-  receive?(record: unknown, origin: string): void
+  receive?(record: unknown, origin: DiagnosticOrigin): void
 }
 
 let target: DiagnosticsTarget = { emit() {}, capture() {} }
@@ -30,16 +23,16 @@ export const diagnostics = {
     target = installed
   },
 
-  emit(event: string, fields?: Fields) {
+  emit(event: DiagnosticEvent, fields?: DiagnosticFields) {
     target.emit(event, fields)
   },
 
-  capture(event: string, failure: unknown, fields?: Fields) {
+  capture(event: DiagnosticEvent, failure: unknown, fields?: DiagnosticFields) {
     target.capture(event, failure, fields)
   },
 
   /** Hands over the record of another process. */
-  receive(record: unknown, origin: string) {
+  receive(record: unknown, origin: DiagnosticOrigin) {
     target.receive?.(record, origin)
   },
 
