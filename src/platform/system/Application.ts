@@ -16,9 +16,13 @@ export interface ApplicationOptions {
   /** The main process's program file and what follows it on the command line. */
   program: string
   arguments: readonly string[]
-  /** What must run before a window can be shown, and end with the application. */
-  parts: { start(): Promise<void>; stop(): Promise<void>; kill(): void }
   windows(): DesktopWindow[]
+  /** Starts what windows and dialogs need. */
+  start(): Promise<void>
+  /** Ends it in order, so that the page keeps what it has stored. */
+  stop(): Promise<void>
+  /** Ends at once what would outlive this process. */
+  kill(): void
 }
 
 export class Application extends Notices<ApplicationNotices> implements DesktopApplication {
@@ -28,17 +32,15 @@ export class Application extends Notices<ApplicationNotices> implements DesktopA
   readonly runtimeVersion = process.versions.node
   readonly arguments: readonly string[]
   readonly folders: DesktopFolders
-  #parts: ApplicationOptions['parts']
-  #windows: ApplicationOptions['windows']
+  #options: ApplicationOptions
   #ready: Promise<void> | undefined
   #ending = false
 
-  constructor({ program, parts, windows, ...options }: ApplicationOptions) {
+  constructor(options: ApplicationOptions) {
     super()
+    this.#options = options
     this.arguments = options.arguments
-    this.#parts = parts
-    this.#windows = windows
-    const folder = packageFolder(program)
+    const folder = packageFolder(options.program)
     // The installer's build adds `packaged` to its copy of the package file.
     const facts = JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8'))
     this.version = facts.version
@@ -59,21 +61,25 @@ export class Application extends Notices<ApplicationNotices> implements DesktopA
   }
 
   whenReady() {
-    this.#ready ??= this.#parts.start()
+    this.#ready ??= this.#options.start()
     return this.#ready
+  }
+
+  /** The next window starts the browser again. */
+  browserLost() {
+    this.#ready = undefined
   }
 
   quit() {
     if (this.#ending || this.#isRefused('beforeQuit')) return
-    for (const window of this.#windows()) if (!window.close()) return
+    for (const window of this.#options.windows()) if (!window.close()) return
     if (this.#isRefused('willQuit')) return
     this.#ending = true
-    // An orderly end: what the page has just stored must be there at the next start.
-    this.#parts.stop().finally(() => this.exit())
+    this.#options.stop().finally(() => this.exit())
   }
 
   exit(code = 0) {
-    this.#parts.kill()
+    this.#options.kill()
     process.exit(code)
   }
 
@@ -81,7 +87,7 @@ export class Application extends Notices<ApplicationNotices> implements DesktopA
   watch(window: DesktopWindow) {
     window.on('focus', () => this.emit('windowFocus', window))
     window.on('closed', () => {
-      if (this.#windows().length === 0) this.emit('allWindowsClosed')
+      if (this.#options.windows().length === 0) this.emit('allWindowsClosed')
     })
     return window
   }

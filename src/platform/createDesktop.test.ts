@@ -1,0 +1,133 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import { once } from 'node:events'
+import { cp, readdir, readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { build } from 'esbuild'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { bundlePrograms } from '../../test/support/bundlePrograms.ts'
+import { stop } from '../../test/support/runBundled.ts'
+import { startDisplay } from '../../test/support/startDisplay.ts'
+
+test('a second start brings the hidden window forward and ends', async () => {
+  const app = await prepareApplication()
+  const first = await app.start()
+  await first.hears('ready')
+  first.send('hide')
+  await first.shows('hidden')
+  const second = await app.start()
+  expect(await ended(second.process)).toBe(0)
+  await first.hears('secondLaunch')
+  await first.shows('visible')
+})
+
+test('a quit can be refused; an orderly one keeps what the page has stored', async () => {
+  const app = await prepareApplication()
+  const first = await app.start()
+  await first.hears('ready')
+  await first.run('localStorage.setItem("draft", "kept")')
+  first.send('refuse the next quit')
+  first.send('quit')
+  await first.hears('beforeQuit', true)
+  first.send('quit')
+  await first.hears('willQuit')
+  expect(await ended(first.process)).toBe(0)
+  expect(await app.runningProcesses()).toEqual([])
+
+  const next = await app.start()
+  await next.hears('ready')
+  expect(await next.run('localStorage.getItem("draft")')).toBe('kept')
+})
+
+test('a killed application takes its browser and services along and can start again', async () => {
+  const app = await prepareApplication()
+  const first = await app.start()
+  await first.hears('ready')
+  expect((await app.runningProcesses()).length).toBeGreaterThan(3)
+  first.process.kill('SIGKILL')
+  await vi.waitFor(async () => expect(await app.runningProcesses()).toEqual([]), 5_000)
+
+  const next = await app.start()
+  await next.hears('ready')
+})
+
+/** The test application on a screen and with a data folder of its own. */
+async function prepareApplication() {
+  const folder = await bundlePrograms({
+    main: 'test/programs/testApplication.ts',
+    echo: 'test/programs/echoService.ts',
+  })
+  const testPage = 'src/platform/browser/testPage'
+  await Promise.all([
+    cp(testPage, join(folder, 'testPage'), { recursive: true }),
+    writeFile(join(folder, 'package.json'), '{ "version": "1.0.0" }'),
+    build({
+      entryPoints: { page: 'src/platform/page/page.ts', bridge: `${testPage}/bridge.ts` },
+      outdir: folder,
+      bundle: true,
+      format: 'iife',
+    }),
+  ])
+  const mark = `TAVRIN_TEST=${randomUUID()}`
+  const env = { ...process.env, DISPLAY: await startDisplay(), TAVRIN_TEST: mark.split('=')[1] }
+
+  const application = {
+    async start() {
+      const main = join(folder, 'main.mjs')
+      const child = spawn(process.execPath, [main, `--user-data-dir=${join(folder, 'data')}`], {
+        env,
+        stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
+      })
+      onTestFinished(() => stop(child))
+      return follow(child)
+    },
+    /** Every process that the application has started, found by what it inherited. */
+    async runningProcesses() {
+      const ids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name))
+      const marked = await Promise.all(
+        ids.map(async (id) => {
+          const environment = await readFile(`/proc/${id}/environ`, 'utf8').catch(() => '')
+          return environment.includes(mark) ? id : null
+        }),
+      )
+      return marked.filter((id) => id !== null)
+    },
+  }
+  // The browser still writes to the folder while it ends.
+  onTestFinished(() =>
+    vi.waitFor(async () => expect(await application.runningProcesses()).toEqual([])),
+  )
+  return application
+}
+
+function follow(child: ChildProcess) {
+  const news: unknown[][] = []
+  child.on('message', (message) => news.push(message as unknown[]))
+  let lastRun = 0
+  const hears = (...expected: unknown[]) =>
+    vi.waitFor(() => expect(news).toContainEqual(expected), 15_000)
+  /** Runs code in the page and gives its value. */
+  const run = async (code: string) => {
+    const id = ++lastRun
+    child.send({ id, code })
+    return vi.waitFor(() => {
+      const answers = news.filter(([kind]) => kind === 'ran').map(([, answer]) => answer)
+      const answer = (answers as { id: number; value?: unknown }[]).find((one) => one.id === id)
+      expect(answer).toBeDefined()
+      return answer!.value
+    }, 5_000)
+  }
+  return {
+    process: child,
+    send: (message: unknown) => child.send(message as object),
+    hears,
+    run,
+    shows: (state: 'visible' | 'hidden') =>
+      vi.waitFor(async () => expect(await run('document.visibilityState')).toBe(state), 5_000),
+  }
+}
+
+async function ended(child: ChildProcess) {
+  const [code] = child.exitCode === null ? await once(child, 'exit') : [child.exitCode]
+  return code
+}
