@@ -6,7 +6,7 @@ import { stop } from './runBundled.ts'
 /** A desktop's message bus for one test, apart from the one of whoever runs the tests. */
 export async function startSessionBus() {
   const daemon = spawn('dbus-daemon', ['--session', '--nofork', '--print-address'], {
-    stdio: ['ignore', 'pipe', 'inherit'],
+    stdio: ['ignore', 'pipe', 'ignore'],
   })
   onTestFinished(() => stop(daemon))
   const [address] = await once(daemon.stdout, 'data')
