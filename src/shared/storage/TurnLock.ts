@@ -1,0 +1,121 @@
+import { randomUUID } from 'node:crypto'
+import { lstat, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { uptime } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { z } from 'zod'
+import { systemErrorCode } from '../errors/storageErrors.ts'
+import { isProcessAlive } from './isProcessAlive.ts'
+
+interface Options {
+  /** The longest wait for a turn, and the failure when it is over. */
+  waitMs: number
+  busyError: () => Error
+  /** Repeats a step on a file while another program holds it open. */
+  retry: <T>(step: () => Promise<T>) => Promise<T>
+}
+
+interface Claim {
+  name: string
+  /** 0 while its owner is still choosing. */
+  ticket: number
+}
+
+const claimPattern = /^claim-(\d+)-[a-f0-9-]{36}\.json$/
+const claimSchema = z.object({ ticket: z.int().min(0) })
+const maximumClaimBytes = 1024
+const pollMs = 20
+
+/** The claims that this process works under; any other one with its number is a dead process's. */
+const ownClaims = new Set<string>()
+
+/**
+ * Lets the works in one folder happen one after the other, whichever processes ask for them. A
+ * process takes a numbered claim file, as a customer takes a ticket, and waits for those before it.
+ * The claims of dead processes don't count.
+ */
+export class TurnLock {
+  #folder: string
+  #options: Options
+
+  constructor(folder: string, options: Options) {
+    this.#folder = folder
+    this.#options = options
+  }
+
+  async run<T>(work: () => Promise<T>): Promise<T> {
+    const name = `claim-${process.pid}-${randomUUID()}.json`
+    const path = join(this.#folder, name)
+    const temporary = `${path}.tmp`
+    ownClaims.add(name)
+    try {
+      // Announced before choosing: whoever chooses the same number must see that we were choosing.
+      await writeClaim(path, 0)
+      const ticket = 1 + Math.max(0, ...(await this.#claims()).map((claim) => claim.ticket))
+      await writeClaim(temporary, ticket)
+      await this.#options.retry(() => rename(temporary, path))
+      await this.#waitForTurn({ name, ticket })
+      return await work()
+    } finally {
+      ownClaims.delete(name)
+      await this.#removeClaim(path)
+    }
+  }
+
+  async #waitForTurn(own: Claim) {
+    const deadline = performance.now() + this.#options.waitMs
+    while ((await this.#claims()).some((claim) => isBefore(claim, own))) {
+      if (performance.now() >= deadline) throw this.#options.busyError()
+      await wait(pollMs)
+    }
+  }
+
+  async #claims() {
+    const entries = await readdir(this.#folder)
+    // While a claim gets its number, a listing may show it under its temporary name alone.
+    const names = new Set(entries.map((entry) => entry.replace(/\.tmp$/, '')))
+    const claims: Claim[] = []
+    for (const name of names) {
+      const pid = claimPattern.exec(name)?.[1]
+      if (!pid) continue
+      const ticket = await this.#readTicket(name, Number(pid))
+      if (ticket !== undefined) claims.push({ name, ticket })
+    }
+    return claims
+  }
+
+  /** Nothing when the claim is gone or its owner is. */
+  async #readTicket(name: string, pid: number) {
+    const path = join(this.#folder, name)
+    try {
+      const isOwned = pid === process.pid ? ownClaims.has(name) : isProcessAlive(pid)
+      const entry = isOwned && (await lstat(path))
+      // Its number may have gone to another process when the computer started again.
+      if (!entry || entry.mtimeMs < Date.now() - uptime() * 1000) {
+        await this.#removeClaim(path)
+        return undefined
+      }
+      if (!entry.isFile() || entry.size > maximumClaimBytes) return 0
+      return claimSchema.parse(JSON.parse(await readFile(path, 'utf8'))).ticket
+    } catch (failure) {
+      // What cannot be read may be a claim that is being written, so it counts as choosing.
+      return systemErrorCode(failure) === 'ENOENT' ? undefined : 0
+    }
+  }
+
+  async #removeClaim(path: string) {
+    for (const file of [path, `${path}.tmp`]) {
+      // A claim that stays behind is taken away by the next process that lists them.
+      await this.#options.retry(() => rm(file, { force: true })).catch(() => {})
+    }
+  }
+}
+
+function writeClaim(path: string, ticket: number) {
+  return writeFile(path, JSON.stringify({ ticket }), { flag: 'wx', mode: 0o600 })
+}
+
+function isBefore(claim: Claim, own: Claim) {
+  if (claim.name === own.name) return false
+  return claim.ticket < own.ticket || (claim.ticket === own.ticket && claim.name < own.name)
+}
