@@ -26,7 +26,11 @@ code()
 \`\`\`
 ~~end~~`
   expect(memoryPreview(markdown)).toBe('Heading bold Ada site Plan#Part end')
-  expect(memoryPreview('word '.repeat(100))).toHaveLength(320)
+  const long = 'word '.repeat(400)
+  expect(memoryPreview(long)).toBe(long.slice(0, 320))
+  for (const markup of [`![a](${long})`, `\`\`\`\n${long}\`\`\``])
+    expect(memoryPreview(`${markup} Hello`)).toBe('Hello')
+  expect(memoryPreview(`[Ada](${long}) [[${long}|Bob]]`)).toBe('Ada Bob')
 })
 
 test('a project tells its status and next step', () => {

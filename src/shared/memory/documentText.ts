@@ -22,8 +22,18 @@ export function documentTitle(path: string, frontmatter: Frontmatter, body: stri
 
 /** The beginning of a Markdown text as plain words. */
 export function memoryPreview(markdown: string) {
-  const words = markdown
-    .slice(0, 8192)
+  // Lists show thousands of previews. A short piece gives the same words as the whole, unless a
+  // code block or a link reaches past its end.
+  const piece = markdown.slice(0, 1024)
+  if (!/```|\[[^\]]*$|\](?:\([^)]*)?$/.test(piece)) {
+    const words = plainWords(piece)
+    if (words.length > longestPreview + 10) return cutText(words, longestPreview)
+  }
+  return cutText(plainWords(markdown.slice(0, 8192)), longestPreview)
+}
+
+function plainWords(markdown: string) {
+  return markdown
     .replace(/```[\s\S]*?```/g, ' ')
     .replace(/!\[[^\]]*\]\([^)]*\)/g, ' ')
     .replace(/\[([^[\]]*)\]\([^)]*\)/g, '$1')
@@ -32,7 +42,6 @@ export function memoryPreview(markdown: string) {
     .replace(/[*_`~]/g, '')
     .replace(/\s+/g, ' ')
     .trim()
-  return cutText(words, longestPreview)
 }
 
 /** The status and the next step that a project page states, in its front matter or in a section. */

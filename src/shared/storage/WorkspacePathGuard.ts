@@ -1,10 +1,8 @@
 import { lstat, realpath, stat } from 'node:fs/promises'
 import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
 import { ProductError } from '../errors/ProductError.ts'
+import { isUnsafePathSegment } from '../memory/folderPaths.ts'
 import { pathExists } from './pathExists.ts'
-
-/** Refused on every platform, because a workspace may be synced to Windows. */
-const WindowsReservedNames = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])(?:[.]|$)/i
 
 /** Turns relative paths from the model, the window and saved records into paths of the workspace. */
 export class WorkspacePathGuard {
@@ -24,7 +22,7 @@ export class WorkspacePathGuard {
   async resolve(path: string, { allowTav = false } = {}) {
     if (isAbsolute(path)) refuse('Absolute paths are not allowed')
     const segments = path.replaceAll('\\', '/').split('/')
-    if (!segments.every(isValidSegment)) refuse('The path contains an invalid segment')
+    if (segments.some(isUnsafePathSegment)) refuse('The path contains an invalid segment')
     if (!allowTav && segments[0]?.toLowerCase() === '.tav') {
       refuse('Product state cannot be mutated directly')
     }
@@ -43,15 +41,6 @@ export class WorkspacePathGuard {
 
 function refuse(message: string): never {
   throw new ProductError('invalid-path', message)
-}
-
-function isValidSegment(segment: string) {
-  return (
-    segment !== '' &&
-    segment !== '..' &&
-    !WindowsReservedNames.test(segment) &&
-    !/[<>:|?*"\0]|[. ]$/.test(segment)
-  )
 }
 
 function isInside(root: string, path: string) {
