@@ -1,0 +1,38 @@
+import type {
+  RequestChannel,
+  RequestInput,
+  ResponseOf,
+} from '../shared/contract/ChannelContract.ts'
+import { DiagnosticEmitter } from '../shared/diagnostics/DiagnosticEmitter.ts'
+import { listenTo, requestRecords } from './contract.ts'
+
+const { request } = globalThis.pageMessaging
+
+/** Asks the main process; both ways only what the contract allows gets through. */
+export async function invoke<C extends RequestChannel>(
+  channel: C,
+  payload: RequestInput<C>,
+): Promise<ResponseOf<C>> {
+  const records = requestRecords(channel)
+  const asked = records.request.parse(payload)
+  // Joins this call's record in the log with those that the main process makes of it.
+  const operationId = crypto.randomUUID()
+  const start = performance.now()
+  try {
+    return records.response.parse(await request(channel, asked, { operationId })) as ResponseOf<C>
+  } finally {
+    if (Date.now() < debugUntil && !channel.startsWith('diagnostics.')) {
+      const durationMs = performance.now() - start
+      log.withContext({ operationId }, () => log.emit('ipc.completed', { durationMs }))
+    }
+  }
+}
+
+let debugUntil = 0
+listenTo('diagnostics.changed', (changed) => {
+  debugUntil = changed.debugUntil === null ? 0 : Date.parse(changed.debugUntil)
+})
+
+const log = new DiagnosticEmitter('renderer', (record) => {
+  request('diagnostics.record', { records: [record] }).catch(() => {})
+})

@@ -1,0 +1,23 @@
+import { ChannelContract } from '../shared/contract/ChannelContract.ts'
+import { invoke } from './invoke.ts'
+
+const { pathOfFile, request } = globalThis.pageMessaging
+
+const maximumFiles = 10
+
+/** Attaches files that the user dropped or pasted. */
+export async function registerConversationFiles(dropped: ArrayLike<File>) {
+  const files = Array.from(dropped).slice(0, maximumFiles)
+  const paths = await Promise.all(files.map(pathOfFile))
+  // A pasted image has no file; the main process takes it from the clipboard itself.
+  const images = files.filter(({ type }, i) => !paths[i] && type.toLowerCase().startsWith('image/'))
+  const saved = paths.filter((path) => path !== '')
+
+  const answers = await Promise.all([
+    saved.length > 0 ? request('conversation.context.register-files', { paths: saved }) : [],
+    images.length > 0
+      ? invoke('conversation.context.register-clipboard-images', { maximumItems: images.length })
+      : [],
+  ])
+  return ChannelContract['conversation.context.choose'].response.parse(answers.flat())
+}
