@@ -51,6 +51,8 @@ test('what is written reads back the same, and writing it again adds nothing', (
   }
   const text = renderFrontmatterDocument(frontmatter, '\n\n# Heading\n')
   expect(read(text)).toEqual({ ...none, frontmatter, body: '\n# Heading\n' })
+  // Other programs read these files too, and many know no anchors.
+  expect(text).not.toContain('&')
   expect(renderFrontmatterDocument(frontmatter, read(text).body)).toBe(text)
   expect(renderFrontmatterDocument({ a: 1 }, '\n\n    code\n    more')).toBe(
     '---\na: 1\n---\n\n    code\n    more',
@@ -82,7 +84,7 @@ test('the fast reader gives what the YAML library gives, or nothing', () => {
         { length: pick([0, 1, 1, 1, 2, 3]) },
         () => pick(joints) + pick(words),
       )
-      return pick(starts) + value.join('').replace(/^ /, '')
+      return pick(starts) + value.join('').replace(/^ /, '') + pick(['', '', '', ' '])
     })
     const block = lines.join(pick(['\n', '\r\n']))
     const fast = readPlainFrontmatter(block)
