@@ -71,6 +71,11 @@ export const runProfileSchema = z.object({
 })
 export type RunProfile = z.infer<typeof runProfileSchema>
 
+/** The provider's own choice of model and reasoning. */
+export function defaultRunProfile(providerId: string): RunProfile {
+  return { providerId, modelId: null, reasoningOptionId: null }
+}
+
 export const runConfigurationSchema = z.object({
   requested: runProfileSchema,
   effective: runProfileSchema,
@@ -131,7 +136,8 @@ export const contextAttachmentSchema = z.object({
 })
 export type ContextAttachment = z.infer<typeof contextAttachmentSchema>
 
-const boundRunProfileSchema = runProfileSchema.extend({
+/** A profile that can run: it names the runtime connection and its signed-in account. */
+export const boundRunProfileSchema = runProfileSchema.extend({
   connectionId: recordIdSchema,
   accountScope: recordIdSchema,
 })
