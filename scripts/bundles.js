@@ -1,6 +1,14 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { join, relative } from 'node:path'
-import { projectFolder } from './prepare.js'
+import { giveUp, projectFolder } from './prepare.js'
 
 // Failures are reported by bundle name, line and column, so the names of these files are fixed.
 const processes = [
@@ -22,8 +30,8 @@ export async function buildChanged() {
   const changed = bundles().filter(({ name }) => !isFresh(notes[name]))
   if (changed.length === 0) return []
   await Promise.all(
-    changed.map(async (bundle) => {
-      notes[bundle.name] = noteInputs(await bundle.build())
+    changed.map(async ({ name, build }) => {
+      notes[name] = noteInputs(await build().catch(() => giveUp(`${name} could not be built.`)))
     }),
   )
   mkdirSync('dist', { recursive: true })
@@ -74,7 +82,7 @@ export function processOptions(name, entry, outfile = `dist/${name}.js`) {
           format: 'esm',
           target: 'node20.19',
           // Packages with a native part find it beside their own files.
-          external: ['better-sqlite3'],
+          external: ['better-sqlite3', 'esbuild'],
           // Older packages in the bundle still call `require` for Node's modules.
           banner: {
             js: "import { createRequire as bundleRequire } from 'node:module'; const require = bundleRequire(import.meta.url);",
@@ -104,17 +112,20 @@ async function watchProcess(name, entry, built) {
 
 async function buildPage() {
   const { build } = await import('vite')
-  const inputs = new Set([`${pageFolder}/index.html`])
+  // Style sheets that only other style sheets name are no modules, so every one of the page counts.
+  const styles = readdirSync(pageFolder, { recursive: true }).filter((file) =>
+    file.endsWith('.css'),
+  )
+  const inputs = ['index.html', ...styles].map((file) => join(pageFolder, file))
   await build(
     pageOptions({
       name: 'note-inputs',
       buildEnd() {
-        for (const id of this.getModuleIds()) inputs.add(relative(projectFolder, id.split('?')[0]))
-        for (const file of this.getWatchFiles()) inputs.add(relative(projectFolder, file))
+        for (const id of this.getModuleIds()) inputs.push(relative(projectFolder, id.split('?')[0]))
       },
     }),
   )
-  return [...inputs].filter((file) => existsSync(file))
+  return inputs.filter((file) => existsSync(file))
 }
 
 async function watchPage(built) {

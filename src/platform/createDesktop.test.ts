@@ -1,11 +1,11 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
-import { cp, readdir, readFile, writeFile } from 'node:fs/promises'
+import { readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { build } from 'esbuild'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { bundlePrograms } from '../../test/support/bundlePrograms.ts'
+import { buildTestApplication } from '../../test/support/buildPrograms.ts'
+import { makeTestFolder } from '../../test/support/bundlePrograms.ts'
 import { stop } from '../../test/support/runBundled.ts'
 import { startDisplay } from '../../test/support/startDisplay.ts'
 
@@ -53,21 +53,8 @@ test('a killed application takes its browser and services along and can start ag
 
 /** The test application on a screen and with a data folder of its own. */
 async function prepareApplication() {
-  const folder = await bundlePrograms({
-    main: 'test/programs/testApplication.ts',
-    echo: 'test/programs/echoService.ts',
-  })
-  const testPage = 'src/platform/browser/testPage'
-  await Promise.all([
-    cp(testPage, join(folder, 'testPage'), { recursive: true }),
-    writeFile(join(folder, 'package.json'), '{ "version": "1.0.0" }'),
-    build({
-      entryPoints: { page: 'src/platform/page/page.ts', bridge: `${testPage}/bridge.ts` },
-      outdir: folder,
-      bundle: true,
-      format: 'iife',
-    }),
-  ])
+  const folder = await makeTestFolder()
+  await buildTestApplication(folder)
   const mark = `TAVRIN_TEST=${randomUUID()}`
   const env = { ...process.env, DISPLAY: await startDisplay(), TAVRIN_TEST: mark.split('=')[1] }
 

@@ -28,8 +28,8 @@ application.on('secondLaunch', () => {
   tell('secondLaunch')
 })
 channels.handle('ran', (_, answer) => tell('ran', answer))
+channels.handle('echo', (_, value) => value)
 
-const service = services.fork('echo.mjs', 'Tavrin Echo')
 await application.whenReady()
 const window = await windows.create({
   title: 'Tavrin',
@@ -43,6 +43,8 @@ const window = await windows.create({
 })
 window.on('focus', () => tell('focus'))
 await window.load('index.html')
+tell('loaded')
 window.show()
+const service = services.fork('echo.mjs', 'Tavrin Echo')
 service.post('hello')
 service.on('message', () => tell('ready'))
