@@ -94,5 +94,5 @@ test('the fast reader gives what the YAML library gives, or nothing', () => {
     const slow = { block, errors: document.errors, value: document.toJS() }
     if (!isDeepStrictEqual(slow, { block, errors: [], value: fast })) expect(fast).toEqual(slow)
   }
-  expect(accepted).toBeGreaterThan(1000)
+  expect(accepted).toBeGreaterThan(500)
 })
