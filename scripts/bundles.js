@@ -65,7 +65,10 @@ function entryOf(name) {
   return name === 'page' ? 'src/platform/page/page.ts' : `src/${name}/${name}.ts`
 }
 
-/** How esbuild makes one process's bundle; tests make theirs the same way. */
+/**
+ * How esbuild makes one process's bundle; tests make theirs the same way.
+ * @returns {import('esbuild').BuildOptions & { metafile: true }}
+ */
 export function processOptions(name, entry, outfile = `dist/${name}.js`) {
   return {
     entryPoints: [entry],
