@@ -1,4 +1,5 @@
 import type { DesktopWindow } from '../platform/Desktop.ts'
+import { AiDefaults } from './settings/AiDefaults.ts'
 import { OpenWorkspace } from './workspace/OpenWorkspace.ts'
 
 /** What the parts of the application shell know of each other while the process lives. */
@@ -11,5 +12,6 @@ export class ShellState {
   windowRequested = false
   /** The opening of the last workspace at start-up, until it has ended either way. */
   startupOpening: Promise<void> | null = null
+  readonly aiDefaults = new AiDefaults()
   readonly workspace = new OpenWorkspace()
 }

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { defaultDashboard, removeDashboardPanel } from '../../shared/records/dashboardLayout.ts'
 import { defaultExternalAccountPreferences } from '../../shared/records/externalAccounts.ts'
 import { currentLegalAcceptance } from '../../shared/records/legal.ts'
-import { defaultRunProfile } from '../../shared/records/runProfiles.ts'
+import { defaultRunProfile, type RunProfile } from '../../shared/records/runProfiles.ts'
 import type {
   AccountChangeProof,
   RuntimeAccountChange,
@@ -131,32 +131,35 @@ test('changes at the same time never lose each other', async () => {
 })
 
 describe('the AI profiles of a workspace', () => {
-  const [d, c, b, fallback] = ['default', 'conversation', 'background', 'fallback'].map(
-    (modelId) => ({
-      ...defaultRunProfile('anthropic'),
-      modelId,
-    }),
-  ) as [RunProfile, RunProfile, RunProfile, RunProfile]
-  type RunProfile = ReturnType<typeof defaultRunProfile>
+  const makeProfile = (modelId: string) => ({ ...defaultRunProfile('anthropic'), modelId })
+  const [all, talk, background] = ['all', 'talk', 'background'].map(makeProfile)
+  const fallback = makeProfile('fallback')
+  const chosen = (w1?: RunProfile): Record<string, RunProfile> => (w1 ? { w1 } : {})
 
   test.each([
-    { name: 'nothing', profiles: {}, expected: [fallback, null, null] },
-    { name: 'only conversations', profiles: { c, b: c }, expected: [c, null, null] },
-    { name: 'conversations and others', profiles: { c, b }, expected: [c, null, b] },
-    { name: 'a default', profiles: { d, c, b: d }, expected: [d, c, d] },
-  ])('with $name chosen', async ({ profiles, expected }) => {
-    const byWorkspace = (profile?: RunProfile) => (profile ? { w1: profile } : {})
-    const chosen: { d?: RunProfile; c?: RunProfile; b?: RunProfile } = profiles
+    { name: 'nothing', stored: [], expected: [fallback, null, null] },
+    {
+      name: 'one for conversations',
+      stored: [undefined, talk, talk],
+      expected: [talk, null, null],
+    },
+    {
+      name: 'one for each kind of work',
+      stored: [undefined, talk, background],
+      expected: [talk, null, background],
+    },
+    { name: 'a default', stored: [all, talk, all], expected: [all, talk, all] },
+  ])('with $name chosen', async ({ stored, expected }) => {
     await settings.update({
-      aiDefaultProfiles: byWorkspace(chosen.d),
-      conversationProfiles: byWorkspace(chosen.c),
-      backgroundProfiles: byWorkspace(chosen.b),
+      aiDefaultProfiles: chosen(stored[0]),
+      conversationProfiles: chosen(stored[1]),
+      backgroundProfiles: chosen(stored[2]),
     })
     const found = await settings.aiProfiles('w1', fallback)
     const { defaultProfile, conversationOverride, backgroundOverride } = found
     expect([defaultProfile, conversationOverride, backgroundOverride]).toEqual(expected)
 
-    await settings.saveAiProfiles('w1', found, { selectProvider: true })
+    await settings.saveAiProfiles('w1', found)
     expect(await settings.aiProfiles('w1', fallback)).toEqual(found)
   })
 })

@@ -32,6 +32,8 @@ import {
   parseSettings,
 } from './appSettings.ts'
 
+type SettingsPatch = Partial<AppSettings>
+
 /** The AI defaults of one workspace, without those of its routines. */
 export type WorkspaceAiProfiles = Omit<AiProfiles, 'routines'>
 
@@ -62,7 +64,9 @@ export class SettingsStore {
     }
   }
 
-  update(patch: Partial<AppSettings>) {
+  /** Changes whole fields; a function makes them from the latest settings. */
+  update(patch: SettingsPatch | ((settings: AppSettings) => SettingsPatch)) {
+    if (typeof patch === 'function') return this.#change(patch)
     const given = structuredClone(patch)
     return this.#change(() => given)
   }
@@ -221,7 +225,7 @@ export class SettingsStore {
   }
 
   /** Changes of different entries never lose each other: each starts from the latest settings. */
-  #change(patch: (settings: AppSettings) => Partial<AppSettings> | null, read = () => this.read()) {
+  #change(patch: (settings: AppSettings) => SettingsPatch | null, read = () => this.read()) {
     return this.#writes.run('settings', async () => {
       const settings = await read()
       const changes = patch(settings)
@@ -232,7 +236,7 @@ export class SettingsStore {
     })
   }
 
-  #changeAccounts(patch: (settings: AppSettings) => Partial<AppSettings> | null) {
+  #changeAccounts(patch: (settings: AppSettings) => SettingsPatch | null) {
     return this.#change(patch, () => this.#readForAccounts())
   }
 

@@ -25,6 +25,10 @@ export class OpenWorkspace {
     return this.isOpen && this.id !== null ? this.id : unavailable()
   }
 
+  requireTimezones() {
+    return this.timezones ?? unavailable()
+  }
+
   requireSetupJourney() {
     return this.setupJourney ?? unavailable()
   }

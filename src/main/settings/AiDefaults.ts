@@ -1,0 +1,30 @@
+import { defaultRunProfile, type RunProfile } from '../../shared/records/runProfiles.ts'
+import type { AppSettings } from './appSettings.ts'
+import type { WorkspaceAiProfiles } from './SettingsStore.ts'
+
+/** What new AI work starts with, kept in step with the settings and the open workspace. */
+export class AiDefaults {
+  providerId = 'anthropic'
+  conversationProfile: RunProfile = defaultRunProfile('anthropic')
+  backgroundProfile: RunProfile = defaultRunProfile('anthropic')
+  claudeExecutablePath: string | null = null
+  runtimeExecutablePaths: AppSettings['runtimeExecutablePaths'] = {}
+
+  /** At the start of the application, before any workspace is open. */
+  load(settings: AppSettings) {
+    this.claudeExecutablePath = settings.claudeExecutablePath
+    this.runtimeExecutablePaths = settings.runtimeExecutablePaths
+    this.useProvider(settings.selectedRuntimeProviderId)
+  }
+
+  useProvider(providerId: string) {
+    this.providerId = providerId
+    this.conversationProfile = defaultRunProfile(providerId)
+    this.backgroundProfile = defaultRunProfile(providerId)
+  }
+
+  useWorkspace({ defaultProfile, conversationOverride, backgroundOverride }: WorkspaceAiProfiles) {
+    this.conversationProfile = conversationOverride ?? defaultProfile
+    this.backgroundProfile = backgroundOverride ?? defaultProfile
+  }
+}
