@@ -21,3 +21,6 @@ export const cancelled = z.object({ cancelled: z.boolean() })
 
 /** What a dialog of the system answered; null when the user cancelled it. */
 export const chosenPath = z.object({ path: z.string().nullable() })
+
+export const saved = z.object({ saved: z.boolean() })
+export const revealed = z.object({ revealed: z.boolean() })

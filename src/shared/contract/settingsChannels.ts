@@ -13,11 +13,11 @@ import {
   backgroundPreferencesSchema,
 } from '../records/backgroundOperation.ts'
 import { windowSettingsSchema, windowSettingsUpdateSchema } from '../records/windowSettings.ts'
-import { event, nothing, request, strictlyNothing } from './channel.ts'
+import { event, nothing, request, saved, strictlyNothing } from './channel.ts'
 
 export const settingsChannels = {
   'settings.get': request(nothing, windowSettingsSchema),
-  'settings.update': request(windowSettingsUpdateSchema, z.object({ saved: z.boolean() })),
+  'settings.update': request(windowSettingsUpdateSchema, saved),
 
   'settings.background.get': request(strictlyNothing, backgroundOperationStateSchema),
   'settings.background.update': request(

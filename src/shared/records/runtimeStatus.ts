@@ -159,3 +159,13 @@ export const usageReportSchema = z.object({
   experimental: z.boolean(),
 })
 export type UsageReport = z.infer<typeof usageReportSchema>
+
+/** A sign-in to a runtime that the user completes in the browser. */
+export const browserSessionStateSchema = z.object({
+  /** Null while no sign-in is in progress. */
+  sessionId: z.string().nullable(),
+  phase: z.enum(['idle', 'starting', 'waiting', 'browser-unavailable']),
+  /** There is a page to open, or its address to copy. */
+  canOpen: z.boolean(),
+})
+export type BrowserSessionState = z.infer<typeof browserSessionStateSchema>

@@ -1,0 +1,48 @@
+import { z } from 'zod'
+import { fileDeliverableReferenceSchema } from '../records/deliverables.ts'
+import { contextAttachmentSchema } from '../records/runProfiles.ts'
+import { artifactReferenceSchema } from '../records/runs.ts'
+import { countSchema } from '../records/scalars.ts'
+import { opened, request, revealed } from './channel.ts'
+
+const deliverable = z.object({ reference: fileDeliverableReferenceSchema })
+
+/** What is attached to one message. */
+export const contextAttachmentsSchema = z.array(contextAttachmentSchema).max(10)
+
+/**
+ * Registers files that the user dropped into a conversation. It stands outside the table, for only
+ * the bridge may ask it: the page never learns where a dropped file lies.
+ */
+export const registerFilesChannel = 'conversation.context.register-files'
+export const registerFilesRequestSchema = z.object({
+  paths: z.array(z.string().min(1)).min(1).max(10),
+})
+
+export const conversationContextChannels = {
+  /** Opens a deliverable, a memory or a library item that the conversation showed. */
+  'conversation.artifact.open': request(z.object({ reference: artifactReferenceSchema }), opened),
+  'conversation.artifact.preview': request(
+    deliverable,
+    z.object({ text: z.string(), truncated: z.boolean() }),
+  ),
+  'conversation.artifact.reveal': request(deliverable, revealed),
+  'conversation.copyResponse': request(
+    z.object({ text: z.string().min(1).max(10_000_000) }),
+    z.object({ copied: z.literal(true) }),
+  ),
+
+  'conversation.context.choose': request(
+    z.object({ kind: z.enum(['files', 'folder']) }),
+    contextAttachmentsSchema,
+  ),
+  'conversation.context.register-clipboard-images': request(
+    z.object({ maximumItems: z.int().min(1).max(10) }),
+    contextAttachmentsSchema,
+  ),
+  /** The attachments are no longer needed. */
+  'conversation.context.release': request(
+    z.object({ referenceIds: z.array(z.string().min(1)).max(10) }),
+    z.object({ released: countSchema }),
+  ),
+}

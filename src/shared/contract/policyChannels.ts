@@ -1,0 +1,23 @@
+import { z } from 'zod'
+import { workspacePolicySchema } from '../records/actionPolicy.ts'
+import { nothing, request } from './channel.ts'
+
+const { memoryMaintenance, localTools } = workspacePolicySchema.shape
+const dailyLimit = z.int().min(0).max(1000)
+
+export const policyChannels = {
+  'policy.get': request(nothing, workspacePolicySchema),
+  'policy.update': request(
+    z.object({
+      allowedRecipients: z.array(z.string().max(320)).max(500),
+      allowedDomains: z.array(z.string().max(253)).max(200),
+      communicationDailyLimit: dailyLimit,
+      calendarMutationDailyLimit: dailyLimit,
+      globalPaused: z.boolean(),
+      // Without their defaults: a request that left them out would reset what the user allowed.
+      memoryMaintenance: memoryMaintenance.unwrap(),
+      localTools: localTools.unwrap(),
+    }),
+    workspacePolicySchema,
+  ),
+}

@@ -1,0 +1,57 @@
+import { z } from 'zod'
+import { routineProblemSchema } from './routineProgress.ts'
+import { routineIdSchema } from './routines.ts'
+import { countSchema, offsetDateTimeSchema, utcDateTimeSchema } from './scalars.ts'
+
+/** Whether routines can save their work. */
+export const routineStorageStatusSchema = z.object({
+  revision: countSchema,
+  state: z.enum(['ready', 'recovering', 'blocked']),
+  reason: z.enum(['storage-busy', 'storage-full', 'storage-unavailable', 'integrity']).nullable(),
+  problem: routineProblemSchema.nullable(),
+  nextCheckAt: utcDateTimeSchema.nullable(),
+})
+export type RoutineStorageStatus = z.infer<typeof routineStorageStatusSchema>
+
+export const issueDismissalSchema = z.strictObject({
+  issueId: z.string().min(1),
+  occurrenceId: z.string().min(1),
+  /** As the user saw it: an issue seen again since then stays. */
+  lastSeenAt: offsetDateTimeSchema,
+})
+export type IssueDismissal = z.infer<typeof issueDismissalSchema>
+
+const pageTokenSchema = z.string().min(1).max(8000)
+
+/** Asks what one run did, a page at a time. */
+export const routineActivityQuerySchema = z.strictObject({
+  occurrenceId: z.string().min(1),
+  /** Absent: the first routine of the run. */
+  routineId: routineIdSchema.optional(),
+  stream: z.enum(['batches', 'changes', 'recovery']).default('batches'),
+  cursor: pageTokenSchema.optional(),
+})
+export type RoutineActivityQuery = z.infer<typeof routineActivityQuerySchema>
+
+export const routineActivityPageSchema = z.strictObject({
+  /** The routines of the run, and the one that the page is about. */
+  routines: z.array(routineIdSchema).max(10),
+  routineId: routineIdSchema,
+  hasRecovery: z.boolean(),
+  counts: z.strictObject({ batches: countSchema, changes: countSchema, recovery: countSchema }),
+  items: z
+    .array(
+      z.strictObject({
+        id: z.string().min(1),
+        title: z.string().min(1),
+        detail: z.string(),
+        occurredAt: z.string(),
+        status: z.string(),
+        /** The token that undoes it; null when it cannot be undone. */
+        undo: pageTokenSchema.nullable(),
+      }),
+    )
+    .max(20),
+  nextCursor: pageTokenSchema.nullable(),
+})
+export type RoutineActivityPage = z.infer<typeof routineActivityPageSchema>
