@@ -1,0 +1,87 @@
+import type { DesktopTray, TrayIcon } from '../../platform/Desktop.ts'
+import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import { ProductError } from '../../shared/errors/ProductError.ts'
+import type { LoginState, ResidentControls, TrayActions } from './ResidentModeController.ts'
+
+interface Needs {
+  tray: DesktopTray
+  icon: string
+  openMainWindow: () => Promise<void>
+  requestQuit: () => void
+  /** The desktop took the tray away, so nothing could bring a hidden window back. */
+  onTrayLost: () => void
+}
+
+/** The tray of the running system. Start at login comes with the installed application. */
+export class ResidentOsControls implements ResidentControls {
+  #needs: Needs
+  #icon: TrayIcon | null = null
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  async loginState(): Promise<LoginState> {
+    return { supported: false, enabled: false, requiresApproval: false, launchedAtLogin: false }
+  }
+
+  async configureLoginItem() {
+    throw new ProductError('unsupported', 'Start at login is available in the installed app.')
+  }
+
+  async openLoginSettings() {
+    throw new ProductError('unsupported', 'System login settings are unavailable.')
+  }
+
+  async residentControls(actions: TrayActions | null) {
+    if (!actions) {
+      this.dispose()
+      return false
+    }
+    this.#icon ??= await this.#createIcon()
+    this.#icon?.setMenu([
+      { kind: 'action', text: 'Open Tavrin', action: inBackground(actions.open) },
+      {
+        kind: 'action',
+        text: actions.routinesPaused ? 'Resume routines' : 'Pause routines',
+        action: inBackground(actions.toggleRoutines),
+      },
+      { kind: 'separator' },
+      { kind: 'action', text: 'Quit Tavrin', action: actions.quit },
+    ])
+    return this.#icon !== null
+  }
+
+  openMainWindow() {
+    return this.#needs.openMainWindow()
+  }
+
+  quit() {
+    this.#needs.requestQuit()
+  }
+
+  dispose() {
+    this.#icon?.remove()
+    this.#icon = null
+  }
+
+  async #createIcon() {
+    const { tray, icon, openMainWindow, onTrayLost } = this.#needs
+    const created = await tray.create({
+      icon,
+      tooltip: 'Tavrin',
+      open: inBackground(openMainWindow),
+    })
+    created?.onLost(() => {
+      this.#icon = null
+      onTrayLost()
+    })
+    return created
+  }
+}
+
+function inBackground(work: () => Promise<void>) {
+  return () => {
+    work().catch((error) => diagnostics.capture('app.failed', error))
+  }
+}

@@ -1,0 +1,160 @@
+import { dirname } from 'node:path'
+import type { Desktop, DesktopWindow, ProcessGone } from '../../platform/Desktop.ts'
+import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import { externalLinkHandler } from '../../shared/externalLinks.ts'
+import type { SendToWindow } from '../channels/registerChannel.ts'
+import type { ResidentModeController } from '../resident/ResidentModeController.ts'
+import type { ShellState } from '../ShellState.ts'
+import { RendererCrashRecovery } from './RendererCrashRecovery.ts'
+
+interface Needs {
+  shell: ShellState
+  desktop: Pick<Desktop, 'windows' | 'opener' | 'dialogs'>
+  /** The bridge's script and the start page, as built. */
+  bridge: string
+  page: string
+  send: SendToWindow
+  resident: () => ResidentModeController | null
+  requestQuit: () => void
+}
+
+/** Makes the one window, keeps it to the application's own page and brings it back. */
+export class MainWindow {
+  #needs: Needs
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  /** Resolves when the page has loaded. */
+  async create({ show }: { show: boolean }) {
+    const { desktop, shell, bridge, page } = this.#needs
+    const window = await desktop.windows.create({
+      title: 'Tavrin',
+      width: 1440,
+      height: 920,
+      minimumWidth: 860,
+      minimumHeight: 640,
+      backgroundColor: '#111510',
+      bridge,
+      pageFolder: dirname(page),
+    })
+    shell.mainWindow = window
+    if (show) window.on('readyToShow', () => window.show())
+    this.#tellForeground(window)
+    this.#decideClosing(window)
+    this.#keepToOwnPage(window)
+    this.#recoverFromCrashes(window)
+    await window.load(page)
+    return window
+  }
+
+  /** Brings the window forward, and makes a new one when it is gone. */
+  async show() {
+    const { shell } = this.#needs
+    if (shell.quitting) return
+    if (!this.current()) await this.create({ show: true })
+    const window = this.current()
+    if (window) bringForward(window)
+  }
+
+  current() {
+    const window = this.#needs.shell.mainWindow
+    return window && !window.isDestroyed() ? window : null
+  }
+
+  #tellForeground(window: DesktopWindow) {
+    const tell = () => {
+      const foreground = window.isVisible() && !window.isMinimized() && window.isFocused()
+      this.#needs.send('app.windowForeground.changed', { foreground })
+    }
+    for (const notice of [
+      'show',
+      'hide',
+      'focus',
+      'blur',
+      'minimize',
+      'restore',
+      'loaded',
+    ] as const) {
+      window.on(notice, tell)
+    }
+  }
+
+  #decideClosing(window: DesktopWindow) {
+    const { shell, resident, requestQuit } = this.#needs
+    window.on('close', (close) => {
+      if (!resident()?.shouldKeepRunning) return
+      close.refuse()
+      // Without the tray nothing could bring the window back, so it stays open.
+      if (resident()?.canHideWindow) window.hide()
+    })
+    window.on('closed', () => {
+      if (shell.mainWindow !== window) return
+      shell.mainWindow = null
+      if (!shell.quitting && !resident()?.shouldKeepRunning) requestQuit()
+    })
+  }
+
+  #keepToOwnPage(window: DesktopWindow) {
+    const { opener, dialogs } = this.#needs.desktop
+    const openLink = externalLinkHandler(
+      (url) => opener.openLink(url),
+      () => {
+        dialogs.message({
+          type: 'error',
+          title: 'Could not open link',
+          message: 'Your browser could not open this link.',
+          detail: 'Try again, or copy the link and paste it into your browser.',
+        })
+      },
+    )
+    window.on('newWindowAsked', ({ url }) => openLink(url))
+    window.on('navigationAsked', (navigation) => {
+      if (!navigation.url.startsWith('file:')) navigation.refuse()
+    })
+  }
+
+  #recoverFromCrashes(window: DesktopWindow) {
+    const { shell, desktop } = this.#needs
+    const available = () => !shell.quitting && !window.isDestroyed()
+    const recovery = new RendererCrashRecovery({
+      available,
+      now: () => performance.now(),
+      async reload() {
+        diagnostics.emit('renderer.recovery', { outcome: 'started' })
+        await window.reload()
+      },
+      async prompt() {
+        diagnostics.emit('renderer.recovery', { outcome: 'blocked' })
+        await desktop.dialogs.message({
+          type: 'warning',
+          title: 'Restore Tavrin',
+          message: 'The interface stopped unexpectedly.',
+          detail:
+            'Background work is still running. Reload the interface to continue. Unsaved text may need to be entered again.',
+          buttons: ['Reload interface'],
+          defaultButton: 0,
+          cancelButton: 0,
+        })
+      },
+    })
+    window.on('pageGone', async (details: ProcessGone) => {
+      diagnostics.emit('renderer.failed', { exitCode: details.exitCode, stage: 'runtime' })
+      try {
+        await recovery.recover(details)
+      } catch (error) {
+        diagnostics.capture('renderer.recovery', error, { outcome: 'failed' })
+        if (!available()) return
+        const text = 'The interface could not reload. Quit and reopen Tavrin to restore it.'
+        await desktop.dialogs.error('Restore Tavrin', text)
+      }
+    })
+  }
+}
+
+export function bringForward(window: DesktopWindow) {
+  if (window.isMinimized()) window.restore()
+  window.show()
+  window.focus()
+}
