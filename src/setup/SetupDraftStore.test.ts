@@ -1,0 +1,29 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { defaultCommunicationStyle } from '../shared/records/communication.ts'
+import type { SetupDraft } from '../shared/records/setupJourney.ts'
+import { SetupDraftStore } from './SetupDraftStore.ts'
+
+test('the first answers survive a restart until they are cleared', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'draft-'))
+  onTestFinished(() => rm(folder, { recursive: true }))
+  const draft: SetupDraft = {
+    executiveName: 'Ada',
+    responsibilities: 'Everything',
+    tavrinName: 'Tavrin',
+    communication: { ...defaultCommunicationStyle },
+    timezone: 'system',
+    workspacePath: '/home/ada/Tavrin',
+  }
+  const store = new SetupDraftStore(folder)
+  expect(await store.read()).toBeNull()
+  await Promise.all([store.write({ ...draft, executiveName: 'Eve' }), store.write(draft)])
+  expect(await new SetupDraftStore(folder).read()).toEqual(draft)
+  await Promise.all([store.clear(), store.clear()])
+  expect(await store.read()).toBeNull()
+
+  await writeFile(join(folder, 'setup-draft.json'), '{"executiveName": "Ada"')
+  await expect(store.read()).rejects.toThrow(SyntaxError)
+})
