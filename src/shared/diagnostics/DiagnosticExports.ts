@@ -39,8 +39,13 @@ export class DiagnosticExports {
   #preparing = new Map<number, AbortController>()
   #prepared = new Map<number, PreparedExport>()
 
-  constructor(needs: Needs) {
-    this.#needs = { now: Date.now, maximumBytes: DiagnosticLimits.exportBytes, ...needs }
+  constructor({
+    store,
+    logger,
+    now = Date.now,
+    maximumBytes = DiagnosticLimits.exportBytes,
+  }: Needs) {
+    this.#needs = { store, logger, now, maximumBytes }
   }
 
   /** Prepares the window's export of the last hours, in place of an earlier one. */

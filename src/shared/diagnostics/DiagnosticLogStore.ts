@@ -150,7 +150,7 @@ export class DiagnosticLogStore {
           continue
         }
         const text = await readFile(this.#path(name), 'utf8')
-        const content = parseSegment(text, this.#operations)
+        const content = await parseSegment(text, this.#operations)
         log.invalid += content.invalid
         log.environments.push(...content.environments)
         for (const record of content.records) {

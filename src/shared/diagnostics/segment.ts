@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import { z } from 'zod'
 import {
   type DiagnosticEnvironment,
@@ -29,9 +30,11 @@ export function renderRecord(record: DiagnosticRecord) {
 }
 
 /** Records may only name the operations that exist, so that no other text comes in this way. */
-export function parseSegment(text: string, operations: ReadonlySet<string>): SegmentContent {
+export async function parseSegment(text: string, operations: ReadonlySet<string>) {
   const content: SegmentContent = { records: [], environments: [], invalid: 0 }
-  for (const line of text.split('\n')) {
+  for (const [index, line] of text.split('\n').entries()) {
+    // The process that reads the log also answers the window.
+    if (index % 500 === 499) await nextTurn()
     if (line === '') continue
     const value = parseJson(line)
     if (line.startsWith('{"header"')) {
