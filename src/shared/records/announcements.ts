@@ -36,8 +36,11 @@ export type AnnouncementFeed = z.infer<typeof announcementFeedSchema>
 
 /** What the window is shown. */
 export const announcementFeedStateSchema = z.strictObject({
-  /** `offline`: the last refresh failed, but an earlier feed is held. */
-  availability: z.enum(['checking', 'available', 'offline', 'unavailable']),
+  /**
+   * `signed-out`: the service is not set up, so it is never asked. `offline`: the last refresh
+   * failed, but an earlier feed is held.
+   */
+  availability: z.enum(['signed-out', 'checking', 'available', 'offline', 'unavailable']),
   checkedAt: utcDateTimeSchema.nullable(),
   items: announcementsSchema,
   /** Acknowledgements that the service has not yet received. */

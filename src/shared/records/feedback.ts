@@ -21,9 +21,11 @@ export const FeedbackLimits = {
   fileBytes: 5_242_880,
   /** All attachments together with the attached diagnostics. */
   totalBytes: 10_485_760,
+  /** Characters of one attachment, or of the diagnostics, as Base64. */
+  base64Length: 7_340_032,
 } as const
 
-const base64Schema = z.string().max(7_340_032)
+const base64Schema = z.string().max(FeedbackLimits.base64Length)
 
 /** An attachment as the window hands it in. */
 export const feedbackAttachmentSchema = z.strictObject({

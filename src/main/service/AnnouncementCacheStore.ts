@@ -1,0 +1,30 @@
+import { join } from 'node:path'
+import {
+  type AnnouncementCache,
+  announcementCacheSchema,
+} from '../../shared/records/announcements.ts'
+import { sha256Hex } from '../../shared/sha256Hex.ts'
+import { PrivateRecordFile } from './PrivateRecordFile.ts'
+
+/** Keeps the announcements of each account in a file of its own. */
+export class AnnouncementCacheStore {
+  #folder: string
+
+  constructor(folder: string) {
+    this.#folder = folder
+  }
+
+  load(accountId: string) {
+    return this.#file(accountId).load()
+  }
+
+  save(accountId: string, cache: AnnouncementCache) {
+    return this.#file(accountId).save(cache)
+  }
+
+  #file(accountId: string) {
+    // An account id may hold anything, also what no file name can.
+    const path = join(this.#folder, `${sha256Hex(accountId)}.json`)
+    return new PrivateRecordFile(path, announcementCacheSchema)
+  }
+}

@@ -1,0 +1,24 @@
+import { join } from 'node:path'
+import { z } from 'zod'
+import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import { isServiceAddress } from './AccountServiceClient.ts'
+import { PrivateRecordFile } from './PrivateRecordFile.ts'
+
+/** Where the maker's service is, and what this installation shows to it. */
+const serviceSettingsSchema = z.strictObject({
+  address: z.string().refine(isServiceAddress, 'The account service requires HTTPS.'),
+  accountId: z.string().min(1),
+  token: z.string().min(1),
+})
+export type ServiceSettings = z.infer<typeof serviceSettingsSchema>
+
+/** Null without the file, which nothing here creates: then the service is never contacted. */
+export async function readServiceSettings(folder: string): Promise<ServiceSettings | null> {
+  try {
+    const file = new PrivateRecordFile(join(folder, 'service.json'), serviceSettingsSchema)
+    return (await file.load()) ?? null
+  } catch (error) {
+    diagnostics.capture('storage.failed', error, { stage: 'startup' })
+    return null
+  }
+}
