@@ -1,6 +1,6 @@
 import type { DesktopWindow } from '../platform/Desktop.ts'
 import { AiDefaults } from './settings/AiDefaults.ts'
-import { OpenWorkspace } from './workspace/OpenWorkspace.ts'
+import { CurrentWorkspace } from './workspace/CurrentWorkspace.ts'
 
 /** What the parts of the application shell know of each other while the process lives. */
 export class ShellState {
@@ -13,5 +13,5 @@ export class ShellState {
   /** The opening of the last workspace at start-up, until it has ended either way. */
   startupOpening: Promise<void> | null = null
   readonly aiDefaults = new AiDefaults()
-  readonly workspace = new OpenWorkspace()
+  readonly workspace = new CurrentWorkspace()
 }

@@ -1,5 +1,6 @@
 import type { SetupJourneyCoordinator } from '../../setup/SetupJourneyCoordinator.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import { KeyedSerialQueue } from '../../shared/KeyedSerialQueue.ts'
 import type { TimezoneResolver } from '../../shared/TimezoneResolver.ts'
 
 /**
@@ -7,7 +8,7 @@ import type { TimezoneResolver } from '../../shared/TimezoneResolver.ts'
  * answers a request takes a service from here at that moment, because another workspace may have
  * been opened since the last one.
  */
-export class OpenWorkspace {
+export class CurrentWorkspace {
   /** Counts openings: a read that began before the last one must not be shared with a later read. */
   generation = 0
   /** True once the services stand; false again when an opening fails. */
@@ -16,6 +17,15 @@ export class OpenWorkspace {
   id: string | null = null
   timezones: TimezoneResolver | null = null
   setupJourney: SetupJourneyCoordinator | null = null
+  #turns = new KeyedSerialQueue()
+
+  /**
+   * For all that opens a workspace or reopens its memory: side by side, the slower one would leave
+   * the services on a folder that is no longer the open one.
+   */
+  inTurn<T>(work: () => Promise<T>) {
+    return this.#turns.run('workspace', work)
+  }
 
   requireOpenWorkspace() {
     return this.isOpen && this.path !== null ? this.path : unavailable()
