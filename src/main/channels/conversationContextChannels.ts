@@ -1,13 +1,22 @@
 import { join } from 'node:path'
-import type { DesktopApplication, DesktopClipboard } from '../../platform/Desktop.ts'
+import type {
+  DesktopApplication,
+  DesktopChannels,
+  DesktopClipboard,
+} from '../../platform/Desktop.ts'
+import { registerFilesRequestSchema } from '../../shared/contract/conversationContextChannels.ts'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { ApplicationInformation } from '../../shared/records/applicationInformation.ts'
 import { currentLegalAcceptance } from '../../shared/records/legal.ts'
 import { readUserFullName } from '../readUserFullName.ts'
+import type { ShellState } from '../ShellState.ts'
 import type { SettingsStore } from '../settings/SettingsStore.ts'
-import type { RegisterChannel } from './registerChannel.ts'
+import { type RegisterChannel, toWireFailure, validateChannelSender } from './registerChannel.ts'
 
 export interface ConversationContextChannelNeeds {
+  channels: DesktopChannels
+  shell: ShellState
   application: Pick<DesktopApplication, 'version' | 'isPackaged' | 'folders'>
   clipboard: Pick<DesktopClipboard, 'writeText'>
   settings: SettingsStore
@@ -23,6 +32,7 @@ export function registerConversationContextChannels(
   const { application, clipboard, settings } = needs
   let userFullName: Promise<string | null> | undefined
 
+  registerDroppedFiles(needs)
   register('conversation.copyResponse', async ({ text }) => {
     await clipboard.writeText(text)
     return { copied: true }
@@ -55,6 +65,15 @@ export function registerConversationContextChannels(
     const { legalAcceptance } = await settings.update({ legalAcceptance: currentLegalAcceptance() })
     diagnostics.emit('legal.accepted', { outcome: 'completed' })
     return legalAcceptance!
+  })
+}
+
+/** Outside the contract, for the page itself must never name a file of the computer. */
+function registerDroppedFiles({ channels, shell }: ConversationContextChannelNeeds) {
+  channels.handle('conversation.context.register-files', async (sender, payload) => {
+    validateChannelSender(shell, sender)
+    registerFilesRequestSchema.parse(payload)
+    throw toWireFailure(new ProductError('unsupported', 'Files cannot be attached yet.'))
   })
 }
 

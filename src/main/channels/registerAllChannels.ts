@@ -1,0 +1,21 @@
+import { registerConversationContextChannels } from './conversationContextChannels.ts'
+import { createRegisterChannel, type RegistrarNeeds } from './registerChannel.ts'
+import { registerServiceChannels } from './serviceChannels.ts'
+import { registerSettingsChannels } from './settingsChannels.ts'
+import { registerWaitingChannels } from './waitingChannels.ts'
+
+type NeedsOf<Registrar extends (register: never, needs: never) => void> = Parameters<Registrar>[1]
+
+export type ChannelNeeds = RegistrarNeeds &
+  NeedsOf<typeof registerServiceChannels> &
+  NeedsOf<typeof registerConversationContextChannels> &
+  NeedsOf<typeof registerSettingsChannels>
+
+/** Gives every request of the window its handler; must run before the window exists. */
+export function registerAllChannels(needs: ChannelNeeds) {
+  const register = createRegisterChannel(needs)
+  registerServiceChannels(register, needs)
+  registerConversationContextChannels(register, needs)
+  registerSettingsChannels(register, needs)
+  registerWaitingChannels(register, needs.shell)
+}
