@@ -1,0 +1,71 @@
+import type {
+  ApplicationNotices,
+  ChannelHandler,
+  Desktop,
+  DesktopWindow,
+  SaveDialogOptions,
+  WindowNotices,
+} from '../../src/platform/Desktop.ts'
+import { Notices } from '../../src/platform/Notices.ts'
+
+/** A desktop without a computer behind it, on which a test plays the window and the user. */
+export function makeStandInDesktop(userData: string) {
+  const handlers = new Map<string, ChannelHandler>()
+  const windows: ReturnType<typeof makeWindow>[] = []
+  const user = {
+    /** Where the next export is saved; null for a cancelled dialog. */
+    chosenPath: null as string | null,
+    dialogs: [] as SaveDialogOptions[],
+    quits: 0,
+  }
+  const application = Object.assign(new Notices<ApplicationNotices>(), {
+    version: '1.2.3',
+    shellVersion: '1.2.3',
+    runtimeVersion: process.versions.node,
+    isPackaged: false,
+    folders: { userData },
+    quit() {
+      user.quits++
+    },
+  })
+  const desktop = {
+    application,
+    windows: { all: () => windows },
+    channels: { handle: (name: string, handler: ChannelHandler) => handlers.set(name, handler) },
+    dialogs: {
+      async save(options: SaveDialogOptions) {
+        user.dialogs.push(options)
+        return user.chosenPath
+      },
+    },
+    opener: { openPath: async () => null },
+    power: { onResume: () => () => {} },
+  } as unknown as Desktop
+
+  return {
+    desktop,
+    application,
+    user,
+    openWindow() {
+      const window = makeWindow(windows.length + 1)
+      windows.push(window)
+      return window
+    },
+    /** Asks on a channel as the window's page does. */
+    ask(window: DesktopWindow, channel: string, request: unknown = {}): Promise<unknown> {
+      const frame = { url: 'file:///index.html', isMainFrame: true }
+      return Promise.resolve(handlers.get(channel)!({ window, frame }, request))
+    },
+  }
+}
+
+function makeWindow(id: number) {
+  const sent: [string, unknown][] = []
+  const window = Object.assign(new Notices<WindowNotices>(), {
+    id,
+    sent,
+    isDestroyed: () => false,
+    send: (channel: string, payload: unknown) => sent.push([channel, payload]),
+  })
+  return window as typeof window & DesktopWindow
+}
