@@ -7,10 +7,8 @@ import type { Readable, Writable } from 'node:stream'
 import { BrowserPipe, type ProtocolSession } from '../src/platform/browser/BrowserPipe.ts'
 import { findBrowser } from '../src/platform/browser/findBrowser.ts'
 import { buildTestApplication } from '../test/support/buildPrograms.ts'
-import { medianTime, report } from './report.ts'
+import { medianTimes, report } from './report.ts'
 
-const rounds = 7
-const calls = 2_000
 const folder = await mkdtemp(join(tmpdir(), 'tavrin-bench-'))
 await buildTestApplication(folder)
 const executable = (await findBrowser())!
@@ -19,37 +17,30 @@ const executable = (await findBrowser())!
 await stop((await startApplication()).process)
 await stop((await startBareBrowser()).process)
 
-const application = await medianOf(startApplication)
-const bareBrowser = await medianOf(startBareBrowser)
-report('Start until the page has loaded', application, bareBrowser, 1.5)
-
-const { process: app, run } = await startApplication()
-const request = await run(`(async () => {
-  const start = performance.now()
-  for (let call = 0; call < ${calls}; call++) await tav.invoke('echo', call)
-  return (performance.now() - start) / ${calls}
-})()`)
-await stop(app)
-const { process: browser, page } = await startBareBrowser()
-const bareCalls = await medianTime(1, async () => {
-  for (let call = 0; call < calls; call++) {
-    await page.send('Runtime.evaluate', { expression: `${call}` })
-  }
-})
-await stop(browser)
-report('A request of the page and its answer', request, bareCalls / calls, 2)
-
-await rm(folder, { recursive: true, force: true, maxRetries: 5 })
-
-async function medianOf(start: () => Promise<{ process: ChildProcess }>) {
-  const started: ChildProcess[] = []
-  const times: number[] = []
-  for (let round = 0; round < rounds; round++) {
-    times.push(await medianTime(1, async () => started.push((await start()).process)))
-    await stop(started[round]!)
-  }
-  return times.sort((a, b) => a - b)[Math.floor(rounds / 2)]!
+const stopAfter = async (start: () => Promise<{ process: ChildProcess }>) => {
+  const { process } = await start()
+  return () => stop(process)
 }
+const [start, bareStart] = await medianTimes(
+  7,
+  () => stopAfter(startApplication),
+  () => stopAfter(startBareBrowser),
+)
+report('Start until the page has loaded', start, bareStart, 1.5)
+
+const { process: application, run } = await startApplication()
+const { process: browser, page } = await startBareBrowser()
+const calls = 200
+const [requests, bareCalls] = await medianTimes(
+  21,
+  () => run(`(async () => { for (let n = 0; n < ${calls}; n++) await tav.invoke('echo', n) })()`),
+  async () => {
+    for (let n = 0; n < calls; n++) await page.send('Runtime.evaluate', { expression: `${n}` })
+  },
+)
+report('A request of the page and its answer', requests / calls, bareCalls / calls, 2)
+await Promise.all([application, browser].map(stop))
+await rm(folder, { recursive: true, force: true, maxRetries: 5 })
 
 async function startApplication() {
   const child = fork(join(folder, 'main.mjs'), ['--headless', `--user-data-dir=${folder}/data`])

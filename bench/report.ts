@@ -9,13 +9,29 @@ export function report(name: string, value: number, floor: number, aim: number, 
   console.log(`${name}: ${ratio.toFixed(2)} times (${figures}; aim ${aim}: ${verdict})`)
 }
 
-/** The middle one of several measurements, in milliseconds. */
-export async function medianTime(times: number, work: () => unknown) {
-  const durations: number[] = []
+/**
+ * The median times of a work and of its floor, measured in turn: what else the machine does then
+ * slows both alike. A function that a work answers cleans up after it, outside the measurement.
+ */
+export async function medianTimes(times: number, work: () => unknown, floorWork: () => unknown) {
+  const durations: [number, number][] = []
   for (let index = 0; index < times; index++) {
-    const start = performance.now()
-    await work()
-    durations.push(performance.now() - start)
+    durations.push([await timeOf(work), await timeOf(floorWork)])
   }
-  return durations.sort((a, b) => a - b)[Math.floor(times / 2)]!
+  return [
+    middle(durations.map(([own]) => own)),
+    middle(durations.map(([, floor]) => floor)),
+  ] as const
+}
+
+async function timeOf(work: () => unknown) {
+  const start = performance.now()
+  const cleanUp = await work()
+  const duration = performance.now() - start
+  if (typeof cleanUp === 'function') await cleanUp()
+  return duration
+}
+
+function middle(values: number[]) {
+  return values.sort((a, b) => a - b)[Math.floor(values.length / 2)]!
 }
