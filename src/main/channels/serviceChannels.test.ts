@@ -65,7 +65,7 @@ async function openService() {
     service,
     dialogs: { open: async () => chosen },
     opener: { openLink },
-    diagnosticLog: () => ({ exportBytes }),
+    diagnosticExports: { exportBytes },
   })
 }
 

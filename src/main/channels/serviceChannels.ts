@@ -1,6 +1,7 @@
 import { readFile, stat } from 'node:fs/promises'
 import { basename } from 'node:path'
 import type { DesktopDialogs, DesktopOpener } from '../../platform/Desktop.ts'
+import type { DiagnosticExports } from '../../shared/diagnostics/DiagnosticExports.ts'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ServiceError } from '../../shared/errors/ServiceError.ts'
 import { FeedbackLimits, type StoredFeedbackAttachment } from '../../shared/records/feedback.ts'
@@ -17,12 +18,7 @@ interface Needs {
   service: MakerService
   dialogs: Pick<DesktopDialogs, 'open'>
   opener: Pick<DesktopOpener, 'openLink'>
-  diagnosticLog: () => DiagnosticExports | null
-}
-
-interface DiagnosticExports {
-  /** The bytes of the export that this window has prepared. */
-  exportBytes(windowId: number, previewId: string): Uint8Array | Promise<Uint8Array>
+  diagnosticExports: Pick<DiagnosticExports, 'exportBytes'>
 }
 
 export function registerServiceChannels(register: RegisterChannel, needs: Needs) {
@@ -80,9 +76,8 @@ function registerFeedbackChannels(register: RegisterChannel, needs: Needs) {
   register('feedback.draft', (draft) => controller.saveDraft(draft))
   register('feedback.attach', async ({ previewId }, { window }) => {
     if (previewId === null) return controller.attachReviewed(null)
-    const log = needs.diagnosticLog()
-    if (!log || !window) throw new ServiceError('service-unavailable')
-    const bytes = await log.exportBytes(window.id, previewId)
+    // The window is there: no other sender gets as far as this.
+    const bytes = await needs.diagnosticExports.exportBytes(window!.id, previewId)
     const base64 = Buffer.from(bytes).toString('base64')
     return controller.attachReviewed({ sha256: sha256Hex(bytes), base64 })
   })
