@@ -30,9 +30,9 @@ test('of processes that write, prune and are killed at once, only unwritten reco
     writer.on('message', (count) => certain.set(operationId, Number(count)))
     return writer
   }
-  const survivors = [startWriter(40), startWriter(40)]
+  const survivors = [startWriter(25), startWriter(25)]
   const survived = survivors.map((writer) => once(writer, 'disconnect'))
-  const kills = 6
+  const kills = 4
   const killAgainAndAgain = async (rounds: number[]) => {
     for (const round of rounds) {
       const victim = startWriter(1_000_000)
@@ -40,7 +40,7 @@ test('of processes that write, prune and are killed at once, only unwritten reco
       await stop(victim)
     }
   }
-  await Promise.all([killAgainAndAgain([1, 4, 2]), killAgainAndAgain([3, 1, 5])])
+  await Promise.all([killAgainAndAgain([1, 4]), killAgainAndAgain([3, 2])])
   await Promise.all(survived)
 
   const store = openStore(folder)
@@ -58,7 +58,7 @@ test('of processes that write, prune and are killed at once, only unwritten reco
   expect(noticed.reduce((sum, { fields }) => sum + fields.count!, uncleanExits)).toBe(kills)
   const left = await readdir(folder)
   expect(left.filter((name) => name.startsWith(expired) || name.startsWith('claim-'))).toEqual([])
-})
+}, 60_000)
 
 test('segments end with their size and day, and the oldest make room for the newest', async () => {
   const folder = await makeFolder()

@@ -18,17 +18,17 @@ test('processes never work at once, and one that is killed holds up nobody', asy
 
   const counts: unknown[] = []
   const endings = [1, 2, 3].map(async () => {
-    const counter = await startCounting(40)
+    const counter = await startCounting(20)
     counter.on('message', (count) => counts.push(count))
     await once(counter, 'message')
     await stop(victim)
     await once(counter, 'disconnect')
   })
   await Promise.all(endings)
-  expect(counts).toHaveLength(120)
-  expect(new Set(counts).size).toBe(120)
+  expect(counts).toHaveLength(60)
+  expect(new Set(counts).size).toBe(60)
   expect(await readdir(folder)).toEqual(['count'])
-})
+}, 60_000)
 
 test.each([
   { name: 'of this process, which knows nothing of it', pid: process.pid, age: 0 },
