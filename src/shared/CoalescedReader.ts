@@ -31,11 +31,12 @@ export class CoalescedReader {
       const timer = setTimeout(() => reject(new WorkRefreshError()), this.#deadline)
       Promise.resolve()
         .then(work)
-        .then(resolve, reject)
+        // Before the callers hear of it: whoever reads again at once wants what is new.
         .finally(() => {
           clearTimeout(timer)
           this.#reads.delete(key)
         })
+        .then(resolve, reject)
     })
     this.#reads.set(key, read)
     return read
