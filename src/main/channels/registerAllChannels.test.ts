@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest'
+import { ChannelContract } from '../../shared/contract/ChannelContract.ts'
+import { ShellState } from '../ShellState.ts'
+import { type ChannelNeeds, registerAllChannels } from './registerAllChannels.ts'
+
+test('every request of the window has exactly one handler', () => {
+  const handled: string[] = []
+  const needs = {
+    channels: { handle: (channel: string) => handled.push(channel) },
+    shell: new ShellState(),
+    service: {},
+  }
+  registerAllChannels(needs as unknown as ChannelNeeds)
+
+  const requests = Object.entries(ChannelContract)
+    .filter(([, entry]) => 'request' in entry)
+    .map(([channel]) => channel)
+    // The log answers these itself, for it starts before everything else.
+    .filter((channel) => !channel.startsWith('diagnostics.'))
+  const expected = [...requests, 'conversation.context.register-files']
+  expect(handled.toSorted()).toEqual(expected.toSorted())
+})
