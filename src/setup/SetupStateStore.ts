@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { readFile, rename } from 'node:fs/promises'
 import { join } from 'node:path'
-import { z } from 'zod'
+import * as z from 'zod'
 import { ProductError } from '../shared/errors/ProductError.ts'
 import { systemErrorCode } from '../shared/errors/storageErrors.ts'
 import { KeyedSerialQueue } from '../shared/KeyedSerialQueue.ts'

@@ -1,4 +1,4 @@
-import type { z } from 'zod'
+import type * as z from 'zod'
 import type { ChannelSender, DesktopChannels } from '../../platform/Desktop.ts'
 import { CoalescedReader, WorkRefreshError } from '../../shared/CoalescedReader.ts'
 import {

@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { ServiceError, serviceErrorCodeSchema } from '../../shared/errors/ServiceError.ts'
 import {
   type AnnouncementCache,

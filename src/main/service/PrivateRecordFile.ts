@@ -1,6 +1,6 @@
 import { mkdir, readFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
-import type { z } from 'zod'
+import type * as z from 'zod'
 import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
 import { writeFileAtomically } from '../../shared/storage/writeFileAtomically.ts'
 

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { z } from 'zod'
+import * as z from 'zod'
 import { KeyedSerialQueue } from '../../shared/KeyedSerialQueue.ts'
 import {
   DefaultFeedbackDraft,

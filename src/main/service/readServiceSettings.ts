@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { z } from 'zod'
+import * as z from 'zod'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { isServiceAddress } from './AccountServiceClient.ts'
 import { PrivateRecordFile } from './PrivateRecordFile.ts'

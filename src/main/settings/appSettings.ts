@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { conversationLibraryPreferencesSchema } from '../../shared/records/conversations.ts'
 import { dashboardSchema } from '../../shared/records/dashboard.ts'
 import { externalAccountPreferencesSchema } from '../../shared/records/externalAccounts.ts'

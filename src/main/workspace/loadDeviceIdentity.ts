@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { link, mkdir, open, readFile, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
-import { z } from 'zod'
+import * as z from 'zod'
 import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
 
 const deviceKeySchema = z.string().regex(/^[0-9a-f]{16}$/)

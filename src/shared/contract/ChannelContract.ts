@@ -1,4 +1,4 @@
-import type { z } from 'zod'
+import type * as z from 'zod'
 import { announcementChannels } from './announcementChannels.ts'
 import { applicationChannels } from './applicationChannels.ts'
 import { backupChannels } from './backupChannels.ts'

@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { announcementFeedStateSchema } from '../records/announcements.ts'
 import { event, request, strictlyNothing } from './channel.ts'
 

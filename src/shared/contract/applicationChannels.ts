@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { applicationInformationSchema } from '../records/applicationInformation.ts'
 import { accepted, event, nothing, request, strictlyNothing } from './channel.ts'
 

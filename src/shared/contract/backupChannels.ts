@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { backupManifestSchema, backupProgressSchema } from '../records/backups.ts'
 import { recordIdSchema } from '../records/scalars.ts'
 import { cancelled, chosenPath, event, request } from './channel.ts'

@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { calendarRangeSchema, calendarSnapshotSchema } from '../records/calendar.ts'
 import { routineOccurrenceSchema } from '../records/routineOccurrence.ts'
 import { recordIdSchema } from '../records/scalars.ts'

@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 
 /** A channel on which the window asks and the main process answers. */
 export const request = <Request extends z.ZodType, Response extends z.ZodType>(

@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { connectorAuthoritySchema } from '../records/actionPolicy.ts'
 import { connectorStatusEntrySchema, connectorStatusListSchema } from '../records/connectors.ts'
 import { externalAccountPreferenceUpdateSchema } from '../records/externalAccounts.ts'

@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { dashboardDateContextSchema } from '../records/calendar.ts'
 import { dashboardSchema } from '../records/dashboard.ts'
 import { nothing, request, strictlyNothing } from './channel.ts'

@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { DictationLimits } from '../records/dictation.ts'
 import { cancelled, request } from './channel.ts'
 

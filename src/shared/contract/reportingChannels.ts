@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { usageEventNameSchema, usageFeatureSchema } from '../records/usageReports.ts'
 import { request, strictlyNothing } from './channel.ts'
 

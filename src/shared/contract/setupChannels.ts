@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { mailAccountSchema } from '../records/emailTriage.ts'
 import { usageReportSchema } from '../records/runtimeStatus.ts'
 import { recordIdSchema } from '../records/scalars.ts'

@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { routineOccurrenceSchema } from '../records/routineOccurrence.ts'
 import { trimmedText } from '../records/trimmedText.ts'
 import {

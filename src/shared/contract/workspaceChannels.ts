@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { memoryCollectionSchema } from '../memory/memoryDocument.ts'
 import {
   communicationPreviewSchema,

@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { classifyFailure } from '../errors/classifyFailure.ts'
 import {
   type DiagnosticErrorSummary,

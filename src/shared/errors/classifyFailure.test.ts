@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { z } from 'zod'
+import * as z from 'zod'
 import { mapRuntimeFailureCode } from '../identity/mapRuntimeFailureCode.ts'
 import { sha256Hex } from '../sha256Hex.ts'
 import { classifyFailure } from './classifyFailure.ts'

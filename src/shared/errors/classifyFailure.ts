@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { extractRetryNotBefore } from './extractRetryNotBefore.ts'
 import { ProductError, type ProductErrorCode, WorkspaceBusyError } from './ProductError.ts'
 import {

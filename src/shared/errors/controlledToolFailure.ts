@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { ProductError, type ProductErrorCode, productErrorCodeSchema } from './ProductError.ts'
 
 /** Why the user's own message does not authorize a change. */

@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { hexDigestSchema, utcDateTimeSchema } from '../records/scalars.ts'
 import { latestTimestamp } from './latestTimestamp.ts'
 

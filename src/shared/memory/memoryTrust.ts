@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import type { Frontmatter, MemoryDocument } from './memoryDocument.ts'
 
 export const memoryTrustStatusSchema = z.enum(['accepted', 'corroborated', 'needs-review'])

@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { accountProviderFamilySchema, accountRoleSchema } from './externalAccounts.ts'
 import { defaultLocalToolSettings, localToolSettingsSchema } from './localTools.ts'
 import { countSchema, hexDigestSchema, offsetDateTimeSchema, recordIdSchema } from './scalars.ts'

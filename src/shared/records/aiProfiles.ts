@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { AiProviders } from './aiProviders.ts'
 import { routineIdSchema } from './routines.ts'
 import { type RunProfile, runProfileSchema } from './runProfiles.ts'

@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { makerHosts } from '../makerHosts.ts'
 import { utcDateTimeSchema } from './scalars.ts'
 

@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 
 /** Asks the window to show the About or the Release notes view. */
 export const applicationInformationSchema = z.strictObject({

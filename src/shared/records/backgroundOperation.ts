@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { countSchema } from './scalars.ts'
 
 /** What the user chose for the time when no window is open. */

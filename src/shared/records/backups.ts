@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { countSchema, offsetDateTimeSchema } from './scalars.ts'
 
 const digestTextSchema = z.string().length(64)

@@ -1,5 +1,5 @@
 import { Temporal } from 'temporal-polyfill'
-import { z } from 'zod'
+import * as z from 'zod'
 import { CalendarEventLimits } from './briefing.ts'
 import { collectionProofSchema } from './collectionProof.ts'
 import { accountRoleSchema } from './externalAccounts.ts'

@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { hexDigestSchema } from './scalars.ts'
 
 /** Shows later that what an operation collected from a source still stands. */

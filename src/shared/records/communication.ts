@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 
 /** How the user wants to be spoken to. Shapes the assistant's own prose, grants no authority. */
 export const communicationStyleSchema = z.strictObject({

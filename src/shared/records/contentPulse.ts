@@ -1,5 +1,5 @@
 import { Temporal } from 'temporal-polyfill'
-import { z } from 'zod'
+import * as z from 'zod'
 import { localDateOfInstant } from './calendar.ts'
 import {
   type LinkedInAccount,

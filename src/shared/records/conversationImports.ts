@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { conversationTitleSchema, importOriginSchema } from './conversations.ts'
 import { countSchema, hexDigestSchema, offsetDateTimeSchema } from './scalars.ts'
 import { trimmedText } from './trimmedText.ts'

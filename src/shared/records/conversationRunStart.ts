@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { messageTextSchema } from './conversations.ts'
 import { contextAttachmentSchema, runProfileSchema } from './runProfiles.ts'
 import { hasMessageContent } from './runs.ts'

@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { contextAttachmentSchema, runProfileSchema } from './runProfiles.ts'
 import { runAttachmentSchema, transientAuthorizedRootsSchema } from './runRequests.ts'
 import { hasMessageContent, runEventSchema } from './runs.ts'

@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { valueMetricIdSchema, valuePeriodSchema, valuePresentationSchema } from './valueMetrics.ts'
 
 export const dashboardBreakpointSchema = z.enum(['wide', 'compact', 'stacked'])

@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { hexDigestSchema } from './scalars.ts'
 
 /** A file that a conversation created, changed or showed. */

@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 
 export const diagnosticLevelSchema = z.enum(['debug', 'info', 'warn', 'error'])
 export type DiagnosticLevel = z.infer<typeof diagnosticLevelSchema>

@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { productErrorCodeSchema } from '../errors/ProductError.ts'
 import { sourceFailureCodeSchema, sourceProviderCodeSchema } from '../errors/sourceFailure.ts'
 import {

@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { sourceFailureSchema } from '../errors/sourceFailure.ts'
 import { collectionProofSchema } from './collectionProof.ts'
 import { countSchema, offsetDateTimeSchema } from './scalars.ts'

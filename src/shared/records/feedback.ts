@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { serviceErrorCodeSchema } from '../errors/ServiceError.ts'
 import { countSchema, hexDigestSchema, utcDateTimeSchema } from './scalars.ts'
 import { trimmedText } from './trimmedText.ts'

@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { frontmatterSchema } from '../memory/memoryDocument.ts'
 import { repairFailureEffectSchema } from './memoryHealth.ts'
 import { hexDigestSchema, recordIdSchema } from './scalars.ts'

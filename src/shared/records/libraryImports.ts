@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { processorCapabilitySchema } from './library.ts'
 import { countSchema, offsetDateTimeSchema, recordIdSchema } from './scalars.ts'
 

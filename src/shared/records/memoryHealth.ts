@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { memoryKindSchema, memoryMutationSchema } from '../memory/memoryDocument.ts'
 import { runProfileSchema } from './runProfiles.ts'
 import {

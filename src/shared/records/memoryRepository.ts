@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import type { MemoryDocument } from '../memory/memoryDocument.ts'
 import { hexDigestSchema, recordIdSchema, utcDateTimeSchema } from './scalars.ts'
 

@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { mailSourceFailureSchema, sourceFailureSchema } from '../errors/sourceFailure.ts'
 import { memoryMutationSchema } from '../memory/memoryDocument.ts'
 import type { RoutineId } from './routines.ts'

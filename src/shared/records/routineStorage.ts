@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { routineProblemSchema } from './routineProgress.ts'
 import { routineIdSchema } from './routines.ts'
 import { countSchema, offsetDateTimeSchema, utcDateTimeSchema } from './scalars.ts'

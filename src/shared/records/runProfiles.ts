@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { countSchema, recordIdSchema, utcDateTimeSchema } from './scalars.ts'
 import { trimmedText } from './trimmedText.ts'
 

@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { briefingStageSchema } from './briefing.ts'
 import { runCommunicationSchema } from './communication.ts'
 import { runExternalAccountSchema } from './externalAccounts.ts'

@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { memoryArtifactReferenceSchema } from '../memory/memoryDocument.ts'
 import { actionIntentSchema, actionReceiptSchema } from './actionPolicy.ts'
 import { fileDeliverableReferenceSchema } from './deliverables.ts'

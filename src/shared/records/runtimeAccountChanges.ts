@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { boundRunProfileSchema } from './runProfiles.ts'
 import { recordIdSchema, utcDateTimeSchema } from './scalars.ts'
 

@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 
 /** Text that loses its surrounding white space before its length is judged. */
 export const trimmedText = (maximum: number, minimum = 1) =>

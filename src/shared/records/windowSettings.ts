@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { conversationLibraryPreferencesSchema } from './conversations.ts'
 import { legalAcceptanceSchema } from './legal.ts'
 import { runProfileSchema } from './runProfiles.ts'

@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { ProductError } from '../errors/ProductError.ts'
 import type { Frontmatter } from '../memory/memoryDocument.ts'
 import type { RoutineProblem } from './routineProgress.ts'

@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { memorySummarySchema } from '../memory/memoryDocument.ts'
 
 const memoryChangeSchema = z.discriminatedUnion('type', [

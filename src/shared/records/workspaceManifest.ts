@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { memoryCollectionSchema } from '../memory/memoryDocument.ts'
 import { libraryRoot, memoryRoot, sourceMemoryFolder } from '../memory/workspaceLayout.ts'
 import { agentDisplayNameSchema, offsetDateTimeSchema, recordIdSchema } from './scalars.ts'
