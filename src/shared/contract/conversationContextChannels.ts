@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { fileDeliverableReferenceSchema } from '../records/deliverables.ts'
 import { contextAttachmentSchema } from '../records/runProfiles.ts'
 import { artifactReferenceSchema } from '../records/runs.ts'
@@ -7,14 +7,12 @@ import { opened, request, revealed } from './channel.ts'
 
 const deliverable = z.object({ reference: fileDeliverableReferenceSchema })
 
-/** What is attached to one message. */
-export const contextAttachmentsSchema = z.array(contextAttachmentSchema).max(10)
+const attachments = z.array(contextAttachmentSchema).max(10)
 
 /**
- * Registers files that the user dropped into a conversation. It stands outside the table, for only
- * the bridge may ask it: the page never learns where a dropped file lies.
+ * What `conversation.context.register-files` takes: the files that the user dropped. That channel
+ * stands outside the table, for only the bridge may ask it: the page never learns where a file lies.
  */
-export const registerFilesChannel = 'conversation.context.register-files'
 export const registerFilesRequestSchema = z.object({
   paths: z.array(z.string().min(1)).min(1).max(10),
 })
@@ -34,11 +32,11 @@ export const conversationContextChannels = {
 
   'conversation.context.choose': request(
     z.object({ kind: z.enum(['files', 'folder']) }),
-    contextAttachmentsSchema,
+    attachments,
   ),
   'conversation.context.register-clipboard-images': request(
     z.object({ maximumItems: z.int().min(1).max(10) }),
-    contextAttachmentsSchema,
+    attachments,
   ),
   /** The attachments are no longer needed. */
   'conversation.context.release': request(

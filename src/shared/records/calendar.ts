@@ -12,13 +12,18 @@ import {
   recordIdSchema,
   utcDateTimeSchema,
 } from './scalars.ts'
+import { isValidTimeZone } from './timezones.ts'
+
+// Dates alone are read as midnights of UTC. With the date library here, the window's bridge would
+// carry it for this one rule.
+const dayMs = 86_400_000
 
 /** Whole local days: `to` is the day after the last one. */
 export const calendarRangeSchema = z
   .strictObject({ from: calendarDateSchema, to: calendarDateSchema })
   .refine(
     ({ from, to }) => {
-      const { days } = Temporal.PlainDate.from(from).until(to)
+      const days = (Date.parse(to) - Date.parse(from)) / dayMs
       return days >= 1 && days <= 62
     },
     {
@@ -227,12 +232,7 @@ function eventMoment(text: string, allDay: boolean) {
 
 /** Events also come with an offset as their zone, which the platform's date formatter refuses. */
 function isTimeZone(name: string) {
-  try {
-    new Temporal.ZonedDateTime(0n, name)
-    return true
-  } catch {
-    return false
-  }
+  return isValidTimeZone(name) || /^[+-](?:[01]\d|2[0-3])(?::?[0-5]\d)?$/.test(name)
 }
 
 function localMidnight(date: string, timeZone: string) {
