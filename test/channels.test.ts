@@ -2,6 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import { registerConversationContextChannels } from '../src/main/channels/conversationContextChannels.ts'
 import {
   createRegisterChannel,
   type RegisterChannel,
@@ -12,11 +13,12 @@ import { registerSettingsChannels } from '../src/main/channels/settingsChannels.
 import { registerWaitingChannels } from '../src/main/channels/waitingChannels.ts'
 import { ShellState } from '../src/main/ShellState.ts'
 import { SettingsStore } from '../src/main/settings/SettingsStore.ts'
-import type { DesktopWindow } from '../src/platform/Desktop.ts'
+import type { DesktopFolders, DesktopWindow } from '../src/platform/Desktop.ts'
 import type { RequestChannel } from '../src/shared/contract/ChannelContract.ts'
 import { ProductError } from '../src/shared/errors/ProductError.ts'
 import { ServiceError } from '../src/shared/errors/ServiceError.ts'
 import { defaultDashboard } from '../src/shared/records/dashboardLayout.ts'
+import { currentPrivacyVersion, currentTermsVersion } from '../src/shared/records/legal.ts'
 import { defaultRunProfile } from '../src/shared/records/runProfiles.ts'
 import { TimezoneResolver } from '../src/shared/TimezoneResolver.ts'
 import { startBridge } from './support/startBridge.ts'
@@ -28,6 +30,8 @@ const shell = new ShellState()
 const sendToWindow = createSendToWindow(shell)
 const setTheme = vi.fn()
 const openLink = vi.fn(async () => {})
+const writeText = vi.fn(async () => {})
+const requestQuit = vi.fn()
 
 /** The calls that reached the main process, by channel and operation. */
 let traced: [channel: string, operationId: string][] = []
@@ -55,9 +59,23 @@ beforeAll(async () => {
   for (const [channel, answer] of Object.entries(answers)) {
     register(channel as RequestChannel, answer)
   }
+  const settings = new SettingsStore(join(folder, 'settings.json'))
+  registerConversationContextChannels(register, {
+    channels: bridge.channels,
+    shell,
+    settings,
+    application: {
+      version: '1.2.3',
+      isPackaged: false,
+      folders: { documents: '/documents', home: '/home' } as DesktopFolders,
+    },
+    clipboard: { writeText },
+    openInformationWindow: async () => {},
+    requestQuit,
+  })
   registerSettingsChannels(register, {
     shell,
-    settings: new SettingsStore(join(folder, 'settings.json')),
+    settings,
     theme: { setSource: setTheme },
     opener: { openLink },
     residentMode: () => null,
@@ -270,6 +288,21 @@ test('a pasted image comes from the clipboard, and what has no file is left out'
   fromClipboard.mockReturnValue([image])
   expect(await register('image/png', 'application/pdf', 'IMAGE/JPEG')).toEqual([image])
   expect(fromClipboard.mock.calls.map(([request]) => request)).toEqual([{ maximumItems: 2 }])
+})
+
+test('the application answers for itself', async () => {
+  expect(await invoke('app.info')).toMatchObject({ version: '1.2.3', isPackaged: false })
+  await invoke('conversation.copyResponse', { text: 'Copied' })
+  expect(writeText).toHaveBeenCalledWith('Copied')
+  expect(await invoke('app.quit')).toEqual({ accepted: true })
+  expect(requestQuit).toHaveBeenCalledOnce()
+
+  const versions = { termsVersion: currentTermsVersion, privacyVersion: currentPrivacyVersion }
+  await failureOf(invoke('legal.accept', { ...versions, termsVersion: '2020-01-01.1' }))
+  expect(await invoke('settings.get')).toMatchObject({ legalAcceptance: null })
+  const accepted = await invoke('legal.accept', versions)
+  expect(accepted).toMatchObject(versions)
+  expect(await invoke('settings.get')).toMatchObject({ legalAcceptance: accepted })
 })
 
 describe('settings', () => {

@@ -1,11 +1,8 @@
 import type { DesktopOpener, DesktopTheme } from '../../platform/Desktop.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { localDateContext } from '../../shared/localDateContext.ts'
-import type {
-  BackgroundOperationState,
-  BackgroundPreferences,
-} from '../../shared/records/backgroundOperation.ts'
 import { removeDashboardPanel } from '../../shared/records/dashboardLayout.ts'
+import type { ResidentModeController } from '../resident/ResidentModeController.ts'
 import type { ShellState } from '../ShellState.ts'
 import type { SettingsStore } from '../settings/SettingsStore.ts'
 import type { RegisterChannel } from './registerChannel.ts'
@@ -16,13 +13,7 @@ export interface SettingsChannelNeeds {
   theme: DesktopTheme
   opener: Pick<DesktopOpener, 'openLink'>
   /** Null until the application has started. */
-  residentMode: () => ResidentMode | null
-}
-
-interface ResidentMode {
-  read(): Promise<BackgroundOperationState>
-  update(preferences: Partial<BackgroundPreferences>): Promise<BackgroundOperationState>
-  openLoginSettings(): Promise<void> | void
+  residentMode: () => Pick<ResidentModeController, 'read' | 'update' | 'openLoginSettings'> | null
 }
 
 export function registerSettingsChannels(register: RegisterChannel, needs: SettingsChannelNeeds) {
