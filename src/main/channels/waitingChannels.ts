@@ -161,7 +161,7 @@ const waitingChannels: WaitingChannels = {
   'runtime.conversationImports.preview': noImportSource,
   'runtime.conversationImports.apply': noImportSource,
   'runtime.conversationImports.applyBatch': noImportSource,
-  'runtime.conversationImports.cancelBatch': () => ({ cancelled: true }),
+  'runtime.conversationImports.cancelBatch': nothingToCancel,
   'runtime.conversationImports.undoBatch': inWorkspace(
     refuse('conflict', 'This import batch can no longer be undone'),
   ),
