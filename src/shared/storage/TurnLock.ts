@@ -3,7 +3,7 @@ import { lstat, readdir, readFile, rename, rm, writeFile } from 'node:fs/promise
 import { uptime } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { z } from 'zod'
+import * as z from 'zod'
 import { systemErrorCode } from '../errors/storageErrors.ts'
 import { isProcessAlive } from './isProcessAlive.ts'
 
@@ -13,6 +13,14 @@ interface Options {
   busyError: () => Error
   /** Repeats a step on a file while another program holds it open. */
   retry: <T>(step: () => Promise<T>) => Promise<T>
+  /** Watches over each look at the claims, which may hang on a bad drive. */
+  watch?: <T>(look: () => Promise<T>) => Promise<T>
+  /** Raises when nobody waits for the turn any more. */
+  assertWanted?: () => void
+  /** Learns of each claim of a dead process that was taken away. */
+  onReclaimed?: () => void
+  /** Learns why the own claim stayed behind. The work's result stands. */
+  onCleanupFailed?: (failure: unknown) => void
 }
 
 interface Claim {
@@ -52,25 +60,33 @@ export class TurnLock {
       // Announced before choosing: whoever chooses the same number must see that we were choosing.
       await writeClaim(path, 0)
       const ticket = 1 + Math.max(0, ...(await this.#claims()).map((claim) => claim.ticket))
+      if (!Number.isSafeInteger(ticket)) throw this.#options.busyError()
       await writeClaim(temporary, ticket)
       await this.#options.retry(() => rename(temporary, path))
       await this.#waitForTurn({ name, ticket })
       return await work()
     } finally {
       ownClaims.delete(name)
-      await this.#removeClaim(path)
+      // A claim that stays behind is taken away by the next process that lists them.
+      await this.#removeClaim(path).catch((failure) => this.#options.onCleanupFailed?.(failure))
     }
   }
 
   async #waitForTurn(own: Claim) {
     const deadline = performance.now() + this.#options.waitMs
     while ((await this.#claims()).some((claim) => isBefore(claim, own))) {
+      this.#options.assertWanted?.()
       if (performance.now() >= deadline) throw this.#options.busyError()
       await wait(pollMs)
     }
   }
 
-  async #claims() {
+  #claims() {
+    const look = () => this.#readClaims()
+    return this.#options.watch ? this.#options.watch(look) : look()
+  }
+
+  async #readClaims() {
     const entries = await readdir(this.#folder)
     // While a claim gets its number, a listing may show it under its temporary name alone.
     const names = new Set(entries.map((entry) => entry.replace(/\.tmp$/, '')))
@@ -92,7 +108,7 @@ export class TurnLock {
       const entry = isOwned && (await lstat(path))
       // Its number may have gone to another process when the computer started again.
       if (!entry || entry.mtimeMs < Date.now() - uptime() * 1000) {
-        await this.#removeClaim(path)
+        await this.#removeClaim(path).then(this.#options.onReclaimed, () => {})
         return undefined
       }
       if (!entry.isFile() || entry.size > maximumClaimBytes) return 0
@@ -104,10 +120,10 @@ export class TurnLock {
   }
 
   async #removeClaim(path: string) {
-    for (const file of [path, `${path}.tmp`]) {
-      // A claim that stays behind is taken away by the next process that lists them.
-      await this.#options.retry(() => rm(file, { force: true })).catch(() => {})
-    }
+    const files = [path, `${path}.tmp`]
+    const removals = files.map((file) => this.#options.retry(() => rm(file, { force: true })))
+    const results = await Promise.allSettled(removals)
+    for (const result of results) if (result.status === 'rejected') throw result.reason
   }
 }
 

@@ -1,0 +1,103 @@
+import { lstat, readdir, readFile, realpath } from 'node:fs/promises'
+import { join, relative, sep } from 'node:path'
+import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
+import { isUnsafePathSegment } from '../../shared/memory/folderPaths.ts'
+import { productFolder } from '../../shared/memory/workspaceLayout.ts'
+import type { WorkspaceManifest } from '../../shared/records/workspaceManifest.ts'
+import { pathExists } from '../../shared/storage/pathExists.ts'
+import { WorkspacePathGuard } from '../../shared/storage/WorkspacePathGuard.ts'
+import { readManifest } from '../readManifest.ts'
+import { readTextFile } from '../readTextFile.ts'
+import { isIgnoredName, isMarkdownPath, normalizeMemoryPath } from './memoryPaths.ts'
+
+/** The folders of an open workspace: where memory lies and where its history is kept. */
+export class MemoryFolder {
+  /** The real path of the workspace. */
+  readonly workspace: string
+  readonly manifest: WorkspaceManifest
+  #root: string
+  #guard: WorkspacePathGuard
+
+  private constructor(workspace: string, manifest: WorkspaceManifest, root: string) {
+    this.workspace = workspace
+    this.manifest = manifest
+    this.#root = root
+    this.#guard = new WorkspacePathGuard(root)
+  }
+
+  static async open(workspace: string) {
+    const manifest = await readManifest(workspace)
+    const root = await realpath(join(workspace, manifest.memoryRoot))
+    return new MemoryFolder(workspace, manifest, root)
+  }
+
+  /** A path in the folder that holds the system's own files. */
+  productPath(...segments: string[]) {
+    return join(this.workspace, productFolder, ...segments)
+  }
+
+  /** Where the document with this path lies, or would lie. Refuses every way out of memory. */
+  async locate(path: string) {
+    return (await this.#findForeignName(path)) ?? this.#guard.resolve(normalizeMemoryPath(path))
+  }
+
+  async exists(path: string) {
+    return pathExists(await this.locate(path))
+  }
+
+  /** The text of a document, or nothing when there is none. Whatever is no UTF-8 is replaced. */
+  async readText(path: string) {
+    return ifPresent(readFile(await this.locate(path), 'utf8'))
+  }
+
+  /** The same for a document that will be written back: refuses one in another encoding. */
+  async readEditableText(path: string) {
+    return ifPresent(readTextFile(await this.locate(path)))
+  }
+
+  /** The path in the letter case in which the file has it. */
+  async pathOnDisk(path: string) {
+    const normalized = normalizeMemoryPath(path)
+    const found = relative(this.#root, await this.locate(path)).replaceAll(sep, '/')
+    return found.toLowerCase() === normalized.toLowerCase() ? found : normalized
+  }
+
+  /** The path and the text of every Markdown file of memory, as far as `use` wants them. */
+  async listPaths(folder = ''): Promise<string[]> {
+    const entries = await readdir(join(this.#root, folder), { withFileTypes: true })
+    const found = entries.map((entry) => {
+      if (isIgnoredName(entry.name)) return []
+      const path = folder ? `${folder}/${entry.name}` : entry.name
+      if (entry.isDirectory()) return this.listPaths(path)
+      return entry.isFile() && isMarkdownPath(entry.name) ? [path] : []
+    })
+    return (await Promise.all(found)).flat()
+  }
+
+  /** Reads a file that `listPaths` found, or nothing when it is gone by now. */
+  readListed(path: string) {
+    return ifPresent(readFile(join(this.#root, path), 'utf8'))
+  }
+
+  /**
+   * Other programs give names that this application does not, such as "What now?.md", because
+   * Windows refuses them. Where such a file exists it can be used like any other.
+   */
+  async #findForeignName(path: string) {
+    const segments = normalizeMemoryPath(path).split('/')
+    if (process.platform === 'win32' || !segments.some(isUnsafePathSegment)) return undefined
+    if (segments.some((segment) => !segment || /^\.+$|\0/.test(segment))) return undefined
+    const file = join(this.#root, ...segments)
+    const entry = await lstat(file).catch(() => undefined)
+    return entry?.isFile() && (await realpath(file)) === file ? file : undefined
+  }
+}
+
+async function ifPresent<T>(reading: Promise<T>) {
+  try {
+    return await reading
+  } catch (failure) {
+    if (systemErrorCode(failure) === 'ENOENT') return undefined
+    throw failure
+  }
+}

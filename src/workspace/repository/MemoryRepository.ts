@@ -1,0 +1,369 @@
+import { realpath } from 'node:fs/promises'
+import { hostname } from 'node:os'
+import { ProductError } from '../../shared/errors/ProductError.ts'
+import { KeyedSerialQueue } from '../../shared/KeyedSerialQueue.ts'
+import type {
+  MemoryDocument,
+  MemoryKind,
+  MemoryMutation,
+  MemorySearchRequest,
+} from '../../shared/memory/memoryDocument.ts'
+import type {
+  MemoryEffect,
+  MutationJournal,
+  ReadExpectation,
+} from '../../shared/records/memoryChanges.ts'
+import type { MemoryFileChange } from '../../shared/records/memoryRepository.ts'
+import { sha256Hex } from '../../shared/sha256Hex.ts'
+import { sharedWriteCoordinator } from '../coordination/sharedWriteCoordinator.ts'
+import type {
+  WorkspaceWriteCoordinator,
+  WriteTurnOptions,
+} from '../coordination/WorkspaceWriteCoordinator.ts'
+import { readTextFile } from '../readTextFile.ts'
+import { assertReadExpectations } from './assertReadExpectations.ts'
+import {
+  append,
+  link,
+  move,
+  type PatchRequest,
+  patch,
+  type VerificationRequest,
+  verify,
+} from './changeDocuments.ts'
+import {
+  type CreationRequest,
+  create,
+  createBatchStream,
+  createGeneratedSource,
+  createWithoutRebuild,
+} from './createDocuments.ts'
+import { MemoryFolder } from './MemoryFolder.ts'
+import { MemoryIndex } from './MemoryIndex.ts'
+import { MutationHistory } from './MutationHistory.ts'
+import { meetingIds, repairMeetingBreadcrumb } from './meetingLine.ts'
+import {
+  inspectEffects,
+  type RollbackOptions,
+  readbackEffects,
+  rollbackEffects,
+} from './memoryEffects.ts'
+import { listRelationships } from './memoryRelationships.ts'
+import { withMutationJournal } from './mutationScope.ts'
+import { type OpenMemory, readDocument, readDocumentByPath } from './OpenMemory.ts'
+import { type PathRepairRequest, patchBatch, repairByPath } from './repairDocuments.ts'
+import { searchMemory } from './searchMemory.ts'
+import { recoverTransactions } from './transactions.ts'
+import { expiredTrash, purgeTrashEntry, restore, trash } from './trash.ts'
+import { undo, undoBatch } from './undo.ts'
+import { validateMemory } from './validateMemory.ts'
+import { type VerificationOptions, verifyMutation } from './verifyMutation.ts'
+
+interface Needs {
+  /** The zone in which the user lives; without one, the workspace's own setting counts. */
+  timezone?: () => string | undefined
+  /** Names this computer's index among those of others that share the workspace. */
+  deviceKey?: string
+  writes?: Pick<WorkspaceWriteCoordinator, 'isHeld' | 'run'>
+  /** Reads trash records for the daily tidy; may give up on a drive that hangs. */
+  retentionReader?: { read(path: string): Promise<string> }
+}
+
+interface Check {
+  /** Fails when the caller's routine work is no longer current. */
+  assertCurrent?: () => void | Promise<void>
+}
+
+/**
+ * The memory of the open workspace. Everything reads and changes memory through it, so that no change
+ * is lost, each can be undone, and readers see at once what was changed.
+ */
+export class MemoryRepository {
+  #needs: Required<Needs>
+  #memory: OpenMemory | undefined
+  /** How many changes wait for their turn or are under way. */
+  #pendingWrites = 0
+
+  constructor({
+    timezone = () => undefined,
+    deviceKey = sha256Hex(hostname()).slice(0, 16),
+    writes = sharedWriteCoordinator,
+    retentionReader = { read: readTextFile },
+  }: Needs = {}) {
+    this.#needs = { timezone, deviceKey, writes, retentionReader }
+  }
+
+  /** Serves another workspace from now on, or the same one read anew. */
+  async open(workspace: string) {
+    const root = await realpath(workspace)
+    const isSame = root === this.#memory?.folder.workspace
+    if (this.#pendingWrites > 0 && !isSame) {
+      const message = 'Finish saving before switching this repository to another workspace.'
+      throw new ProductError('conflict', message)
+    }
+    await this.#needs.writes.run(root, async () => {
+      const folder = await MemoryFolder.open(root)
+      await recoverTransactions(folder)
+      const memory = isSame ? this.#opened() : this.#connect(folder)
+      // A workspace that cannot be read leaves the present one open, whole.
+      await memory.index.build(folder)
+      memory.folder = folder
+      this.#memory = memory
+    })
+  }
+
+  // Reading. Nothing here waits for changes under way.
+
+  async read(documentId: string) {
+    return readDocument(this.#opened(), documentId)
+  }
+
+  async readByPath(path: string) {
+    return readDocumentByPath(this.#opened(), path)
+  }
+
+  /** All memories but notes about sources, by title. */
+  async list(kind?: MemoryKind) {
+    const { memories } = this.#opened().index.lists()
+    return memories.filter((document) => !kind || document.kind === kind)
+  }
+
+  async listSources() {
+    return [...this.#opened().index.lists().sources]
+  }
+
+  /** Every indexed document, sources too. */
+  snapshot() {
+    return this.#memory?.index.documents() ?? []
+  }
+
+  /** Changes whenever the indexed documents do. */
+  indexRevision() {
+    return this.#opened().index.revision
+  }
+
+  /** What reading the document found besides, as long as it is still what was read. */
+  inspection(document: MemoryDocument) {
+    const indexed = this.#memory?.index.get(document.path)
+    if (indexed?.revision !== document.revision) return null
+    const diagnostics = this.#memory!.index.diagnostics(indexed)
+    return { diagnostics, meetingIds: meetingIds(indexed.markdown) }
+  }
+
+  async listRelationships(documentId: string) {
+    const memory = this.#opened()
+    const source = await readDocument(memory, documentId)
+    return listRelationships(memory.index, source, ({ path }) => readDocumentByPath(memory, path))
+  }
+
+  async search(query: MemorySearchRequest) {
+    return this.#memory ? searchMemory(this.#memory.index, query) : []
+  }
+
+  resolveLink(link: string, source: MemoryDocument) {
+    return this.#memory?.index.resolveLink(link, source)
+  }
+
+  async validate() {
+    return validateMemory(this.#opened().index)
+  }
+
+  // The index follows the files.
+
+  /** Takes in what other programs changed. */
+  refreshFilesystemChanges(changes: MemoryFileChange[], options: WriteTurnOptions = {}) {
+    return this.#change(({ index }) => index.refresh(changes, options.signal), options)
+  }
+
+  rebuildDerivedState() {
+    return this.#change(({ index }) => index.build())
+  }
+
+  // Changes.
+
+  /** Runs work during which nobody else changes the workspace, in this process or another. */
+  async withWrite<T>(
+    work: () => Promise<T>,
+    options: WriteTurnOptions & { expectedSources?: ReadExpectation[] } = {},
+  ) {
+    const { workspace } = this.#opened().folder
+    this.#pendingWrites += 1
+    try {
+      return await this.#needs.writes.run(
+        workspace,
+        async () => {
+          const memory = this.#opened()
+          if (memory.folder.workspace !== workspace) {
+            const message = 'The workspace changed before the change could be saved.'
+            throw new ProductError('conflict', message)
+          }
+          await assertReadExpectations(memory, options.expectedSources)
+          return work()
+        },
+        options,
+      )
+    } finally {
+      this.#pendingWrites -= 1
+    }
+  }
+
+  /** Lets routine work hear of every change of memory that it makes. */
+  withMutationJournal<T>(journal: MutationJournal, work: () => Promise<T>) {
+    return withMutationJournal(journal, work)
+  }
+
+  create(request: CreationRequest) {
+    return this.#change((memory) => create(memory, request))
+  }
+
+  createBatch(requests: CreationRequest[]) {
+    return this.createBatchStream(requests)
+  }
+
+  /** Creates documents as they come. Other changes may come between them. */
+  async createBatchStream(requests: AsyncIterable<CreationRequest> | Iterable<CreationRequest>) {
+    return createBatchStream(requests, {
+      create: (request) => this.#change((memory) => createWithoutRebuild(memory, request)),
+      refresh: (paths) => this.#change(({ index }) => index.refreshSaved(paths)),
+      undo: (tokens) => this.undoBatch(tokens),
+    })
+  }
+
+  async createGeneratedSource(request: CreationRequest) {
+    return this.#change((memory) => createGeneratedSource(memory, request))
+  }
+
+  patch(request: PatchRequest & WriteTurnOptions) {
+    return this.#change((memory) => patch(memory, request), request)
+  }
+
+  /** Applies all patches or none; also none when the postcondition fails. */
+  patchBatch(
+    items: PatchRequest[],
+    postcondition?: (mutations: MemoryMutation[]) => void | Promise<void>,
+  ) {
+    return this.#change((memory) => patchBatch(memory, items, postcondition))
+  }
+
+  append(documentId: string, text: string, expectedRevision: string) {
+    return this.#change((memory) => append(memory, documentId, text, expectedRevision))
+  }
+
+  link(
+    sourceId: string,
+    targetId: string,
+    expectedRevision: string,
+    expectedTargetRevision?: string,
+  ) {
+    return this.#change((memory) =>
+      link(memory, sourceId, targetId, expectedRevision, expectedTargetRevision),
+    )
+  }
+
+  verify(request: VerificationRequest) {
+    return this.#change((memory) => verify(memory, request))
+  }
+
+  move(documentId: string, destination: string, expectedRevision: string) {
+    return this.#change((memory) => move(memory, documentId, destination, expectedRevision))
+  }
+
+  repairByPath(request: PathRepairRequest) {
+    return this.#change((memory) => repairByPath(memory, request))
+  }
+
+  repairMeetingBreadcrumb(documentId: string) {
+    return this.#change((memory) => repairMeetingBreadcrumb(memory, documentId))
+  }
+
+  // Trash and undo.
+
+  trash(documentId: string, expectedRevision: string) {
+    return this.#change((memory) => trash(memory, documentId, expectedRevision))
+  }
+
+  restore(token: string) {
+    return this.#change((memory) => restore(memory, token))
+  }
+
+  undo(token: string) {
+    return this.#change((memory) => undo(memory, token))
+  }
+
+  undoBatch(tokens: string[]) {
+    return this.#change((memory) => undoBatch(memory, tokens))
+  }
+
+  /** Deletes for good what has been in the trash for so many days. */
+  async purgeExpiredTrash(days: number, { signal }: { signal?: AbortSignal } = {}) {
+    const memory = this.#opened()
+    let count = 0
+    for await (const expired of expiredTrash(memory, days, signal)) {
+      const isPurged = await this.#change(
+        async (current) => {
+          signal?.throwIfAborted()
+          if (current !== memory)
+            throw new ProductError('cancelled', 'The retention workspace changed.')
+          return purgeTrashEntry(memory, expired)
+        },
+        { signal },
+      )
+      if (isPurged) count += 1
+    }
+    return count
+  }
+
+  /** Whether nothing has been in the trash for so many days. */
+  async verifyTrashRetention(days: number) {
+    for await (const _ of expiredTrash(this.#opened(), days)) return false
+    return true
+  }
+
+  // What became of recorded changes.
+
+  async verifyMutation(mutation: MemoryMutation, options?: VerificationOptions) {
+    return verifyMutation(this.#opened(), mutation, options)
+  }
+
+  async inspectEffect(effect: MemoryEffect, options: Check = {}) {
+    const [observation] = await this.inspectEffects([effect], options)
+    return observation!
+  }
+
+  inspectEffects(effects: MemoryEffect[], { assertCurrent }: Check = {}) {
+    return this.#change((memory) => inspectEffects(memory, effects, assertCurrent))
+  }
+
+  readbackEffects(effects: MemoryEffect[], { assertCurrent }: Check = {}) {
+    return this.#change((memory) => readbackEffects(memory, effects, assertCurrent))
+  }
+
+  rollbackEffects(effects: MemoryEffect[], options: RollbackOptions = {}) {
+    const { signal } = options
+    return this.#change((memory) => rollbackEffects(memory, effects, options), { signal })
+  }
+
+  /** Runs work in the workspace's turn; at once when the caller has it already. */
+  async #change<T>(work: (memory: OpenMemory) => Promise<T>, options: WriteTurnOptions = {}) {
+    const memory = this.#opened()
+    if (this.#needs.writes.isHeld(memory.folder.workspace)) return work(memory)
+    const { signal, waitMs } = options
+    return this.withWrite(() => work(this.#opened()), { signal, waitMs })
+  }
+
+  #opened() {
+    if (this.#memory) return this.#memory
+    throw new ProductError('internal', 'Memory repository is not open')
+  }
+
+  #connect(folder: MemoryFolder): OpenMemory {
+    return {
+      folder,
+      index: new MemoryIndex(folder, this.#needs.deviceKey),
+      history: new MutationHistory(folder),
+      edits: new KeyedSerialQueue(),
+      timezone: this.#needs.timezone,
+      retentionReader: this.#needs.retentionReader,
+    }
+  }
+}

@@ -1,0 +1,54 @@
+import { ProductError } from '../../shared/errors/ProductError.ts'
+import type { KeyedSerialQueue } from '../../shared/KeyedSerialQueue.ts'
+import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
+import type { MemoryFolder } from './MemoryFolder.ts'
+import type { MemoryIndex } from './MemoryIndex.ts'
+import type { MutationHistory } from './MutationHistory.ts'
+
+/** What everything that works on the memory of an open workspace shares. */
+export interface OpenMemory {
+  folder: MemoryFolder
+  index: MemoryIndex
+  history: MutationHistory
+  /** Edits of one document happen one after the other, by its path key. */
+  edits: KeyedSerialQueue
+  timezone: () => string | undefined
+  retentionReader: { read(path: string): Promise<string> }
+}
+
+/** The document as its file is now. */
+export async function readDocumentByPath({ folder, index }: OpenMemory, path: string) {
+  const text = await folder.readText(path)
+  if (text !== undefined) return index.parse(path, text)
+  throw new ProductError('not-found', 'Memory document not found', { path })
+}
+
+/** The document as its file is now; the index only tells where it lies. */
+export async function readDocument(memory: OpenMemory, documentId: string) {
+  return readDocumentByPath(memory, findDocument(memory, documentId).path)
+}
+
+function findDocument({ index }: OpenMemory, documentId: string): MemoryDocument {
+  const [document, ...copies] = index.withId(documentId)
+  if (copies.length) {
+    const paths = [document!, ...copies].map(({ path }) => path)
+    const message = 'Memory document ID is ambiguous because it is duplicated'
+    throw new ProductError('conflict', message, { documentId, paths })
+  }
+  if (document) return document
+  const [owner, ...others] = index.withMergedId(documentId)
+  if (others.length)
+    throw new ProductError('conflict', 'The consolidated identity has multiple owners.', {
+      documentId,
+    })
+  if (owner) return owner
+  throw new ProductError('not-found', 'Memory document not found', { documentId })
+}
+
+/** Refuses a change that was made on an older version of the document. */
+export function assertExpectedRevision(document: MemoryDocument, expectedRevision: string) {
+  const { revision: currentRevision, path } = document
+  if (currentRevision === expectedRevision) return
+  const message = 'The document changed outside this edit'
+  throw new ProductError('conflict', message, { expectedRevision, currentRevision, path })
+}

@@ -1,0 +1,89 @@
+import { ProductError } from '../../shared/errors/ProductError.ts'
+import { renderFrontmatterDocument } from '../../shared/memory/frontmatter.ts'
+import type { Frontmatter, MemoryDocument } from '../../shared/memory/memoryDocument.ts'
+import { sha256Hex } from '../../shared/sha256Hex.ts'
+import { readTextFile } from '../readTextFile.ts'
+import { pathKey } from './memoryPaths.ts'
+import { assertMutationScopeCurrent } from './mutationScope.ts'
+import { assertExpectedRevision, type OpenMemory, readDocument } from './OpenMemory.ts'
+import { writeTextFile } from './writeTextFile.ts'
+
+/** A document together with the exact text of its file. */
+export interface EditableDocument {
+  document: MemoryDocument
+  text: string
+}
+
+/**
+ * Rewrites a document that still is as the caller read it. While `renew` gives the new text, no other
+ * edit of the document runs.
+ */
+export async function editDocument(
+  memory: OpenMemory,
+  documentId: string,
+  expectedRevision: string,
+  renew: (document: MemoryDocument) => string,
+) {
+  const { path } = await readDocument(memory, documentId)
+  return memory.edits.run(pathKey(path), async () => {
+    const editable = await readEditable(memory, path)
+    const { document } = editable
+    assertExpectedRevision(document, expectedRevision)
+    assertRewritable(memory, document)
+    const mutation = await rewriteDocument(memory, editable, renew(document))
+    await memory.index.refreshSaved([document.path])
+    return mutation
+  })
+}
+
+export async function readEditable(memory: OpenMemory, path: string): Promise<EditableDocument> {
+  const text = await memory.folder.readEditableText(path)
+  if (text !== undefined) return { document: await memory.index.parse(path, text), text }
+  throw new ProductError('not-found', 'Memory document not found', { path })
+}
+
+/** Front matter that was read only in part would lose the rest when it is written anew. */
+export function assertRewritable({ index }: OpenMemory, document: MemoryDocument) {
+  if (index.isRewritable(document)) return
+  const message =
+    'The front matter of this memory has mistakes. Correct it before changing this memory here.'
+  throw new ProductError('validation-failed', message, { path: document.path })
+}
+
+/** Replaces the text of a document, and keeps the old one. Fails when another program is faster. */
+export async function rewriteDocument(
+  { folder, history }: OpenMemory,
+  { document, text }: EditableDocument,
+  newText: string,
+) {
+  const { id: documentId, path, revision } = document
+  const file = await folder.locate(path)
+  await history.retain(revision, text)
+  const prepared = await history.prepare({
+    documentId,
+    operation: 'write',
+    beforePath: path,
+    afterPath: path,
+    beforeRevision: revision,
+    afterRevision: sha256Hex(newText),
+  })
+  await writeTextFile(file, newText, {
+    beforeReplacing: async () => {
+      if ((await readTextFile(file)) !== text)
+        throw new ProductError('conflict', 'Memory changed before it could be saved.', { path })
+      await assertMutationScopeCurrent()
+    },
+  })
+  return history.record(prepared)
+}
+
+/** The whole text of a document's file, exactly as it will be read back. */
+export function documentText(frontmatter: Frontmatter, body: string) {
+  // Half of an emoji, cut off by whoever made the text, is stored as a replacement character.
+  return Buffer.from(renderFrontmatterDocument(frontmatter, body)).toString()
+}
+
+/** The body with a new section at its end. */
+export function withAddition(body: string, addition: string) {
+  return `${body.trimEnd()}\n\n${addition.trim()}\n`
+}

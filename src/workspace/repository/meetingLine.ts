@@ -1,0 +1,83 @@
+import { randomUUID } from 'node:crypto'
+import { Temporal } from 'temporal-polyfill'
+import { ProductError } from '../../shared/errors/ProductError.ts'
+import type { Frontmatter, MemoryKind } from '../../shared/memory/memoryDocument.ts'
+import type { WorkspaceManifest } from '../../shared/records/workspaceManifest.ts'
+import { sha256Hex } from '../../shared/sha256Hex.ts'
+import { journalPath } from './documentPlaces.ts'
+import { documentText, withAddition } from './editDocument.ts'
+import { unchangedResult } from './MutationHistory.ts'
+import { type OpenMemory, readDocument } from './OpenMemory.ts'
+import { commitTransaction, type TransactionOperation } from './transactions.ts'
+
+/** A finalized meeting is a record of what was said: nobody rewrites it. */
+export function isFinalizedMeeting(kind: MemoryKind, { status, finalized }: Frontmatter) {
+  return kind === 'meeting' && (status === 'finalized' || finalized === true)
+}
+
+/** The meetings whose lines stand in a journal. */
+export function meetingIds(markdown: string) {
+  return Array.from(markdown.matchAll(/<!--\s*meeting:([^\s>]+)\s*-->/g), ([, id]) => id!)
+}
+
+/** Notes a finalized meeting in today's journal, where it is not noted yet. */
+export async function meetingLineOperation(
+  memory: OpenMemory,
+  meetingId: string,
+  title: string,
+): Promise<TransactionOperation> {
+  const today = currentDate(memory.timezone(), memory.folder.manifest)
+  const path = journalPath(memory.folder.manifest, today)
+  const before = (await memory.folder.readEditableText(path)) ?? null
+  const marker = `<!-- meeting:${meetingId} -->`
+  if (before?.includes(marker)) return { path, beforeContent: before, afterContent: before }
+
+  // A title with brackets of its own would end the link early.
+  const line = `- Meeting finalized: [[${title.replace(/[|#[\]\r\n]/g, ' ').trim()}]] ${marker}`
+  if (before !== null)
+    return { path, beforeContent: before, afterContent: withAddition(before, line) }
+  const now = new Date().toISOString()
+  const frontmatter = {
+    id: randomUUID(),
+    type: 'journal',
+    schemaVersion: 1,
+    date: today,
+    createdAt: now,
+    updatedAt: now,
+  }
+  const afterContent = documentText(frontmatter, `# ${today}\n\n${line}\n`)
+  return { path, beforeContent: null, afterContent }
+}
+
+/** Puts back the journal line of a meeting when it is missing. */
+export async function repairMeetingBreadcrumb(memory: OpenMemory, documentId: string) {
+  const { folder, history, index } = memory
+  const meeting = await readDocument(memory, documentId)
+  if (meeting.kind !== 'meeting')
+    throw new ProductError('validation-failed', 'The target is not a Meeting memory')
+  const operation = await meetingLineOperation(memory, meeting.id, meeting.title)
+  const { path, beforeContent, afterContent } = operation
+  if (beforeContent === afterContent) return unchangedResult(meeting)
+
+  const beforeRevision = beforeContent === null ? null : sha256Hex(beforeContent)
+  if (beforeContent !== null) await history.retain(sha256Hex(beforeContent), beforeContent)
+  const dayNote = await index.parse(path, beforeContent ?? afterContent)
+  const prepared = await history.prepare({
+    documentId: dayNote.id,
+    operation: beforeRevision ? 'write' : 'create',
+    beforePath: beforeRevision && path,
+    afterPath: path,
+    beforeRevision,
+    afterRevision: sha256Hex(afterContent),
+  })
+  await commitTransaction(folder, history, [operation])
+  const mutation = await history.record(prepared)
+  await index.refreshSaved([path])
+  return mutation
+}
+
+function currentDate(timezone: string | undefined, manifest: WorkspaceManifest) {
+  const known = timezone ?? manifest.timezone
+  const zone = known === 'system' ? Temporal.Now.timeZoneId() : known
+  return Temporal.Now.plainDateISO(zone).toString()
+}

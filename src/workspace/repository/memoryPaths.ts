@@ -1,0 +1,27 @@
+import { productFolder } from '../../shared/memory/workspaceLayout.ts'
+
+/** The form in which paths below the memory root are kept. */
+export function normalizeMemoryPath(path: string) {
+  return path.replaceAll('\\', '/').replace(/^\/+/, '')
+}
+
+/** The form in which they are compared: a workspace may be synced to a system that ignores case. */
+export function pathKey(path: string) {
+  return normalizeMemoryPath(path).toLowerCase()
+}
+
+export function isMarkdownPath(path: string) {
+  return /\.md$/i.test(path)
+}
+
+/** Folders whose Markdown files are no memory. */
+export function isIgnoredName(name: string) {
+  return (
+    [productFolder, '.git', 'node_modules'].includes(name) ||
+    name.startsWith('.tav-adoption-backup-')
+  )
+}
+
+export function isMemoryPath(path: string) {
+  return isMarkdownPath(path) && !normalizeMemoryPath(path).split('/').some(isIgnoredName)
+}

@@ -1,0 +1,41 @@
+import type { MemoryDocument, MemoryRelationshipItem } from '../../shared/memory/memoryDocument.ts'
+import { inParallel } from './inParallel.ts'
+import type { MemoryIndex } from './MemoryIndex.ts'
+
+type Direction = MemoryRelationshipItem['directions'][number]
+
+export interface RelatedDocuments {
+  source: MemoryDocument
+  items: { document: MemoryDocument; directions: Direction[] }[]
+  unresolvedOutgoingLinks: string[]
+}
+
+/** The documents that the source links to and those that link to it. */
+export async function listRelationships(
+  index: MemoryIndex,
+  source: MemoryDocument,
+  read: (document: MemoryDocument) => Promise<MemoryDocument>,
+): Promise<RelatedDocuments> {
+  const directions = new Map<MemoryDocument, Direction[]>()
+  const unresolved = new Set<string>()
+  for (const link of source.links) {
+    const target = index.resolveLink(link, source)
+    if (!target) unresolved.add(link)
+    else if (target.id !== source.id) directions.set(target, ['outgoing'])
+  }
+  for (const document of index.documents()) {
+    if (document.id === source.id) continue
+    if (!document.links.some((link) => index.resolveLink(link, document)?.id === source.id))
+      continue
+    directions.set(document, [...(directions.get(document) ?? []), 'backlink'])
+  }
+  const items = await inParallel([...directions], async ([document, directions]) => ({
+    document: await read(document),
+    directions,
+  }))
+  items.sort(
+    ({ document: a }, { document: b }) =>
+      a.title.localeCompare(b.title) || a.id.localeCompare(b.id),
+  )
+  return { source, items, unresolvedOutgoingLinks: [...unresolved].sort() }
+}

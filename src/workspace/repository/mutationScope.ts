@@ -1,0 +1,36 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
+import { ProductError } from '../../shared/errors/ProductError.ts'
+import type { MutationJournal } from '../../shared/records/memoryChanges.ts'
+
+interface MutationScope {
+  journal: MutationJournal
+  active: boolean
+}
+
+/** The journal of the routine work to which the present chain of work belongs. */
+const scopes = new AsyncLocalStorage<MutationScope>()
+
+/** Lets the journal hear of every change of memory that the work makes, until the work ends. */
+export async function withMutationJournal<T>(journal: MutationJournal, work: () => Promise<T>) {
+  const scope = { journal, active: true }
+  try {
+    return await scopes.run(scope, work)
+  } finally {
+    scope.active = false
+  }
+}
+
+/** The journal that wants to hear of a change, if any. Fails when its work has ended already. */
+export function currentJournal() {
+  const scope = scopes.getStore()
+  if (scope && !scope.active)
+    throw new ProductError('cancelled', 'The routine write scope has closed.')
+  return scope?.journal
+}
+
+/** Fails when the change belongs to routine work that has ended or was superseded. */
+export async function assertMutationScopeCurrent() {
+  await currentJournal()?.assertCurrent?.()
+  // It may have ended while the journal looked.
+  currentJournal()
+}

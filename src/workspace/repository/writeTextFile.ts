@@ -1,0 +1,47 @@
+import { randomUUID } from 'node:crypto'
+import { chmod, mkdir, open, rm, stat } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
+import { replaceFile } from '../../shared/storage/fileReplacer.ts'
+
+interface Options {
+  /** Runs when everything is ready. Its failure leaves the file as it was. */
+  beforeReplacing?: () => void | Promise<void>
+  /** False for a file that is made anew at every start: it need not outlive a loss of power. */
+  isDurable?: boolean
+}
+
+/** Writes a file of the user's workspace whole or not at all, and keeps its permissions. */
+export async function writeTextFile(
+  path: string,
+  text: string,
+  { beforeReplacing, isDurable = true }: Options = {},
+) {
+  const temporary = `${path}.tmp-${randomUUID()}`
+  try {
+    const file = await openInFolder(temporary)
+    try {
+      await file.writeFile(text, 'utf8')
+      if (isDurable) await file.sync()
+    } finally {
+      await file.close()
+    }
+    const replaced = await stat(path).catch(() => undefined)
+    if (replaced) await chmod(temporary, replaced.mode & 0o7777)
+    await beforeReplacing?.()
+    await replaceFile(temporary, path)
+  } catch (failure) {
+    await rm(temporary, { force: true }).catch(() => {})
+    throw failure
+  }
+}
+
+async function openInFolder(path: string) {
+  try {
+    return await open(path, 'w')
+  } catch (failure) {
+    if (systemErrorCode(failure) !== 'ENOENT') throw failure
+    await mkdir(dirname(path), { recursive: true })
+    return open(path, 'w')
+  }
+}
