@@ -25,6 +25,8 @@ await Promise.all(
   ),
 )
 startApplication()
+// Ends with the application, whose exit ends this command too.
+for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => application.kill())
 
 function startApplication() {
   application = fork(join(projectFolder, 'dist', 'main.js'), process.argv.slice(2))
