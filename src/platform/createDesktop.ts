@@ -1,5 +1,6 @@
 import { realpathSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { ProductError } from '../shared/errors/ProductError.ts'
 import { createBrowser } from './browser/createBrowser.ts'
 import type { Desktop } from './Desktop.ts'
 import { Application } from './system/Application.ts'
@@ -17,6 +18,7 @@ export function createDesktop(): Desktop {
   const browser = createBrowser({
     profileFolder: () => join(application.folders.userData, 'browser'),
     headless,
+    quit: () => application.quit(),
   })
   const application: Application = new Application({
     program,
@@ -60,7 +62,8 @@ export function createDesktop(): Desktop {
 function requireDisplay(headless: boolean) {
   const { DISPLAY, WAYLAND_DISPLAY } = process.env
   if (headless || process.platform !== 'linux' || DISPLAY || WAYLAND_DISPLAY) return
-  throw new Error('There is no display: start Tavrin in a desktop session, or with --headless.')
+  const help = 'Start Tavrin in a desktop session, or with --headless.'
+  throw new ProductError('unsupported', `There is no display. ${help}`)
 }
 
 /** The first signal quits in order; a second one does not wait any more. */

@@ -78,7 +78,7 @@ export class Application extends Notices<ApplicationNotices> implements DesktopA
     this.#options.stop().finally(() => this.exit())
   }
 
-  exit(code = 0) {
+  exit(code?: number) {
     this.#options.kill()
     process.exit(code)
   }
