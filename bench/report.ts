@@ -32,6 +32,7 @@ async function timeOf(work: () => unknown) {
   return duration
 }
 
-function middle(values: number[]) {
+/** The median. */
+export function middle(values: number[]) {
   return values.sort((a, b) => a - b)[Math.floor(values.length / 2)]!
 }

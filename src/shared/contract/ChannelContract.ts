@@ -66,7 +66,7 @@ export const ChannelContract = {
 
 type Table = typeof ChannelContract
 type ChannelsWith<Side extends string> = {
-  [C in keyof Table]: Table[C] extends Record<Side, z.ZodType> ? C : never
+  [C in keyof Table]: Side extends keyof Table[C] ? C : never
 }[keyof Table]
 
 export type RequestChannel = ChannelsWith<'request'>
