@@ -13,5 +13,7 @@ export class ShellState {
   /** The opening of the last workspace at start-up, until it has ended either way. */
   startupOpening: Promise<void> | null = null
   readonly aiDefaults = new AiDefaults()
+  /** Backups, exports and restores, by the id that the window gave them. */
+  readonly backupsUnderWay = new Map<string, AbortController>()
   readonly workspace = new CurrentWorkspace()
 }

@@ -1,6 +1,7 @@
 import type { SetupJourneyCoordinator } from '../../setup/SetupJourneyCoordinator.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { KeyedSerialQueue } from '../../shared/KeyedSerialQueue.ts'
+import { SystemTimezone } from '../../shared/SystemTimezone.ts'
 import type { TimezoneResolver } from '../../shared/TimezoneResolver.ts'
 
 /**
@@ -25,6 +26,11 @@ export class CurrentWorkspace {
    */
   inTurn<T>(work: () => Promise<T>) {
     return this.#turns.run('workspace', work)
+  }
+
+  /** The zone in force: that of the workspace, else the computer's. */
+  timezone() {
+    return this.timezones?.current() ?? new SystemTimezone().timezone()
   }
 
   requireOpenWorkspace() {

@@ -1,0 +1,93 @@
+import { join } from 'node:path'
+import type { DesktopApplication, DesktopDialogs } from '../../platform/Desktop.ts'
+import type { BackupManifest, BackupProgress } from '../../shared/records/backups.ts'
+import { readManifest } from '../../workspace/readManifest.ts'
+import type { OpeningNeeds } from '../workspace/openWorkspace.ts'
+import { switchWorkspace } from '../workspace/switchWorkspace.ts'
+import type { RegisterChannel } from './registerChannel.ts'
+
+export interface BackupChannelNeeds extends OpeningNeeds {
+  backups: BackupService
+  dialogs: Pick<DesktopDialogs, 'open' | 'save'>
+  application: Pick<DesktopApplication, 'folders'>
+}
+
+export interface BackupService {
+  createFullBackup: Copy<BackupManifest>
+  createMemoryExport: Copy<BackupManifest>
+  restoreFullBackup: Copy<void>
+}
+type Copy<Result> = (
+  source: string,
+  destination: string,
+  options: {
+    signal: AbortSignal
+    onProgress: (progress: Omit<BackupProgress, 'operationId'>) => void
+  },
+) => Promise<Result>
+
+const destinationLabels = {
+  'full-workspace': 'Tavrin Backup',
+  'memory-export': 'Memory Export',
+  'restore-destination': 'Restored Tavrin Workspace',
+}
+
+export function registerBackupChannels(register: RegisterChannel, needs: BackupChannelNeeds) {
+  const { shell, backups, dialogs, application, sendToWindow } = needs
+  const { workspace, backupsUnderWay } = shell
+
+  const run = async <T>(
+    copy: Copy<T>,
+    source: string,
+    { operationId, destination }: { operationId: string; destination: string },
+  ) => {
+    const stop = new AbortController()
+    backupsUnderWay.set(operationId, stop)
+    try {
+      return await copy(source, destination, {
+        signal: stop.signal,
+        onProgress: (progress) => sendToWindow('backup.progress', { ...progress, operationId }),
+      })
+    } finally {
+      if (backupsUnderWay.get(operationId) === stop) backupsUnderWay.delete(operationId)
+    }
+  }
+
+  register('backup.chooseDestination', async ({ kind }) => {
+    if (kind === 'restore') {
+      const title = 'Choose a full workspace backup'
+      const paths = await dialogs.open({ title, choose: 'folders' })
+      return { path: paths?.[0] ?? null }
+    }
+    const label = destinationLabels[kind]
+    const today = new Date().toISOString().slice(0, 10)
+    const path = await dialogs.save({
+      title: `Choose a location for ${label}`,
+      defaultPath: join(application.folders.documents, `${label} ${today}`),
+      canCreateFolders: true,
+    })
+    return { path }
+  })
+  register('backup.create', (request) =>
+    run(backups.createFullBackup.bind(backups), workspace.requireOpenWorkspace(), request),
+  )
+  register('backup.memoryExport', (request) =>
+    run(backups.createMemoryExport.bind(backups), workspace.requireOpenWorkspace(), request),
+  )
+  register('backup.restore', (request) =>
+    workspace.inTurn(async () => {
+      await run(backups.restoreFullBackup.bind(backups), request.source, request)
+      const { workspaceId } = await readManifest(request.destination)
+      // The user goes on in the restored copy. That of another workspace waits to be opened.
+      if (workspace.isOpen && workspaceId === workspace.id) {
+        await switchWorkspace(request.destination, needs)
+      }
+      return { restored: true }
+    }),
+  )
+  register('backup.cancel', ({ operationId }) => {
+    const operation = backupsUnderWay.get(operationId)
+    operation?.abort()
+    return { cancelled: operation !== undefined }
+  })
+}

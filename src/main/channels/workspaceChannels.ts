@@ -1,0 +1,105 @@
+import { join } from 'node:path'
+import { CommunicationPreferences } from '../../conversations/CommunicationPreferences.ts'
+import type { DesktopDialogs } from '../../platform/Desktop.ts'
+import type { SetupDraftStore } from '../../setup/SetupDraftStore.ts'
+import { ProductError } from '../../shared/errors/ProductError.ts'
+import { manifestFile, productFolder } from '../../shared/memory/workspaceLayout.ts'
+import { readManifest } from '../../workspace/readManifest.ts'
+import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
+import type { WorkspaceManager } from '../../workspace/WorkspaceManager.ts'
+import type { OpeningNeeds } from '../workspace/openWorkspace.ts'
+import { sendWorkspaceEvent } from '../workspace/sendWorkspaceEvent.ts'
+import { switchWorkspace } from '../workspace/switchWorkspace.ts'
+import { explainingFolderFailures } from '../workspace/workspaceFailure.ts'
+import type { RegisterChannel } from './registerChannel.ts'
+
+export interface WorkspaceChannelNeeds extends OpeningNeeds {
+  manager: WorkspaceManager
+  memory: MemoryRepository
+  setupDraft: SetupDraftStore
+  dialogs: Pick<DesktopDialogs, 'open'>
+}
+
+export function registerWorkspaceChannels(given: RegisterChannel, needs: WorkspaceChannelNeeds) {
+  const { shell, manager, dialogs } = needs
+  const { workspace } = shell
+  const register = explainingFolderFailures(given, workspace)
+
+  register('workspace.current', async () => {
+    await shell.startupOpening
+    const { isOpen, path } = workspace
+    if (!isOpen || path === null) return { path: null, manifest: null }
+    return { path, manifest: await readManifest(path) }
+  })
+  register('workspace.choose', async ({ mode }) => {
+    const title = mode === 'create' ? 'Choose a new workspace folder' : 'Choose a Tavrin workspace'
+    const paths = await dialogs.open({ title, choose: 'folders', canCreateFolders: true })
+    return { path: paths?.[0] ?? null }
+  })
+  register('workspace.inspect', ({ path }) => manager.inspect(path))
+  register('workspace.checkLocation', ({ path }) => manager.checkLocation(path))
+
+  register('workspace.open', ({ path, workspaceId }) =>
+    workspace.inTurn(async () => {
+      const manifest = await manager.reopen(path, workspaceId)
+      await switchWorkspace(path, needs)
+      await needs.setupDraft.clear()
+      return manifest
+    }),
+  )
+  register('workspace.create', ({ path, personalization }) =>
+    workspace.inTurn(async () => {
+      const manifest = await manager.create(path, personalization)
+      await switchWorkspace(path, needs, { created: true })
+      return manifest
+    }),
+  )
+
+  registerManifestChanges(register, needs)
+  registerCommunication(register, needs)
+}
+
+function registerManifestChanges(register: RegisterChannel, needs: WorkspaceChannelNeeds) {
+  const { shell, manager, watchers, sendToWindow } = needs
+  const { workspace } = shell
+
+  const change = <T>(work: (folder: string) => Promise<T>) =>
+    workspace.inTurn(async () => {
+      const folder = workspace.requireOpenWorkspace()
+      const result = await watchers.runWithWatchersStopped(folder, () => work(folder))
+      const path = join(folder, productFolder, manifestFile)
+      sendWorkspaceEvent(sendToWindow, { type: 'changed', path })
+      return result
+    })
+
+  register('workspace.organization.update', ({ collections }) =>
+    change((folder) => manager.updateCollections(folder, collections)),
+  )
+  register('workspace.identity.update', ({ tavrinName }) =>
+    change((folder) => manager.updateIdentity(folder, tavrinName)),
+  )
+  register('workspace.timezone.update', ({ preference }) =>
+    change(async (folder) => {
+      const { timezone } = await manager.updateTimezone(folder, preference)
+      return workspace.requireTimezones().update(timezone)
+    }),
+  )
+  register('workspace.timezone.get', async () => {
+    await shell.startupOpening
+    if (workspace.timezones) return workspace.timezones.refresh()
+    throw new ProductError('not-found', 'Open a workspace to set its time zone.')
+  })
+}
+
+function registerCommunication(
+  register: RegisterChannel,
+  { shell, memory }: WorkspaceChannelNeeds,
+) {
+  const preferences = () =>
+    new CommunicationPreferences(shell.workspace.requireOpenWorkspace(), memory)
+
+  register('workspace.communication.get', () => preferences().get())
+  register('workspace.communication.update', (request) =>
+    preferences().update(request.preferences, request.expectedRevision),
+  )
+}

@@ -1,0 +1,130 @@
+import { execFileSync } from 'node:child_process'
+import { chown, mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
+import {
+  identity,
+  makeHome,
+  startWorkspaceShell,
+} from '../../../test/support/startWorkspaceShell.ts'
+import type { WorkspaceEvent } from '../../shared/records/workspaceEvents.ts'
+
+let home: string
+let workspace: string
+let application: Awaited<ReturnType<typeof startWorkspaceShell>>
+
+beforeEach(async () => {
+  home = await makeHome()
+  workspace = join(home, 'Work')
+  application = await startWorkspaceShell(home)
+  await application.request('workspace.create', { path: workspace, personalization: identity })
+  application.events.length = 0
+})
+
+const note = (name: string) => join(workspace, 'vault/Notes', name)
+const titles = async () =>
+  (await application.request('memory.list', { kind: 'note' })).map(({ title }) => title)
+const workspaceEvents = () =>
+  application.events.flatMap(({ channel, payload }) =>
+    channel === 'workspace.event' ? [payload as WorkspaceEvent] : [],
+  )
+const changes = () =>
+  workspaceEvents().flatMap(({ memoryChanges }) =>
+    memoryChanges.map((change) =>
+      change.type === 'deleted' ? `-${change.documentId}` : change.document.title,
+    ),
+  )
+const within = (seconds: number) => ({ timeout: seconds * 1000, interval: 20 })
+
+test('what an editor does reaches the index and the window within two seconds', async () => {
+  await writeFile(note('Plan.md'), '---\nid: plan\n---\n# Plan\nGrow')
+  await writeFile(note('ignored.txt'), 'no Markdown')
+  await mkdir(join(workspace, 'vault/.git'))
+  await writeFile(join(workspace, 'vault/.git/Ignored.md'), 'not the user’s')
+  await vi.waitFor(() => expect(changes()).toEqual(['Plan']), within(2))
+  expect(await titles()).toEqual(['Plan'])
+
+  // As editors save: beside the file, then in its place.
+  await writeFile(note('Plan.md~'), '---\nid: plan\n---\n# Better plan\nGrow more')
+  await rename(note('Plan.md~'), note('Plan.md'))
+  await vi.waitFor(() => expect(changes()).toEqual(['Plan', 'Better plan']), within(2))
+
+  await rm(note('Plan.md'))
+  await vi.waitFor(() => expect(changes()).toEqual(['Plan', 'Better plan', '-plan']), within(2))
+  expect(await titles()).toEqual([])
+})
+
+test.each([1, 40])('a collection follows its folder with %i notes to a new name', async (count) => {
+  for (let number = 0; number < count; number++)
+    await writeFile(note(`${number}.md`), `# ${number}`)
+  await vi.waitFor(async () => expect(await titles()).toHaveLength(count), within(5))
+
+  await rename(join(workspace, 'vault/Notes'), join(workspace, 'vault/Papers'))
+  await vi.waitFor(
+    () => expect(workspaceEvents().map(({ memoryRefresh }) => memoryRefresh)).toContain('full'),
+    within(5),
+  )
+  const { manifest } = await application.request('workspace.current', {})
+  expect(manifest?.folders.notes).toBe('Papers')
+  expect(await titles()).toHaveLength(count)
+})
+
+test('a workspace that is moved away says so, and works again when it is back', async () => {
+  await application.request('memory.create', { kind: 'note', title: 'Kept', markdown: '' })
+  const elsewhere = join(home, 'Elsewhere')
+  await rename(workspace, elsewhere)
+  const create = () =>
+    application.request('memory.create', { kind: 'note', title: 'New', markdown: '' })
+  await expect(create()).rejects.toThrow(/workspace folder is no longer at its place/)
+  await expect(
+    application.request('workspace.identity.update', { tavrinName: 'Jeeves' }),
+  ).rejects.toThrow(/workspace folder is no longer at its place/)
+  await vi.waitFor(
+    () => expect(workspaceEvents()).toContainEqual(expect.objectContaining({ type: 'conflict' })),
+    within(5),
+  )
+  // Nothing was written where the workspace had been.
+  expect(await readdir(home)).not.toContain('Work')
+
+  await writeFile(join(elsewhere, 'vault/Notes/Away.md'), '# Written while away')
+  await rename(elsewhere, workspace)
+  await vi.waitFor(async () => expect(await titles()).toContain('Written while away'), within(5))
+  await create()
+  await writeFile(note('Back.md'), '# Back')
+  await vi.waitFor(async () => expect(await titles()).toContain('Back'), within(2))
+  expect((await titles()).sort()).toEqual(['Back', 'Kept', 'New', 'Written while away'])
+})
+
+test.skipIf(process.platform === 'win32')(
+  'a locked workspace can be read, and says why it cannot be changed',
+  async () => {
+    home = await makeHome()
+    workspace = join(home, 'Work')
+    if (process.getuid?.() === 0) {
+      // Nothing is locked for the system's administrator.
+      await chown(home, 65_534, 65_534)
+      process.seteuid!(65_534)
+      onTestFinished(() => process.seteuid!(0))
+    }
+    application = await startWorkspaceShell(home)
+    await application.request('workspace.create', { path: workspace, personalization: identity })
+    const create = (title: string) =>
+      application.request('memory.create', { kind: 'note', title, markdown: '' })
+    const { documentId } = await create('Kept')
+
+    execFileSync('chmod', ['-R', 'a-w', workspace])
+    onTestFinished(() => void execFileSync('chmod', ['-R', 'u+w', workspace]))
+    await expect(create('New')).rejects.toThrow(/may not change the workspace folder/)
+    expect(await application.request('memory.read', { documentId })).toMatchObject({
+      title: 'Kept',
+    })
+
+    execFileSync('chmod', ['-R', 'u+w', workspace])
+    await create('New')
+    await writeFile(note('Outside.md'), '# Outside')
+    await vi.waitFor(
+      async () => expect(await titles()).toEqual(['Kept', 'New', 'Outside']),
+      within(2),
+    )
+  },
+)
