@@ -1,4 +1,4 @@
-import { lstat, readdir, readFile, realpath } from 'node:fs/promises'
+import { lstat, readdir, readFile, realpath, rm } from 'node:fs/promises'
 import { join, relative, sep } from 'node:path'
 import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
 import { isUnsafePathSegment } from '../../shared/memory/folderPaths.ts'
@@ -9,6 +9,7 @@ import { WorkspacePathGuard } from '../../shared/storage/WorkspacePathGuard.ts'
 import { readManifest } from '../readManifest.ts'
 import { readTextFile } from '../readTextFile.ts'
 import { isIgnoredName, isMarkdownPath, normalizeMemoryPath } from './memoryPaths.ts'
+import { isTemporaryFile } from './writeTextFile.ts'
 
 /** The folders of an open workspace: where memory lies and where its history is kept. */
 export class MemoryFolder {
@@ -62,21 +63,36 @@ export class MemoryFolder {
     return found.toLowerCase() === normalized.toLowerCase() ? found : normalized
   }
 
-  /** The path and the text of every Markdown file of memory, as far as `use` wants them. */
-  async listPaths(folder = ''): Promise<string[]> {
-    const entries = await readdir(join(this.#root, folder), { withFileTypes: true })
-    const found = entries.map((entry) => {
-      if (isIgnoredName(entry.name)) return []
-      const path = folder ? `${folder}/${entry.name}` : entry.name
-      if (entry.isDirectory()) return this.listPaths(path)
-      return entry.isFile() && isMarkdownPath(entry.name) ? [path] : []
+  /** The paths of all documents. */
+  async listPaths() {
+    return (await this.#listFiles('')).filter(isMarkdownPath)
+  }
+
+  /** Removes half-written files that a crash left. Only for who has the workspace's turn. */
+  async removeLeftovers() {
+    const inMemory = (await this.#listFiles('')).map((path) => join(this.#root, path))
+    const own = ['.', 'indexes', 'transactions'].map(async (name) => {
+      const folder = this.productPath(name)
+      return (await readdir(folder).catch(() => [])).map((file) => join(folder, file))
     })
-    return (await Promise.all(found)).flat()
+    const files = [...inMemory, ...(await Promise.all(own)).flat()]
+    await Promise.all(files.filter(isTemporaryFile).map((file) => rm(file, { force: true })))
   }
 
   /** Reads a file that `listPaths` found, or nothing when it is gone by now. */
   readListed(path: string) {
     return ifPresent(readFile(join(this.#root, path), 'utf8'))
+  }
+
+  async #listFiles(folder: string): Promise<string[]> {
+    const entries = await readdir(join(this.#root, folder), { withFileTypes: true })
+    const found = entries.map((entry) => {
+      if (isIgnoredName(entry.name)) return []
+      const path = folder ? `${folder}/${entry.name}` : entry.name
+      if (entry.isDirectory()) return this.#listFiles(path)
+      return entry.isFile() ? [path] : []
+    })
+    return (await Promise.all(found)).flat()
   }
 
   /**

@@ -104,6 +104,7 @@ export class MemoryRepository {
     await this.#needs.writes.run(root, async () => {
       const folder = await MemoryFolder.open(root)
       await recoverTransactions(folder)
+      await folder.removeLeftovers()
       const memory = isSame ? this.#opened() : this.#connect(folder)
       // A workspace that cannot be read leaves the present one open, whole.
       await memory.index.build(folder)

@@ -36,6 +36,11 @@ export async function writeTextFile(
   }
 }
 
+/** Whether the file was on its way to take another one's place. */
+export function isTemporaryFile(path: string) {
+  return /\.tmp-[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/.test(path)
+}
+
 async function openInFolder(path: string) {
   try {
     return await open(path, 'w')
