@@ -24,24 +24,31 @@ function kindOf(unit: number) {
   return kinds[unit]
 }
 
-/** How many letters must be added, removed or changed; more than `limit` when it takes more. */
+/**
+ * How many letters must be added, removed, changed or swapped with their neighbour to make one word
+ * of the other; something above `limit` when it takes more than that.
+ */
 export function spellingDistance(a: string, b: string, limit: number) {
-  let previous = Array.from({ length: b.length + 1 }, (_, index) => index)
+  let beforeLast: number[] = []
+  let last = Array.from({ length: b.length + 1 }, (_, column) => column)
   for (let row = 1; row <= a.length; row++) {
     const current = [row]
     let smallest = row
     for (let column = 1; column <= b.length; column++) {
-      const change = a.charCodeAt(row - 1) === b.charCodeAt(column - 1) ? 0 : 1
+      const isSame = a[row - 1] === b[column - 1]
+      const isSwapped = a[row - 1] === b[column - 2] && a[row - 2] === b[column - 1]
       const distance = Math.min(
-        previous[column - 1]! + change,
-        previous[column]! + 1,
+        last[column - 1]! + (isSame ? 0 : 1),
+        last[column]! + 1,
         current[column - 1]! + 1,
+        isSwapped && row > 1 && column > 1 ? beforeLast[column - 2]! + 1 : limit + 1,
       )
       current.push(distance)
-      if (distance < smallest) smallest = distance
+      smallest = Math.min(smallest, distance)
     }
     if (smallest > limit) return smallest
-    previous = current
+    beforeLast = last
+    last = current
   }
-  return previous[b.length]!
+  return last[b.length]!
 }

@@ -1,0 +1,98 @@
+import { rename, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { openMemory } from '../../../test/support/openMemory.ts'
+import type { MemoryRepository } from './MemoryRepository.ts'
+
+const idsByPath = (memory: MemoryRepository) =>
+  Object.fromEntries(memory.snapshot().map(({ path, id }) => [path, id]))
+
+test('documents that name no id keep the one they were given, and never share it', async () => {
+  const { memory, openAgain, root, write } = await openMemory({
+    'Untitled.md': 'A plan',
+    'Empty 1.md': '',
+    'Empty 2.md': '',
+  })
+  const before = idsByPath(memory)
+  expect(new Set(Object.values(before)).size).toBe(memory.snapshot().length)
+
+  await rename(join(root, 'vault/Untitled.md'), join(root, 'vault/Plan.md'))
+  // The notice of the new name comes before that of the old one.
+  await memory.refreshFilesystemChanges([{ type: 'added', relativePath: 'Plan.md' }])
+  await memory.refreshFilesystemChanges([{ type: 'deleted', relativePath: 'Untitled.md' }])
+  await write('Untitled.md', 'Something else')
+  await memory.refreshFilesystemChanges([{ type: 'added', relativePath: 'Untitled.md' }])
+
+  const after = idsByPath(memory)
+  expect(after['Plan.md']).toBe(before['Untitled.md'])
+  expect(after['Untitled.md']).not.toBe(before['Untitled.md'])
+  expect(idsByPath(await openAgain())).toEqual(after)
+})
+
+test('the index follows what other programs do, in whatever order it hears of it', async () => {
+  const { memory, root, write } = await openMemory({
+    'a.md': 'One',
+    'b.md': 'Two',
+    'c.md': 'Three',
+  })
+  const [a, b] = await Promise.all(['a.md', 'b.md'].map((path) => memory.readByPath(path)))
+  const revision = memory.indexRevision()
+  const unchanged = [
+    { type: 'changed', relativePath: 'c.md' },
+    { type: 'added', relativePath: 'picture.png' },
+  ] as const
+  expect(await memory.refreshFilesystemChanges([...unchanged])).toEqual({
+    upserted: [],
+    deletedDocumentIds: [],
+  })
+  expect(memory.indexRevision()).toBe(revision)
+
+  await rename(join(root, 'vault/a.md'), join(root, 'vault/A.md'))
+  await rm(join(root, 'vault/b.md'))
+  await write('What now?.md', 'A name that some systems refuse')
+  const result = await memory.refreshFilesystemChanges([
+    { type: 'added', relativePath: 'A.md' },
+    { type: 'deleted', relativePath: 'a.md' },
+    { type: 'deleted', relativePath: 'b.md' },
+    { type: 'added', relativePath: 'What now?.md' },
+  ])
+  expect(result.deletedDocumentIds).toEqual([b!.id])
+  expect(result.upserted.map(({ path }) => path).sort()).toEqual(['A.md', 'What now?.md'])
+  expect((await memory.read(a!.id)).path).toBe('A.md')
+  const [found] = await memory.search({ text: 'refuse' })
+  expect(await memory.read(found!.id)).toMatchObject({ path: 'What now?.md' })
+  expect(await memory.search({ text: 'Two' })).toEqual([])
+})
+
+test('a workspace that cannot be read leaves the present one open', async () => {
+  const { memory } = await openMemory({ 'Plan.md': 'A plan' })
+  const other = await openMemory({ 'Tea.md': 'One', 'TEA.md': 'Another' }).catch((error) => error)
+  expect(other).toMatchObject({ code: 'conflict', detail: { paths: expect.any(Array) } })
+  await expect(memory.open('/nowhere')).rejects.toMatchObject({ code: 'ENOENT' })
+  expect((await memory.readByPath('Plan.md')).markdown).toBe('A plan')
+})
+
+test('relationships, suggestions and problems come from all documents but sources', async () => {
+  const { memory } = await openMemory({
+    'Projects/Bridge.md':
+      '---\nid: bridge\nstatus: active\n---\n\nBuilt by [[Ada]]. See [[Nobody]].',
+    'People/Ada.md': '---\nid: ada\n---\n\nWorks on [[Bridge]], likes [[Bridge#Plans|plans]].',
+    'Notes/Old.md': '---\nid: old\nstatus: archived\n---\n\nAbout the [[Bridge]].',
+    'Sources/Bridge.source.md': '---\nid: source\n---\n\nThe bridge, in full.',
+  })
+  const { items, unresolvedOutgoingLinks } = await memory.listRelationships('bridge')
+  expect(items.map(({ document, directions }) => [document.id, ...directions])).toEqual([
+    ['ada', 'outgoing', 'backlink'],
+    ['old', 'backlink'],
+  ])
+  expect(unresolvedOutgoingLinks).toEqual(['Nobody'])
+
+  const ids = async (query: Parameters<typeof memory.search>[0]) =>
+    (await memory.search(query)).map(({ id }) => id)
+  expect((await ids({ text: 'brdige' }))[0]).toBe('bridge')
+  expect(await ids({ text: 'bridge', kinds: ['person'] })).toEqual(['ada'])
+  expect(await ids({ sort: 'suggested', limit: 2 })).toEqual(['bridge', 'ada'])
+  expect(await ids({ sort: 'suggested', contextText: 'archived bridge' })).toContain('old')
+  const broken = (await memory.validate()).filter(({ code }) => code === 'broken-link')
+  expect(broken).toMatchObject([{ id: 'broken:bridge:Nobody', severity: 'certain' }])
+})

@@ -1,0 +1,99 @@
+import { readdir, readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { openMemory } from '../../../test/support/openMemory.ts'
+import type { MemoryEffect, MutationJournal } from '../../shared/records/memoryChanges.ts'
+
+const before = '---\nid: plan\n---\n\nBefore'
+
+test.each([
+  { name: 'takes back what was written', state: 'preparing', onDisk: 'After', expected: before },
+  { name: 'keeps what was finished', state: 'committed', onDisk: 'After', expected: 'After' },
+])('after a crash, opening $name', async ({ state, onDisk, expected }) => {
+  const { root, openAgain, read } = await openMemory({ 'Plan.md': onDisk, 'New.md': 'New' })
+  await leaveTransaction(root, state)
+  const memory = await openAgain()
+  expect(await read('Plan.md')).toBe(expected)
+  expect(memory.snapshot().some(({ path }) => path === 'New.md')).toBe(state === 'committed')
+  expect(await readdir(join(root, '.tav/transactions'))).toEqual([])
+})
+
+test('after a crash, opening never overwrites what was edited since', async () => {
+  const { root, openAgain, read } = await openMemory({ 'Plan.md': 'Edited', 'New.md': 'New' })
+  await leaveTransaction(root, 'preparing')
+  await expect(openAgain()).rejects.toMatchObject({ code: 'uncertain-outcome' })
+  expect(await read('Plan.md')).toBe('Edited')
+})
+
+test('routine work is asked before and told after each change, and its changes can be taken back', async () => {
+  const { memory, root, read } = await openMemory({ 'Plan.md': before })
+  const { revision } = await memory.read('plan')
+  const calls: string[] = []
+  const effects: MemoryEffect[] = []
+  const journal: MutationJournal = {
+    prepare: (effect) => {
+      calls.push('prepare')
+      effects.push(effect)
+    },
+    assertCurrent: () => void calls.push('assertCurrent'),
+    committed: () => void calls.push('committed'),
+  }
+  let goOn = () => {}
+  let late: Promise<unknown> = Promise.resolve()
+  await memory.withMutationJournal(journal, async () => {
+    const { afterRevision } = await memory.append('plan', 'More', revision)
+    expect(calls).toEqual(['prepare', 'assertCurrent', 'assertCurrent', 'committed'])
+    await memory.trash('plan', afterRevision!)
+    await memory.create({ kind: 'note', title: 'New', markdown: 'New', path: 'New.md' })
+    late = new Promise<void>((resolve) => {
+      goOn = resolve
+    }).then(() => memory.create({ kind: 'note', title: 'Late', markdown: 'Late' }))
+  })
+  goOn()
+  await expect(late).rejects.toMatchObject({ code: 'cancelled' })
+
+  const applied = effects.map((effect) => ({ ...effect, phase: 'committed' as const }))
+  expect(await memory.readbackEffects(applied)).toMatchObject({
+    status: 'verified',
+    appliedMutationIds: applied.map(({ mutation }) => mutation.mutationId),
+  })
+  const rollback = await memory.rollbackEffects(applied)
+  expect(rollback).toMatchObject({ status: 'rolled-back' })
+  expect(rollback.rollbackMutations).toHaveLength(3)
+  expect(await read('Plan.md')).toBe(before)
+  expect(await memory.readbackEffects(applied)).toMatchObject({ status: 'superseded' })
+
+  const ledger = await readFile(join(root, '.tav/actions/ledger.jsonl'), 'utf8')
+  const types = ledger.match(/(?<="type":")[^"]+/g)!.slice(0, 4)
+  expect(types).toEqual(['mutation-intent', 'mutation', 'mutation-intent', 'mutation'])
+})
+
+test('a recorded change is verified until its document changes again', async () => {
+  const { memory } = await openMemory({ 'Plan.md': before })
+  const { revision } = await memory.read('plan')
+  const first = await memory.append('plan', 'More', revision)
+  expect(await memory.verifyMutation(first)).toBe('verified')
+  expect(await memory.verifyMutation({ ...first, beforeRevision: null })).toBe('uncertain')
+  const second = await memory.append('plan', 'Even more', first.afterRevision!)
+  expect(await memory.verifyMutation(first)).toBe('superseded')
+  expect(await memory.verifyMutation(first, { verifyCurrent: false })).toBe('verified')
+
+  const trashed = await memory.trash('plan', second.afterRevision!)
+  const options = { verifyCurrent: true, verifyUndo: true }
+  expect(await memory.verifyMutation(trashed)).toBe('verified')
+  const restored = await memory.undo(trashed.undoToken!)
+  expect(await memory.verifyMutation(trashed)).toBe('uncertain')
+  expect(await memory.verifyMutation(trashed, options)).toBe('superseded')
+  await memory.undo(restored.undoToken!)
+  expect(await memory.verifyMutation(trashed, options)).toBe('verified')
+})
+
+/** What a crash leaves in the midst of a change of one document and the creation of another. */
+async function leaveTransaction(root: string, state: string) {
+  const operations = [
+    { path: 'Plan.md', beforeContent: before, afterContent: 'After' },
+    { path: 'New.md', beforeContent: null, afterContent: 'New' },
+  ]
+  const transaction = { transactionId: 'interrupted', state, operations }
+  await writeFile(join(root, '.tav/transactions/interrupted.json'), JSON.stringify(transaction))
+}
