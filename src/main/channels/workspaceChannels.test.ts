@@ -1,4 +1,4 @@
-import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import {
@@ -58,7 +58,7 @@ test('a workspace is created, arranged to taste, and open again after a restart'
 test('a workspace that cannot be opened leaves the one before in use', async () => {
   const home = await makeHome()
   const [good, bad] = [join(home, 'Good'), join(home, 'Bad')]
-  const { request } = await startWorkspaceShell(home)
+  const { request, quit } = await startWorkspaceShell(home)
   const { workspaceId } = await request('workspace.create', {
     path: bad,
     personalization: identity,
@@ -67,8 +67,8 @@ test('a workspace that cannot be opened leaves the one before in use', async () 
     path: good,
     personalization: identity,
   }).then(() => request('workspace.current', {}))
-  await writeFile(join(bad, '.tav/setup'), 'in the way').catch(async () => {})
-  await mkdir(join(bad, 'vault/Notes/x'), { recursive: true })
+  await rm(join(bad, '.tav/setup'), { recursive: true })
+  await writeFile(join(bad, '.tav/setup'), 'in the way')
 
   await expect(request('workspace.open', { path: bad, workspaceId })).rejects.toThrow()
   expect(await request('workspace.current', {})).toEqual({ path: good, manifest })
@@ -76,6 +76,12 @@ test('a workspace that cannot be opened leaves the one before in use', async () 
   const note = { kind: 'note', title: 'Still here', markdown: 'Yes' } as const
   const { documentId } = await request('memory.create', note)
   expect(await request('memory.read', { documentId })).toMatchObject({ title: 'Still here' })
+
+  await quit()
+  await rename(good, join(home, 'Elsewhere'))
+  const next = await startWorkspaceShell(home)
+  expect(await next.request('workspace.current', {})).toEqual({ path: null, manifest: null })
+  expect(await settingsOf(home)).toMatchObject({ activeWorkspacePath: good })
 })
 
 test('a task is changed by the task controls only', async () => {

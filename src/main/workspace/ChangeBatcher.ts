@@ -4,7 +4,7 @@ import type { MemoryFileChange } from '../../shared/records/memoryRepository.ts'
 
 /** What other programs changed in the memory folder, until it is taken into the index. */
 export interface FileChangeBatch {
-  /** The memory as it was when the first of these changes was seen. */
+  /** The memory as it was before the first deletion; empty when nothing was deleted lately. */
   before: MemoryDocument[]
   /** The file that changed last. */
   changedPath: string
@@ -89,7 +89,7 @@ function mergeBatches(earlier: FileChangeBatch | undefined, later: FileChangeBat
     changes.set(key, isReplaced ? { ...change, type: 'changed' } : change)
   }
   return {
-    before: earlier.before,
+    before: earlier.before.length ? earlier.before : later.before,
     changedPath: later.changedPath,
     changes: [...changes.values()],
   }

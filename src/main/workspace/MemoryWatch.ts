@@ -4,36 +4,32 @@ import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import { memoryRoot } from '../../shared/memory/workspaceLayout.ts'
 import { type StartedFileMonitor, startFileMonitor } from '../../workspace/startFileMonitor.ts'
 import type { FileMonitorEvent } from '../../workspace/WorkspaceFileMonitor.ts'
-import type { SendToWindow } from '../channels/registerChannel.ts'
 import { type ApplyNeeds, applyWorkspaceFileChanges } from './applyWorkspaceFileChanges.ts'
 import { ChangeBatcher } from './ChangeBatcher.ts'
 import { sendWorkspaceEvent } from './sendWorkspaceEvent.ts'
 
-interface Needs extends ApplyNeeds {
-  sendToWindow: SendToWindow
-}
-
-const burstPauseMs = 1000
+const burstPauseMs = 2000
 
 /** Takes what other programs do to the memory of a workspace into the index, until it is closed. */
 export class MemoryWatch {
   #workspace: string
-  #needs: Needs
+  #needs: ApplyNeeds
   #batcher: ChangeBatcher
   #monitor: StartedFileMonitor
   /** What was noticed before the memory had been read; null afterwards. */
   #earlyChanges: [FileMonitorEvent, string][] | null = []
+  /**
+   * The memory before the first deletion of a burst of changes. A moved folder shows as deletions
+   * and, often in a later batch, as additions: only this tells where the documents came from.
+   */
   #memoryBefore: MemoryDocument[] = []
   #lastChangeAt = Number.NEGATIVE_INFINITY
 
-  constructor(workspace: string, needs: Needs) {
+  constructor(workspace: string, needs: ApplyNeeds) {
     this.#workspace = workspace
     this.#needs = needs
     this.#batcher = new ChangeBatcher({
-      refresh: async (batch, signal) => {
-        const event = await applyWorkspaceFileChanges(workspace, batch, signal, needs)
-        if (event && !signal.aborted) sendWorkspaceEvent(needs.sendToWindow, event)
-      },
+      refresh: (batch, signal) => applyWorkspaceFileChanges(workspace, batch, signal, needs),
       onFailure: (error, { changedPath }) => this.#reportTrouble(error, changedPath),
     })
     this.#monitor = startFileMonitor(
@@ -73,9 +69,9 @@ export class MemoryWatch {
     const relativePath = relative(join(this.#workspace, memoryRoot), path).replaceAll(sep, '/')
     if (!type || !/\.md$/i.test(relativePath)) return
     const now = performance.now()
-    // A moved folder shows as deletions first and as additions a moment later, often in another
-    // batch. Only the memory from before both tells where its documents came from.
-    if (now - this.#lastChangeAt > burstPauseMs) this.#memoryBefore = this.#needs.memory.snapshot()
+    if (now - this.#lastChangeAt > burstPauseMs) this.#memoryBefore = []
+    if (type === 'deleted' && !this.#memoryBefore.length)
+      this.#memoryBefore = this.#needs.memory.snapshot()
     this.#lastChangeAt = now
     const changes = [{ relativePath, type }]
     this.#batcher.enqueue({ before: this.#memoryBefore, changedPath: path, changes })

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { chown, mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises'
+import { chown, cp, mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import {
@@ -23,7 +23,9 @@ beforeEach(async () => {
 
 const note = (name: string) => join(workspace, 'vault/Notes', name)
 const titles = async () =>
-  (await application.request('memory.list', { kind: 'note' })).map(({ title }) => title)
+  (await application.request('memory.list', { kind: 'note' }))
+    .map(({ title }) => title)
+    .filter((title) => title !== 'Now')
 const workspaceEvents = () =>
   application.events.flatMap(({ channel, payload }) =>
     channel === 'workspace.event' ? [payload as WorkspaceEvent] : [],
@@ -69,10 +71,17 @@ test.each([1, 40])('a collection follows its folder with %i notes to a new name'
   expect(await titles()).toHaveLength(count)
 })
 
-test('a workspace that is moved away says so, and works again when it is back', async () => {
+const copy = async (from: string, to: string) => {
+  await cp(from, to, { recursive: true })
+  await rm(from, { recursive: true })
+}
+test.each([
+  { how: 'moved away', move: rename },
+  { how: 'deleted', move: copy },
+])('a workspace that was $how says so, and works again when it is back', async ({ move }) => {
   await application.request('memory.create', { kind: 'note', title: 'Kept', markdown: '' })
   const elsewhere = join(home, 'Elsewhere')
-  await rename(workspace, elsewhere)
+  await move(workspace, elsewhere)
   const create = () =>
     application.request('memory.create', { kind: 'note', title: 'New', markdown: '' })
   await expect(create()).rejects.toThrow(/workspace folder is no longer at its place/)
@@ -87,7 +96,7 @@ test('a workspace that is moved away says so, and works again when it is back', 
   expect(await readdir(home)).not.toContain('Work')
 
   await writeFile(join(elsewhere, 'vault/Notes/Away.md'), '# Written while away')
-  await rename(elsewhere, workspace)
+  await move(elsewhere, workspace)
   await vi.waitFor(async () => expect(await titles()).toContain('Written while away'), within(5))
   await create()
   await writeFile(note('Back.md'), '# Back')

@@ -1,7 +1,6 @@
 import { join } from 'node:path'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { memoryRoot } from '../../shared/memory/workspaceLayout.ts'
-import type { SendToWindow } from '../channels/registerChannel.ts'
 import type { ApplyNeeds } from './applyWorkspaceFileChanges.ts'
 import type { CurrentWorkspace } from './CurrentWorkspace.ts'
 import { FolderPresence } from './FolderPresence.ts'
@@ -11,7 +10,6 @@ import { workspaceGoneError } from './workspaceFailure.ts'
 
 interface Needs extends ApplyNeeds {
   workspace: CurrentWorkspace
-  sendToWindow: SendToWindow
 }
 
 /** Keeps the application in step with what other programs do in the folder of the workspace. */

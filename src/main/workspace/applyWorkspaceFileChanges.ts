@@ -5,40 +5,48 @@ import type { MemoryRefreshResult } from '../../shared/records/memoryRepository.
 import type { MemoryChange, WorkspaceEvent } from '../../shared/records/workspaceEvents.ts'
 import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
 import type { WorkspaceManager } from '../../workspace/WorkspaceManager.ts'
+import type { SendToWindow } from '../channels/registerChannel.ts'
 import type { FileChangeBatch } from './ChangeBatcher.ts'
+import { sendWorkspaceEvent } from './sendWorkspaceEvent.ts'
 
 export interface ApplyNeeds {
   memory: Pick<MemoryRepository, 'open' | 'snapshot' | 'refreshFilesystemChanges'>
   manager: Pick<WorkspaceManager, 'reconcileCollectionFolderMoves'>
+  sendToWindow: SendToWindow
 }
 
 /** More fit into no event; the window then reads its memory anew. */
 const mostAnnouncedChanges = 2000
-/** The next try may wait longer: the watcher must not stand behind a long save. */
+/** The batch comes again later: the watcher must not stand behind a long save. */
 const longestWaitMs = 1000
 
-/** Takes outside changes into the index. Answers what to tell the window, if anything changed. */
+/** Takes outside changes into the index and tells the window what became of them. */
 export async function applyWorkspaceFileChanges(
   workspace: string,
   { changes, before, changedPath }: FileChangeBatch,
   signal: AbortSignal,
-  { memory, manager }: ApplyNeeds,
-): Promise<Pick<WorkspaceEvent, 'type' | 'path' | 'memoryChanges' | 'memoryRefresh'> | undefined> {
+  { memory, manager, sendToWindow }: ApplyNeeds,
+) {
+  const announce = (news: Partial<WorkspaceEvent>) => {
+    if (signal.aborted) return
+    sendWorkspaceEvent(sendToWindow, { type: 'changed', path: changedPath, ...news })
+  }
+
   const options = { signal, waitMs: longestWaitMs }
   const refreshed = await memory.refreshFilesystemChanges(changes, options)
-  const memoryChanges = announcedChanges(refreshed)
-  if (!refreshed.upserted.length && !refreshed.deletedDocumentIds.length) return undefined
+  if (refreshed.upserted.length || refreshed.deletedDocumentIds.length) {
+    const memoryChanges = announcedChanges(refreshed)
+    const isPatch = memoryChanges.length <= mostAnnouncedChanges
+    announce(isPatch ? { memoryRefresh: 'patch', memoryChanges } : { memoryRefresh: 'full' })
+  }
 
-  signal.throwIfAborted()
+  if (!before.length || signal.aborted) return
   const after = memory.snapshot()
   const { moved } = await manager.reconcileCollectionFolderMoves(workspace, before, after)
+  if (!moved.length) return
   // The kind of a document follows from the folders that the manifest names.
-  if (moved.length) await memory.open(workspace)
-
-  const event = { type: 'changed', path: changedPath } as const
-  return moved.length || memoryChanges.length > mostAnnouncedChanges
-    ? { ...event, memoryChanges: [], memoryRefresh: 'full' }
-    : { ...event, memoryChanges, memoryRefresh: 'patch' }
+  await memory.open(workspace)
+  announce({ memoryRefresh: 'full' })
 }
 
 function announcedChanges({ upserted, deletedDocumentIds }: MemoryRefreshResult): MemoryChange[] {

@@ -32,9 +32,8 @@ export function explainingFolderFailures(
       try {
         return await handler(request, sender)
       } catch (error) {
-        throw workspace.isOpen && workspace.path !== null
-          ? await explainWorkspaceFailure(workspace.path, error)
-          : error
+        const { path } = workspace
+        throw path === null ? error : await explainWorkspaceFailure(path, error)
       }
     })
 }
