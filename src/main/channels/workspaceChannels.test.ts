@@ -63,10 +63,7 @@ test('a workspace that cannot be opened leaves the one before in use', async () 
     path: bad,
     personalization: identity,
   })
-  const { manifest } = await request('workspace.create', {
-    path: good,
-    personalization: identity,
-  }).then(() => request('workspace.current', {}))
+  const manifest = await request('workspace.create', { path: good, personalization: identity })
   await rm(join(bad, '.tav/setup'), { recursive: true })
   await writeFile(join(bad, '.tav/setup'), 'in the way')
 

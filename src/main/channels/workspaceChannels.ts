@@ -20,17 +20,10 @@ export interface WorkspaceChannelNeeds extends OpeningNeeds {
   dialogs: Pick<DesktopDialogs, 'open'>
 }
 
-export function registerWorkspaceChannels(given: RegisterChannel, needs: WorkspaceChannelNeeds) {
+export function registerWorkspaceChannels(register: RegisterChannel, needs: WorkspaceChannelNeeds) {
   const { shell, manager, dialogs } = needs
   const { workspace } = shell
-  const register = explainingFolderFailures(given, workspace)
 
-  register('workspace.current', async () => {
-    await shell.startupOpening
-    const { isOpen, path } = workspace
-    if (!isOpen || path === null) return { path: null, manifest: null }
-    return { path, manifest: await readManifest(path) }
-  })
   register('workspace.choose', async ({ mode }) => {
     const title = mode === 'create' ? 'Choose a new workspace folder' : 'Choose a Tavrin workspace'
     const paths = await dialogs.open({ title, choose: 'folders', canCreateFolders: true })
@@ -55,8 +48,15 @@ export function registerWorkspaceChannels(given: RegisterChannel, needs: Workspa
     }),
   )
 
-  registerManifestChanges(register, needs)
-  registerCommunication(register, needs)
+  const registerInWorkspace = explainingFolderFailures(register, workspace)
+  registerInWorkspace('workspace.current', async () => {
+    await shell.startupOpening
+    const { isOpen, path } = workspace
+    if (!isOpen || path === null) return { path: null, manifest: null }
+    return { path, manifest: await readManifest(path) }
+  })
+  registerManifestChanges(registerInWorkspace, needs)
+  registerCommunication(registerInWorkspace, needs)
 }
 
 function registerManifestChanges(register: RegisterChannel, needs: WorkspaceChannelNeeds) {
