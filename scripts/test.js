@@ -19,12 +19,11 @@ const compilers = { python3: 'python3', make: 'make', 'g++': 'g++' }
 
 if (process.platform === 'linux') prepareTools()
 preparePackages()
-const { buildChanged } = await import('./bundles.js')
-await buildChanged()
 
 const results = mkdtempSync(join(tmpdir(), 'tavrin-tests-'))
 const report = join(results, 'report.json')
 const checks = await Promise.all([
+  run('Build', 'scripts/build.js'),
   run('Types', 'node_modules/typescript/bin/tsc', '--noEmit'),
   run('Lint', 'node_modules/@biomejs/biome/bin/biome', 'check'),
 ])
