@@ -59,7 +59,10 @@ function countTests(json) {
 
 function prepareTools() {
   const needed = existsSync('node_modules') ? tools : { ...tools, ...compilers }
-  const missing = Object.keys(needed).filter((command) => !findCommand(command))
+  const otherBrowser = process.env.TAVRIN_BROWSER ?? findCommand('google-chrome')
+  const missing = Object.keys(needed).filter(
+    (command) => !findCommand(command) && !(command === 'chromium' && otherBrowser),
+  )
   if (missing.length === 0) return
   const packages = missing.map((command) => needed[command])
   if (process.getuid() !== 0 || !findCommand('apt-get')) {
