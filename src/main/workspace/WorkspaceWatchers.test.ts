@@ -56,6 +56,15 @@ test('what an editor does reaches the index and the window within two seconds', 
   expect(await titles()).toEqual([])
 })
 
+test('no note is missed that comes while the workspace opens', async () => {
+  await application.quit()
+  application = await startWorkspaceShell(home)
+  let count = 0
+  while (application.shell.startupOpening) await writeFile(note(`${count}.md`), `# ${count++}`)
+  expect(count).toBeGreaterThan(10)
+  await vi.waitFor(async () => expect(await titles()).toHaveLength(count), within(2))
+})
+
 test.each([1, 40])('a collection follows its folder with %i notes to a new name', async (count) => {
   for (let number = 0; number < count; number++)
     await writeFile(note(`${number}.md`), `# ${number}`)
