@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { mkdir } from 'node:fs/promises'
 import type { Readable, Writable } from 'node:stream'
+import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { ProcessGone } from '../Desktop.ts'
 import { Notices } from '../Notices.ts'
 import { BrowserPipe, type ProtocolSession } from './BrowserPipe.ts'
@@ -17,6 +18,13 @@ export interface BrowserProcessOptions {
   title: string
   backgroundColor: string
 }
+
+interface WindowSize {
+  width: number
+  height: number
+}
+
+const firstSize = { width: 1440, height: 920 }
 
 export interface OpenedPage {
   targetId: string
@@ -53,15 +61,17 @@ export class BrowserProcess extends Notices<BrowserNotices> {
   async start() {
     this.#executable = this.#options.executable ?? (await findBrowser()) ?? ''
     if (!this.#executable) {
-      throw new Error(
-        `Tavrin needs the browser Chromium, Chrome, Edge or Brave; ${browserVariable} can name another place.`,
+      const help = `on Debian: sudo apt-get install chromium; ${browserVariable} can name another place`
+      throw new ProductError(
+        'unsupported',
+        `Tavrin needs Chromium, Chrome, Edge or Brave (${help}).`,
       )
     }
     await mkdir(this.#options.profileFolder(), { recursive: true })
     const child = spawn(
       this.#executable,
       // The last switch lets the browser live on without a window.
-      ['--remote-debugging-pipe', '--keep-alive-for-test', ...this.#windowSwitches()],
+      ['--remote-debugging-pipe', '--keep-alive-for-test', ...this.#windowSwitches(firstSize)],
       { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] },
     )
     const ended = new Promise<never>((_, reject) => {
@@ -95,18 +105,31 @@ export class BrowserProcess extends Notices<BrowserNotices> {
   }
 
   /** A window with a page that has nothing to show yet. */
-  async openPage(): Promise<OpenedPage> {
+  async openPage(size: WindowSize): Promise<OpenedPage> {
     const first = this.#first
     this.#first = undefined
     if (first) return first
     const opened = this.#nextPage()
     if (this.#options.headless) {
-      await this.pipe.send('Target.createTarget', { url: 'about:blank', newWindow: true })
+      const { width, height } = size
+      const url = 'about:blank'
+      await this.pipe.send('Target.createTarget', { url, newWindow: true, width, height })
     } else {
       // A second start hands its window to the browser that has the profile, and ends.
-      spawn(this.#executable, this.#windowSwitches(), { stdio: 'ignore' })
+      spawn(this.#executable, this.#windowSwitches(size), { stdio: 'ignore' })
     }
     return opened
+  }
+
+  /** A page that is in no window. */
+  async openHiddenPage(): Promise<OpenedPage> {
+    const { pipe } = this
+    const { targetId } = await pipe.send('Target.createTarget', {
+      url: 'about:blank',
+      hidden: true,
+    })
+    const { sessionId } = await pipe.send('Target.attachToTarget', { targetId, flatten: true })
+    return { targetId, session: pipe.session(sessionId) }
   }
 
   /** Ends the browser, the hard way if it takes long. */
@@ -122,7 +145,9 @@ export class BrowserProcess extends Notices<BrowserNotices> {
   }
 
   #followPages(pipe: BrowserPipe) {
-    pipe.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId } }) => {
+    pipe.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId, type } }) => {
+      // A hidden page is none of these.
+      if (type !== 'page') return
       const wanted = this.#wanted.shift()
       if (wanted) wanted({ targetId, session: pipe.session(sessionId) })
       // The page or the user opened a browser window past the layer.
@@ -146,13 +171,13 @@ export class BrowserProcess extends Notices<BrowserNotices> {
     this.#wanted = []
   }
 
-  #windowSwitches() {
+  #windowSwitches({ width, height }: WindowSize) {
     const { title, backgroundColor, headless, profileFolder } = this.#options
     const blank = `<title>${title}</title><body style="background:${backgroundColor}">`
     return [
       ...browserSwitches({ headless, profileFolder: profileFolder() }),
       `--app=data:text/html,${encodeURIComponent(blank)}`,
-      '--window-size=1440,920',
+      `--window-size=${width},${height}`,
     ]
   }
 }

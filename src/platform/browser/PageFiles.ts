@@ -5,8 +5,16 @@ import type { Answer } from './answerRequests.ts'
 import { pageOrigin } from './browserSwitches.ts'
 import { mediaTypeOf } from './mediaTypes.ts'
 
-/** The files of the page, served under an origin that exists only inside the browser. */
-export class PageFiles {
+/** What a page shows, served under an origin that exists only inside the browser. */
+export interface PageSource {
+  /** The address at which the page finds a file; the file answers unknown documents from now on. */
+  start(file: string): string
+  answer(url: string, isDocument: boolean): Promise<Answer>
+  /** The `file:` address of a document of the page's origin; other addresses stay as they are. */
+  addressOf(url: string): string
+}
+
+export class PageFiles implements PageSource {
   #folder: string
   #startPage = 'index.html'
   #documents = new Map<string, string>()
@@ -15,7 +23,6 @@ export class PageFiles {
     this.#folder = resolve(folder)
   }
 
-  /** The address at which the page finds a file; the file answers unknown documents from now on. */
   start(file: string) {
     this.#startPage = relative(this.#folder, resolve(this.#folder, file))
     const path = this.#startPage.split(sep).map(encodeURIComponent).join('/')
@@ -36,7 +43,6 @@ export class PageFiles {
     return { status: 200, headers: { 'Content-Type': mediaTypeOf(file) }, body }
   }
 
-  /** The `file:` address of a document of the page's origin; other addresses stay as they are. */
   addressOf(url: string) {
     if (!url.startsWith(`${pageOrigin}/`)) return url
     const { pathname, search, hash } = new URL(url)
@@ -54,4 +60,16 @@ export class PageFiles {
     const file = join(this.#folder, path)
     return file.startsWith(this.#folder + sep) && !path.includes('\0') ? file : null
   }
+}
+
+/** A page with nothing but a title, for what the layer draws itself. */
+export const blankPage: PageSource = {
+  start: (title) => `${pageOrigin}/?${encodeURIComponent(title)}`,
+  async answer(url) {
+    const title = decodeURIComponent(new URL(url).search.slice(1)).replace(/[&<]/g, '')
+    const scheme = '<meta name="color-scheme" content="light dark">'
+    const body = Buffer.from(`<!doctype html>${scheme}<title>${title}</title>`)
+    return { status: 200, headers: { 'Content-Type': 'text/html; charset=utf-8' }, body }
+  },
+  addressOf: (url) => url,
 }

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { basename } from 'node:path'
 import type { FromPage, ToPage } from '../page/connectToDesktop.ts'
 import { exposeInPage } from '../page/exposeInPage.ts'
-import type { PageNotices, PageTasks } from '../page/pageTasks.ts'
+import type { PageNotices, PageQuestions, PageTasks } from '../page/pageTasks.ts'
 import { WindowGoneError } from '../WindowGoneError.ts'
 import type { ProtocolSession } from './BrowserPipe.ts'
 import type { OpenedPage } from './BrowserProcess.ts'
@@ -21,6 +21,8 @@ export interface PageLinkNeeds {
   pageScript: string
   answer(isMainFrame: boolean, id: number, channel: string, values: unknown[]): Promise<ToPage>
   notice<K extends keyof PageNotices>(name: K, value: PageNotices[K]): void
+  /** The scripts of a new document are in place. */
+  connected(): void
 }
 
 /**
@@ -32,6 +34,9 @@ export class PageLink {
   #needs: PageLinkNeeds
   #worlds = new Map<number, World>()
   #main: World | undefined
+  #performing = new Set<(error: Error) => void>()
+  /** Open only while a file dialog is. */
+  questions: PageQuestions | undefined
 
   constructor({ targetId, session }: OpenedPage, needs: PageLinkNeeds) {
     this.#page = session
@@ -43,7 +48,9 @@ export class PageLink {
       // A page's main frame has the id of its target.
       const world = { id: context.id, isMainFrame: context.auxData?.frameId === targetId }
       this.#worlds.set(world.id, world)
-      if (world.isMainFrame) this.#main = world
+      if (!world.isMainFrame) return
+      this.#main = world
+      needs.connected()
     })
     session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
       this.#worlds.delete(executionContextId)
@@ -61,8 +68,13 @@ export class PageLink {
     const scripts = await Promise.all(
       [this.#needs.pageScript, bridge].map((file) => file && readScript(file)),
     )
-    const add = (source: string, world?: string) =>
-      this.#page.send('Page.addScriptToEvaluateOnNewDocument', { source, worldName: world })
+    // Frames of the page and pages from elsewhere have nothing to speak with.
+    const isOwnPage = `window === window.top && location.origin === ${JSON.stringify(pageOrigin)}`
+    const add = (script: string, world?: string) =>
+      this.#page.send('Page.addScriptToEvaluateOnNewDocument', {
+        source: `if (${isOwnPage}) {${script}\n}`,
+        worldName: world,
+      })
     await Promise.all([
       this.#page.send('Runtime.enable'),
       this.#page.send('Runtime.addBinding', {
@@ -82,6 +94,9 @@ export class PageLink {
   disconnect() {
     this.#worlds.clear()
     this.#main = undefined
+    // A dead page leaves its tasks without an answer.
+    for (const fail of this.#performing) fail(new WindowGoneError())
+    this.#performing.clear()
   }
 
   sendEvent(channel: string, payload: unknown) {
@@ -95,24 +110,39 @@ export class PageLink {
     ...[value]: Parameters<PageTasks[K]>
   ): Promise<Awaited<ReturnType<PageTasks[K]>>> {
     if (!this.#main) throw new WindowGoneError()
-    const { result, exceptionDetails } = await this.#page.send('Runtime.evaluate', {
-      expression: `performForDesktop(${JSON.stringify(task)}, ${JSON.stringify(value ?? null)})`,
-      contextId: this.#main.id,
-      awaitPromise: true,
-      returnByValue: true,
-      userGesture: true,
+    const evaluated = this.#page
+      .send('Runtime.evaluate', {
+        expression: `performForDesktop(${JSON.stringify(task)}, ${JSON.stringify(value ?? null)})`,
+        contextId: this.#main.id,
+        awaitPromise: true,
+        returnByValue: true,
+        userGesture: true,
+      })
+      .catch(() => {
+        throw new WindowGoneError()
+      })
+    let fail!: (error: Error) => void
+    const gone = new Promise<never>((_, reject) => {
+      fail = reject
     })
-    if (exceptionDetails) {
-      throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
-    }
-    return result.value
+    this.#performing.add(fail)
+    const { result, exceptionDetails } = await Promise.race([evaluated, gone]).finally(() =>
+      this.#performing.delete(fail),
+    )
+    if (!exceptionDetails) return result.value
+    throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text)
   }
 
   async #receive(world: World, message: FromPage) {
-    if (message[0] === 'notice') {
-      if (world.isMainFrame) this.#needs.notice(message[1], message[2])
-    } else if (message[0] === 'file') {
+    const [kind] = message
+    if (kind === 'notice') {
+      if (world.isMainFrame) this.#needs.notice(message[1], message[2] as never)
+    } else if (kind === 'file') {
       this.#deliver(world, ['answer', message[1], await this.#pathOfFile(world, message[1])])
+    } else if (kind === 'question') {
+      const [, id, question, value] = message
+      const answer = await this.questions?.[question](value as never)
+      this.#deliver(world, ['answer', id, answer])
     } else {
       const [, id, channel, values] = message
       this.#deliver(world, await this.#needs.answer(world.isMainFrame, id, channel, values))
@@ -148,6 +178,6 @@ export class PageLink {
 
 async function readScript(file: string) {
   const source = await readFile(file, 'utf8')
-  // Frames of the page have nothing to speak with. The name shows in the stacks of failures.
-  return `if (window === window.top) {${source}\n}\n//# sourceURL=/${basename(file)}`
+  // The name shows in the stacks of the page's failures.
+  return `${source}\n//# sourceURL=/${basename(file)}`
 }

@@ -1,27 +1,31 @@
-import type {
-  DesktopWindow,
-  ProcessGone,
-  Refusable,
-  WindowNotices,
-  WindowOptions,
-} from '../Desktop.ts'
+import type { DesktopWindow, ProcessGone, Refusable, WindowNotices } from '../Desktop.ts'
 import { Notices } from '../Notices.ts'
 import type { PageNotices } from '../page/pageTasks.ts'
+import type { ApplicationMenu } from './ApplicationMenu.ts'
 import { answerRequests } from './answerRequests.ts'
 import type { ProtocolSession } from './BrowserPipe.ts'
 import type { OpenedPage } from './BrowserProcess.ts'
 import { pageOrigin } from './browserSwitches.ts'
 import type { Channels } from './Channels.ts'
-import { PageFiles } from './PageFiles.ts'
+import type { PageSource } from './PageFiles.ts'
 import { PageLink } from './PageLink.ts'
 import type { Session } from './Session.ts'
-import { WindowFrame } from './WindowFrame.ts'
+import type { Theme } from './Theme.ts'
+import { type FrameOptions, WindowFrame } from './WindowFrame.ts'
 
 export interface WindowNeeds {
   channels: Channels
   session: Session
+  menu: ApplicationMenu
+  theme: Theme
   /** The layer's own script for every page. */
   pageScript: string
+}
+
+/** How a window is made; what the layer draws alone needs neither a bridge nor a menu. */
+export interface PageOptions extends FrameOptions {
+  source: PageSource
+  bridge?: string
 }
 
 /** One window of the browser, with one page for its whole life. */
@@ -31,7 +35,8 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
   readonly link: PageLink
   readonly frame: WindowFrame
   #page: ProtocolSession
-  #files: PageFiles
+  #options: PageOptions
+  #needs: WindowNeeds
   #url = 'about:blank'
   #visible = true
   #focused = false
@@ -43,51 +48,61 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
   /** A question whether the page may be left is ours, not the user's. */
   #leaving = false
 
-  constructor(id: number, opened: OpenedPage, options: WindowOptions, needs: WindowNeeds) {
+  constructor(id: number, opened: OpenedPage, options: PageOptions, needs: WindowNeeds) {
     super()
     const { channels, pageScript, session } = needs
     this.id = id
     this.targetId = opened.targetId
     this.#page = opened.session
-    this.#files = new PageFiles(options.pageFolder)
+    this.#options = options
+    this.#needs = needs
     this.frame = new WindowFrame(opened, options)
     this.link = new PageLink(opened, {
       pageScript,
       answer: (isMainFrame, ...request) =>
         channels.answer({ window: this, frame: { url: this.url, isMainFrame } }, ...request),
       notice: (name, value) => this.#pageNotices[name](value as never),
+      connected: () => {
+        if (options.bridge) this.drawMenu()
+      },
     })
     this.#followPage()
     answerRequests(opened, {
       session,
-      files: this.#files,
+      source: options.source,
       navigating: (url) => this.#mayNavigate(url),
     })
   }
 
-  async open(bridge: string) {
+  async open() {
     await Promise.all([
       this.#page.send('Page.enable'),
       this.#page.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
-      this.link.install(bridge),
+      this.link.install(this.#options.bridge),
+      this.#needs.theme.apply(this.#page),
       this.frame.arrange(),
       this.#page.send('Runtime.runIfWaitingForDebugger'),
     ])
   }
 
   get url() {
-    return this.#files.addressOf(this.#url)
+    return this.#options.source.addressOf(this.#url)
   }
 
   async load(file: string) {
     await this.#loaded(async () => {
-      const { errorText } = await this.#page.send('Page.navigate', { url: this.#files.start(file) })
+      const { errorText } = await this.#page.send('Page.navigate', {
+        url: this.#options.source.start(file),
+      })
       if (errorText) throw new Error(`"${file}" could not be loaded: ${errorText}`)
     })
   }
 
   async reload() {
+    const hadFocus = this.#focused
     await this.#loaded(() => this.#page.send('Page.reload'))
+    // A new page process starts without it.
+    if (hadFocus) this.focus()
   }
 
   show() {
@@ -156,6 +171,25 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
     this.link.sendEvent(channel, payload)
   }
 
+  /** Does an editing command where the keyboard is. */
+  edit(command: string) {
+    const event = { key: command, commands: [command] }
+    this.#page.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...event }).catch(() => {})
+    this.#page.send('Input.dispatchKeyEvent', { type: 'keyUp', key: command }).catch(() => {})
+  }
+
+  /** 1 step larger or smaller, or 0 for the usual size. */
+  zoom(_step: -1 | 0 | 1) {}
+
+  drawMenu() {
+    // The page may go at any moment, and its successor gets the menu anew.
+    this.link.perform('setMenu', this.#needs.menu.drawn).catch(() => {})
+  }
+
+  applyTheme() {
+    return this.#needs.theme.apply(this.#page)
+  }
+
   /** The browser has closed the window. */
   ended() {
     if (this.#destroyed) return
@@ -181,9 +215,9 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
       }
     },
     newWindow: (url) => this.emit('newWindowAsked', { url }),
-    reload: () => {
-      this.reload().catch(() => {})
-    },
+    menuEntry: (place) => this.#needs.menu.choose(this, place),
+    menuKey: (action) => this.#needs.menu.perform(this, action),
+    tooSmall: () => this.frame.keepMinimum(),
   }
 
   #visibilityChanged(visible: boolean) {
@@ -209,7 +243,7 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
     page.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       const isMainFrame = frameId === this.targetId
       if (isMainFrame) this.#url = url
-      const address = this.#files.addressOf(url)
+      const address = this.#options.source.addressOf(url)
       this.emit('navigating', { url: address, isMainFrame, isSamePage: true })
     })
     page.on('Page.frameStartedLoading', ({ frameId }) => {
@@ -251,7 +285,7 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
   }
 
   #mayNavigate(url: string) {
-    const address = this.#files.addressOf(url)
+    const address = this.#options.source.addressOf(url)
     if (this.#isRefused('navigationAsked', { url: address })) return false
     this.emit('navigating', { url: address, isMainFrame: true, isSamePage: false })
     return true

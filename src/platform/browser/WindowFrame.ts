@@ -1,14 +1,20 @@
 import type { Protocol } from 'devtools-protocol'
-import type { WindowOptions } from '../Desktop.ts'
 import type { OpenedPage } from './BrowserProcess.ts'
+
+export interface FrameOptions {
+  width: number
+  height: number
+  minimumWidth: number
+  minimumHeight: number
+}
 
 /** The window's place and state on the screen. */
 export class WindowFrame {
   #opened: OpenedPage
-  #options: WindowOptions
+  #options: FrameOptions
   #lastStep: Promise<unknown> = Promise.resolve()
 
-  constructor(opened: OpenedPage, options: WindowOptions) {
+  constructor(opened: OpenedPage, options: FrameOptions) {
     this.#opened = opened
     this.#options = options
   }

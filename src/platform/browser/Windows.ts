@@ -1,11 +1,14 @@
 import type { DesktopWindows, WindowOptions } from '../Desktop.ts'
 import type { BrowserProcess } from './BrowserProcess.ts'
-import { PageWindow, type WindowNeeds } from './PageWindow.ts'
+import { blankPage, PageFiles } from './PageFiles.ts'
+import { type PageOptions, PageWindow, type WindowNeeds } from './PageWindow.ts'
 
 export class Windows implements DesktopWindows {
   #browser: BrowserProcess
   #needs: WindowNeeds
   #open: PageWindow[] = []
+  /** Windows of dialogs, which are none of the application's. */
+  #dialogs: PageWindow[] = []
   #lastId = 0
 
   constructor(browser: BrowserProcess, needs: WindowNeeds) {
@@ -14,19 +17,12 @@ export class Windows implements DesktopWindows {
     browser.on('pageClosed', (targetId) => this.#find(targetId)?.ended())
     browser.on('pageCrashed', (targetId, details) => this.#find(targetId)?.pageEnded(details))
     browser.on('lost', () => {
-      for (const window of this.all()) window.ended()
+      for (const window of [...this.#open, ...this.#dialogs]) window.ended()
     })
   }
 
-  async create(options: WindowOptions) {
-    const opened = await this.#browser.openPage()
-    const window = new PageWindow(++this.#lastId, opened, options, this.#needs)
-    this.#open.push(window)
-    window.on('closed', () => {
-      this.#open = this.#open.filter((other) => other !== window)
-    })
-    await window.open(options.bridge)
-    return window
+  create(options: WindowOptions) {
+    return this.#add(this.#open, { ...options, source: new PageFiles(options.pageFolder) })
   }
 
   all() {
@@ -37,7 +33,32 @@ export class Windows implements DesktopWindows {
     return this.#open.find((window) => window.isFocused()) ?? null
   }
 
+  /** A window with a living page that the user can see. */
+  forDialog() {
+    const usable = this.#open.filter(
+      (window) => window.link.isConnected && window.isVisible() && !window.isMinimized(),
+    )
+    return usable.find((window) => window.isFocused()) ?? usable[0]
+  }
+
+  async openForDialog(title: string, { width, height }: { width: number; height: number }) {
+    const size = { width, height, minimumWidth: width, minimumHeight: height }
+    const window = await this.#add(this.#dialogs, { ...size, source: blankPage })
+    window.show()
+    await window.load(title)
+    return window
+  }
+
+  async #add(group: PageWindow[], options: PageOptions) {
+    const opened = await this.#browser.openPage(options)
+    const window = new PageWindow(++this.#lastId, opened, options, this.#needs)
+    group.push(window)
+    window.on('closed', () => group.splice(group.indexOf(window), 1))
+    await window.open()
+    return window
+  }
+
   #find(targetId: string) {
-    return this.#open.find((window) => window.targetId === targetId)
+    return [...this.#open, ...this.#dialogs].find((window) => window.targetId === targetId)
   }
 }

@@ -1,7 +1,7 @@
 import type { Protocol } from 'devtools-protocol'
 import type { OpenedPage } from './BrowserProcess.ts'
 import { pageOrigin } from './browserSwitches.ts'
-import type { PageFiles } from './PageFiles.ts'
+import type { PageSource } from './PageFiles.ts'
 import { answerPreview, previewAddress } from './previews.ts'
 import type { Session } from './Session.ts'
 
@@ -12,7 +12,7 @@ export interface Answer {
 }
 
 interface RequestNeeds {
-  files: PageFiles
+  source: PageSource
   session: Session
   /** Asks whether the main frame may go to an address. */
   navigating(url: string): boolean
@@ -20,7 +20,7 @@ interface RequestNeeds {
 
 /** Answers everything that a page loads; only what lies elsewhere is left to the browser. */
 export function answerRequests({ targetId, session: page }: OpenedPage, needs: RequestNeeds) {
-  const { files, session, navigating } = needs
+  const { source, session, navigating } = needs
 
   const answer = async ({ request, resourceType, frameId }: Protocol.Fetch.RequestPausedEvent) => {
     const isDocument = resourceType === 'Document'
@@ -30,7 +30,7 @@ export function answerRequests({ targetId, session: page }: OpenedPage, needs: R
       return answerPreview(session.previewHandler, preview, request, resourceType)
     }
     if (!request.url.startsWith(`${pageOrigin}/`)) return 'elsewhere'
-    return files.answer(request.url, isDocument)
+    return source.answer(request.url, isDocument)
   }
 
   page.on('Fetch.requestPaused', async (paused) => {

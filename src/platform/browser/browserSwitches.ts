@@ -12,7 +12,7 @@ export function browserSwitches(options: { profileFolder: string; headless: bool
     '--disable-component-update',
     '--disable-default-apps',
     '--disable-domain-reliability',
-    '--disable-extensions',
+    '--disable-component-extensions-with-background-pages',
     '--disable-quic',
     '--disable-sync',
     '--metrics-recording-only',

@@ -1,8 +1,14 @@
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { ApplicationMenu } from './ApplicationMenu.ts'
 import { BrowserProcess } from './BrowserProcess.ts'
 import { Channels } from './Channels.ts'
+import { Clipboard } from './Clipboard.ts'
+import { Dialogs } from './Dialogs.ts'
+import { HiddenPage } from './HiddenPage.ts'
+import { Images } from './Images.ts'
 import { Session } from './Session.ts'
+import { Theme } from './Theme.ts'
 import { Windows } from './Windows.ts'
 
 export interface BrowserOptions {
@@ -14,6 +20,8 @@ export interface BrowserOptions {
   /** What a window shows before its page. */
   title?: string
   backgroundColor?: string
+  /** The user wants the application to end. */
+  quit?: () => void
   /** The layer's script for every page, built from `page/page.ts`. */
   pageScript?: string
 }
@@ -25,7 +33,17 @@ export function createBrowser(options: BrowserOptions) {
   const session = new Session()
   // Built beside the program of the main process.
   const pageScript = options.pageScript ?? join(dirname(fileURLToPath(import.meta.url)), 'page.js')
-  const windows = new Windows(browser, { channels, session, pageScript })
+  const menu = new ApplicationMenu({
+    quit: () => options.quit?.(),
+    changed: () => {
+      for (const window of windows.all()) window.drawMenu()
+    },
+  })
+  const theme = new Theme(() => {
+    for (const window of windows.all()) window.applyTheme()
+  })
+  const windows = new Windows(browser, { channels, session, menu, theme, pageScript })
+  const hiddenPage = new HiddenPage({ browser, session, pageScript })
 
   return {
     start: () => browser.start(),
@@ -34,5 +52,10 @@ export function createBrowser(options: BrowserOptions) {
     windows,
     channels,
     session,
+    menu,
+    theme,
+    dialogs: new Dialogs(windows),
+    clipboard: new Clipboard(windows, hiddenPage),
+    images: new Images(hiddenPage),
   }
 }

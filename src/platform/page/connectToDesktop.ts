@@ -1,5 +1,5 @@
 import type { PageMessaging } from './PageMessaging.ts'
-import type { PageNotices, PageTasks } from './pageTasks.ts'
+import type { PageNotices, PageQuestions, PageTasks } from './pageTasks.ts'
 import { createPublisher } from './publish.ts'
 
 /** The main process finds these by name in the world that it made for the layer. */
@@ -16,6 +16,7 @@ declare global {
 export type FromPage =
   | ['request', id: number, channel: string, values: unknown[]]
   | ['file', id: number]
+  | ['question', id: number, name: keyof PageQuestions, value: unknown]
   | { [K in keyof PageNotices]: ['notice', name: K, value: PageNotices[K]] }[keyof PageNotices]
 
 /** What comes from the main process. */
@@ -28,6 +29,7 @@ export interface DesktopConnection {
   messaging: PageMessaging
   /** Tells the layer's other half what happened in the page. */
   notify<K extends keyof PageNotices>(name: K, value: PageNotices[K]): void
+  ask: PageQuestions
   /** Does what the layer's other half asks for, and gives it the result. */
   onTask<K extends keyof PageTasks>(task: K, perform: PageTasks[K]): void
 }
@@ -45,12 +47,16 @@ export function connectToDesktop(): DesktopConnection {
   let lastId = 0
 
   const send = (message: FromPage) => globalThis.sendToDesktop(JSON.stringify(message))
-  const ask = <T>(file: File | undefined, message: (id: number) => FromPage) =>
+  const wait = <T>(message: (id: number) => FromPage, file?: File) =>
     new Promise<T>((resolve, reject) => {
       const id = ++lastId
       pending.set(id, { resolve, reject, file })
       send(message(id))
     })
+  const question =
+    (name: keyof PageQuestions) =>
+    <T>(value: unknown) =>
+      wait<T>((id) => ['question', id, name, value])
 
   globalThis.receiveFromDesktop = (message) => {
     if (message[0] === 'event') {
@@ -69,15 +75,20 @@ export function connectToDesktop(): DesktopConnection {
 
   return {
     messaging: {
-      request: (channel, ...values) => ask(undefined, (id) => ['request', id, channel, values]),
+      request: (channel, ...values) => wait((id) => ['request', id, channel, values]),
       listen(channel, listener) {
         const call = (payload: unknown) => listener(payload)
         const known = listeners.get(channel) ?? new Set()
         listeners.set(channel, known.add(call))
         return () => known.delete(call)
       },
-      pathOfFile: (file) => ask<string>(file, (id) => ['file', id]),
+      pathOfFile: (file) => wait<string>((id) => ['file', id], file),
       publish: createPublisher(),
+    },
+    ask: {
+      listFolder: question('listFolder'),
+      createFolder: question('createFolder'),
+      findTarget: question('findTarget'),
     },
     notify: (name, value) => send(['notice', name, value] as FromPage),
     onTask: (task, perform) => tasks.set(task, perform),

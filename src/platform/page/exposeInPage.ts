@@ -5,7 +5,6 @@ import type { PageCall, PageReply } from './publish.ts'
  * own world, so it must use nothing outside itself.
  */
 export function exposeInPage() {
-  if (window !== window.top) return
   const { port1, port2 } = new MessageChannel()
   // Bound now: the page may replace these methods later, and would get hold of the port.
   const send: (call: PageCall) => void = port1.postMessage.bind(port1)
@@ -82,6 +81,20 @@ export function exposeInPage() {
     const detail = new URL(url, document.baseURI).href
     window.dispatchEvent(new CustomEvent('desktop-open', { detail }))
     return null
+  }
+
+  // The browser's own ways to load data refuse the scheme; the same path of the page works.
+  const loadable = (url: string | URL) =>
+    String(url).startsWith('tav-preview:') ? `${location.origin}/${url}` : url
+  const { fetch } = window
+  window.fetch = (input, init) => {
+    if (!(input instanceof Request)) return fetch(loadable(input), init)
+    const url = loadable(input.url)
+    return fetch(url === input.url ? input : new Request(url, input), init)
+  }
+  const open = XMLHttpRequest.prototype.open as (...values: unknown[]) => void
+  XMLHttpRequest.prototype.open = function (method: string, url: string | URL, ...rest: unknown[]) {
+    open.call(this, method, loadable(url), ...(rest.length > 0 ? rest : [true]))
   }
 
   window.addEventListener('desktop-publish', publish)

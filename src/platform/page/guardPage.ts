@@ -1,3 +1,4 @@
+import type { StandardMenuAction } from '../Desktop.ts'
 import type { DesktopConnection } from './connectToDesktop.ts'
 
 /**
@@ -26,8 +27,9 @@ export function guardPage({ notify }: DesktopConnection) {
   listenLast('keydown', (event) => {
     if (event.defaultPrevented) return
     const keys = keysOf(event)
-    if (browserKeys.has(keys)) event.preventDefault()
-    if (reloadKeys.has(keys)) notify('reload', null)
+    const action = menuKeys[keys]
+    if (action || browserKeys.has(keys)) event.preventDefault()
+    if (action) notify('menuKey', action)
   })
 
   // In text the browser's menu offers spelling and the clipboard; elsewhere it is a web page's.
@@ -77,9 +79,17 @@ function keysOf(event: KeyboardEvent) {
   return `${control}${event.shiftKey ? 'Shift+' : ''}${event.key.toLowerCase()}`
 }
 
-const reloadKeys = new Set(['f5', 'Ctrl+r', 'Ctrl+f5', 'Ctrl+Shift+r', 'Shift+f5'])
+/** What the browser itself would not do, or do in another way. */
+const menuKeys: Record<string, StandardMenuAction> = {
+  'Ctrl+m': 'minimize',
+  'Ctrl+q': 'quit',
+  'Ctrl+r': 'reload',
+  'Ctrl+Shift+r': 'reload',
+  f5: 'reload',
+  'Ctrl+f5': 'reload',
+  'Shift+f5': 'reload',
+}
 const browserKeys = new Set([
-  ...reloadKeys,
   ...['d', 'e', 'h', 'j', 'k', 'l', 'n', 'o', 'p', 's', 't', 'u'].map((key) => `Ctrl+${key}`),
   ...['a', 'b', 'd', 'm', 'n', 'o', 't', 'delete'].map((key) => `Ctrl+Shift+${key}`),
   'f1',

@@ -1,6 +1,12 @@
+import { copyText, followPastes } from './clipboard.ts'
 import { connectToDesktop } from './connectToDesktop.ts'
+import { FileDialog } from './FileDialog.ts'
 import { guardPage } from './guardPage.ts'
+import { MenuBar } from './MenuBar.ts'
+import { askMessage } from './messageDialog.ts'
 import type { PageMessaging } from './PageMessaging.ts'
+import { resizeImage } from './resizeImage.ts'
+import { surface } from './surface.ts'
 import { watchWindow } from './watchWindow.ts'
 
 declare global {
@@ -8,10 +14,19 @@ declare global {
   var pageMessaging: PageMessaging
 }
 
-// Frames of the page get this script too, but nothing to speak with.
-if (window === window.top) {
-  const desktop = connectToDesktop()
-  globalThis.pageMessaging = desktop.messaging
-  watchWindow(desktop)
-  guardPage(desktop)
-}
+const desktop = connectToDesktop()
+globalThis.pageMessaging = desktop.messaging
+watchWindow(desktop)
+guardPage(desktop)
+
+let menuBar: MenuBar | undefined
+desktop.onTask('setMenu', (menus) => {
+  menuBar ??= new MenuBar((place) => desktop.notify('menuEntry', place))
+  menuBar.set(menus)
+})
+desktop.onTask('standAlone', () => surface().host.classList.add('alone'))
+desktop.onTask('askMessage', askMessage)
+desktop.onTask('askFiles', (options) => new FileDialog(options, desktop.ask).show())
+desktop.onTask('copyText', copyText)
+desktop.onTask('pastedImages', followPastes())
+desktop.onTask('resizeImage', resizeImage)

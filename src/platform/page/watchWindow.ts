@@ -3,14 +3,19 @@ import type { DesktopConnection } from './connectToDesktop.ts'
 /** Tells the main process what the browser's pipe does not: focus and visibility. */
 export function watchWindow({ notify }: DesktopConnection) {
   let last = ''
+  let timer = 0
   const report = () => {
     const state = { visible: document.visibilityState === 'visible', focused: document.hasFocus() }
     const text = JSON.stringify(state)
-    if (text === last) return
+    if (text !== last) notify('state', state)
     last = text
-    notify('state', state)
   }
-  for (const event of ['focus', 'blur']) window.addEventListener(event, report, true)
-  document.addEventListener('visibilitychange', report)
-  report()
+  // A reload and the browser's question about leaving take the focus for a moment only.
+  const reportSoon = () => {
+    clearTimeout(timer)
+    timer = window.setTimeout(report, 50)
+  }
+  for (const event of ['focus', 'blur']) window.addEventListener(event, reportSoon, true)
+  document.addEventListener('visibilitychange', reportSoon)
+  reportSoon()
 }

@@ -1,0 +1,146 @@
+/** The colours are those of the application's window. */
+export const surfaceStyles = `
+:host {
+  color-scheme: light dark;
+  --ground: light-dark(#f6f5ef, #111510);
+  --raised: light-dark(#ffffff, #1b211a);
+  --field: light-dark(#ffffff, #141913);
+  --text: light-dark(#1d241c, #e9ece4);
+  --quiet: light-dark(#5b6459, #a3ad9f);
+  --line: light-dark(#d5d8cd, #353d33);
+  --hover: light-dark(#eceee6, #262e25);
+  --accent: light-dark(#2f6b45, #8fd0a4);
+  --on-accent: light-dark(#ffffff, #10170f);
+  --chosen: light-dark(#dcebe0, #26402f);
+  --problem: light-dark(#a3301f, #f2a595);
+  --warning: light-dark(#8a5a00, #e9c46a);
+  all: initial;
+  color: var(--text);
+  font: 14px / 1.45 'Nunito Sans Variable', 'Avenir Next', 'Segoe UI', system-ui, sans-serif;
+}
+* { box-sizing: border-box; }
+button, input, select { font: inherit; color: inherit; margin: 0; }
+button { cursor: default; user-select: none; }
+svg { display: block; flex: none; }
+[hidden] { display: none !important; }
+
+.menu-bar {
+  position: fixed; inset: 0 0 auto; z-index: 2147483647;
+  height: 30px; padding: 0 6px;
+  display: flex; align-items: stretch;
+  background: var(--ground); border-bottom: 1px solid var(--line);
+  font-size: 13px;
+}
+.menu-bar > div { position: relative; }
+.menu-title {
+  height: 100%; padding: 0 10px; border: 0; border-radius: 5px; background: none;
+}
+.menu-title:hover, .menu-title[aria-expanded='true'] { background: var(--hover); }
+.menu-title:focus-visible { outline: 2px solid var(--accent); outline-offset: -3px; }
+.menu {
+  position: absolute; top: 100%; left: 0; min-width: 230px; padding: 5px;
+  background: var(--raised); border: 1px solid var(--line); border-radius: 9px;
+  box-shadow: 0 10px 30px rgb(0 0 0 / 22%);
+}
+.menu button {
+  width: 100%; padding: 5px 10px; border: 0; border-radius: 5px; background: none;
+  display: flex; justify-content: space-between; gap: 28px; text-align: left; white-space: nowrap;
+}
+.menu button:focus { outline: none; background: var(--chosen); }
+.menu kbd { font: inherit; color: var(--quiet); }
+.menu hr { margin: 5px 8px; border: 0; border-top: 1px solid var(--line); }
+
+dialog {
+  padding: 0; border: 1px solid var(--line); border-radius: 14px;
+  background: var(--raised); color: var(--text);
+  box-shadow: 0 24px 70px rgb(0 0 0 / 35%);
+  overflow: hidden;
+}
+dialog::backdrop { background: rgb(0 0 0 / 42%); }
+dialog:focus { outline: none; }
+:host(.alone) dialog {
+  width: 100vw; height: 100vh; max-width: none; max-height: none; border: 0; border-radius: 0;
+}
+.actions { display: flex; justify-content: flex-end; gap: 10px; }
+.actions button, .plain-button {
+  min-height: 36px; min-width: 88px; padding: 6px 16px;
+  border: 1px solid var(--line); border-radius: 8px; background: var(--raised);
+}
+.plain-button { min-width: 0; padding: 6px 12px; display: inline-flex; align-items: center; gap: 7px; }
+.actions button:hover, .plain-button:hover { background: var(--hover); }
+.actions .primary {
+  border-color: var(--accent); background: var(--accent); color: var(--on-accent); font-weight: 600;
+}
+.actions .primary:hover { background: color-mix(in srgb, var(--accent) 88%, var(--text)); }
+button:disabled { opacity: 0.45; }
+button:focus-visible, input:focus-visible, select:focus-visible {
+  outline: 2px solid var(--accent); outline-offset: 2px;
+}
+
+.message { width: min(460px, calc(100vw - 48px)); }
+.message form { padding: 26px 26px 22px; display: grid; grid-template-columns: auto 1fr; gap: 0 16px; }
+.message h1 { margin: 0; font-size: 17px; line-height: 1.35; font-weight: 650; }
+.message p { margin: 8px 0 0; color: var(--quiet); white-space: pre-line; overflow-wrap: anywhere; }
+.message .text { min-width: 0; user-select: text; }
+.message .actions { grid-column: 1 / -1; margin-top: 24px; }
+.sign { margin-top: 1px; }
+.sign.info { color: var(--accent); }
+.sign.warning { color: var(--warning); }
+.sign.error { color: var(--problem); }
+
+.files { width: min(880px, calc(100vw - 48px)); height: min(620px, calc(100vh - 64px)); }
+.files form { height: 100%; display: grid; grid-template-rows: auto auto 1fr auto; }
+.files header { padding: 18px 20px 12px; }
+.files h1 { margin: 0; font-size: 17px; font-weight: 650; }
+.name-row { display: flex; align-items: center; gap: 12px; margin-top: 14px; }
+.name-row input { flex: 1; }
+input, select {
+  height: 36px; padding: 0 12px; border: 1px solid var(--line); border-radius: 8px;
+  background: var(--field);
+}
+.path { padding: 0 20px 12px; display: flex; align-items: center; gap: 10px; }
+.path ol { flex: 1; min-width: 0; margin: 0; padding: 0; display: flex; overflow: hidden; list-style: none; }
+.path li { display: flex; align-items: center; min-width: 0; color: var(--quiet); }
+.path li:last-child { flex: none; max-width: 60%; }
+.path li + li::before { content: '›'; color: var(--quiet); opacity: 0.7; }
+.path li button {
+  padding: 4px 7px; border: 0; border-radius: 6px; background: none; color: var(--quiet);
+  overflow: hidden; text-overflow: ellipsis; white-space: nowrap;
+}
+.path li button:hover { background: var(--hover); color: var(--text); }
+.path li:last-child button { color: var(--text); font-weight: 650; }
+.browse {
+  min-height: 0; display: grid; grid-template-columns: 176px 1fr;
+  border-block: 1px solid var(--line);
+}
+.places { margin: 0; padding: 10px; background: var(--ground); border-right: 1px solid var(--line); overflow: auto; list-style: none; }
+.places button {
+  width: 100%; padding: 7px 10px; border: 0; border-radius: 7px; background: none;
+  display: flex; align-items: center; gap: 9px; text-align: left; overflow-wrap: anywhere;
+}
+.places button:hover { background: var(--hover); }
+.places button[aria-current='true'] { background: var(--chosen); }
+.places svg, .entry svg { color: var(--quiet); }
+.entries { position: relative; overflow: auto; outline: none; padding: 8px; }
+.entry {
+  display: grid; grid-template-columns: 20px 1fr 84px 116px; gap: 10px; align-items: center;
+  height: 34px; padding: 0 10px; border-radius: 7px; white-space: nowrap;
+  content-visibility: auto; contain-intrinsic-height: 34px; user-select: none;
+}
+.entry:hover { background: var(--hover); }
+.entry[aria-selected='true'] { background: var(--chosen); }
+.entries:focus-visible .entry.current { outline: 2px solid var(--accent); outline-offset: -2px; }
+.entry span { overflow: hidden; text-overflow: ellipsis; }
+.entry .fact { color: var(--quiet); font-size: 12.5px; text-align: right; }
+.entry.folder svg { color: var(--accent); }
+.entries p { margin: 0; padding: 48px 20px; text-align: center; color: var(--quiet); }
+.files footer { padding: 14px 20px; display: flex; align-items: center; gap: 14px; }
+.files footer label { display: inline-flex; align-items: center; gap: 7px; color: var(--quiet); white-space: nowrap; }
+.files footer input[type='checkbox'] { width: 16px; height: 16px; margin: 0; accent-color: var(--accent); }
+.note { flex: 1; min-width: 0; overflow: hidden; text-overflow: ellipsis; white-space: nowrap; color: var(--quiet); }
+.note.problem { color: var(--problem); white-space: normal; }
+@media (max-width: 700px) {
+  .browse { grid-template-columns: 1fr; }
+  .places { display: none; }
+}
+`
