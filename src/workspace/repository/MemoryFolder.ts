@@ -11,6 +11,12 @@ import { readTextFile } from '../readTextFile.ts'
 import { isIgnoredName, isMarkdownPath, normalizeMemoryPath } from './memoryPaths.ts'
 import { isTemporaryFile } from './writeTextFile.ts'
 
+export interface DocumentFile {
+  /** In the letter case that the file has. */
+  path: string
+  text: string
+}
+
 /** The folders of an open workspace: where memory lies and where its history is kept. */
 export class MemoryFolder {
   /** The real path of the workspace. */
@@ -46,21 +52,14 @@ export class MemoryFolder {
     return pathExists(await this.locate(path))
   }
 
-  /** The text of a document, or nothing when there is none. Whatever is no UTF-8 is replaced. */
-  async readText(path: string) {
-    return ifPresent(readFile(await this.locate(path), 'utf8'))
+  /** The document file at a path, if there is one. Whatever is no UTF-8 in it is replaced. */
+  read(path: string) {
+    return this.#read(path, (file) => readFile(file, 'utf8'))
   }
 
   /** The same for a document that will be written back: refuses one in another encoding. */
-  async readEditableText(path: string) {
-    return ifPresent(readTextFile(await this.locate(path)))
-  }
-
-  /** The path in the letter case in which the file has it. */
-  async pathOnDisk(path: string) {
-    const normalized = normalizeMemoryPath(path)
-    const found = relative(this.#root, await this.locate(path)).replaceAll(sep, '/')
-    return found.toLowerCase() === normalized.toLowerCase() ? found : normalized
+  readEditable(path: string) {
+    return this.#read(path, readTextFile)
   }
 
   /** The paths of all documents. */
@@ -82,6 +81,20 @@ export class MemoryFolder {
   /** Reads a file that `listPaths` found, or nothing when it is gone by now. */
   readListed(path: string) {
     return ifPresent(readFile(join(this.#root, path), 'utf8'))
+  }
+
+  async #read(
+    path: string,
+    readText: (file: string) => Promise<string>,
+  ): Promise<DocumentFile | undefined> {
+    const file = await this.locate(path)
+    const text = await ifPresent(readText(file))
+    if (text === undefined) return undefined
+    const normalized = normalizeMemoryPath(path)
+    const found = relative(this.#root, file).replaceAll(sep, '/')
+    // A link has the name by which it was asked for, not that of the file to which it leads.
+    const isSame = found.toLowerCase() === normalized.toLowerCase()
+    return { path: isSame ? found : normalized, text }
   }
 
   async #listFiles(folder: string): Promise<string[]> {

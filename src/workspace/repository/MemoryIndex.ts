@@ -3,47 +3,40 @@ import { setImmediate as letOthersWork } from 'node:timers/promises'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { readMemoryDocument } from '../../shared/identity/readMemoryDocument.ts'
 import { KeyedSerialQueue } from '../../shared/KeyedSerialQueue.ts'
-import { textList } from '../../shared/memory/classifyMemoryDocument.ts'
+import { memoryKindForPath } from '../../shared/memory/classifyMemoryDocument.ts'
 import { classifyArtifactRole } from '../../shared/memory/documentRoles.ts'
-import { createLinkResolver, type LinkResolver } from '../../shared/memory/LinkResolver.ts'
 import type { FrontmatterDiagnostic, MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import type {
   MemoryFileChange,
   MemoryRefreshResult,
 } from '../../shared/records/memoryRepository.ts'
+import { sha256Hex } from '../../shared/sha256Hex.ts'
 import { DocumentIdentities } from './DocumentIdentities.ts'
+import { DocumentLinks } from './DocumentLinks.ts'
+import { type DocumentChanges, DocumentTable } from './DocumentTable.ts'
 import { IndexFiles } from './IndexFiles.ts'
 import { inParallel } from './inParallel.ts'
-import { KeysById } from './KeysById.ts'
-import type { MemoryFolder } from './MemoryFolder.ts'
+import type { DocumentFile, MemoryFolder } from './MemoryFolder.ts'
 import { isMemoryPath, normalizeMemoryPath, pathKey } from './memoryPaths.ts'
 import { type SearchField, searchFields, searchFieldWeights } from './searchFields.ts'
 import { WordIndex } from './WordIndex.ts'
 
-/** The documents of memory by their path, whatever its letter case. */
-type Documents = Map<string, MemoryDocument>
-
 /**
  * Knows every document of a workspace's memory as it was when last published. Readers wait for
- * nothing: each publish replaces at once all that they see.
+ * nothing: a publish changes at once all that they see.
  */
 export class MemoryIndex {
   /** Another one after every publish, for those who keep what they derived from the documents. */
   revision: string = randomUUID()
+  readonly documents = new DocumentTable()
+  readonly links = new DocumentLinks(this.documents)
   #folder: MemoryFolder
   #files: IndexFiles
   #identities = new DocumentIdentities()
-  #documents: Documents = new Map()
-  #keysById = new KeysById()
-  /** Ids of documents that were merged into others. */
-  #keysByMergedId = new KeysById()
-  /** Ids of documents that are already written and not yet indexed, with their paths. */
-  #reservedIds = new Map<string, string>()
+  #words = new WordIndex<SearchField>(searchFieldWeights)
+  #lists: { memories: MemoryDocument[]; sources: MemoryDocument[] } | undefined
   /** What was wrong with the front matter of the few documents where anything was. */
   #problems = new WeakMap<MemoryDocument, FrontmatterDiagnostic[]>()
-  #lists: { memories: MemoryDocument[]; sources: MemoryDocument[] } | undefined
-  #links: LinkResolver = createLinkResolver([])
-  #words = new WordIndex<SearchField>(searchFieldWeights)
   #publishing = new KeyedSerialQueue()
 
   constructor(folder: MemoryFolder, deviceKey: string) {
@@ -51,29 +44,10 @@ export class MemoryIndex {
     this.#files = new IndexFiles(deviceKey)
   }
 
-  /** Every document, sources too. */
-  documents() {
-    return [...this.#documents.values()]
-  }
-
-  get(path: string) {
-    return this.#documents.get(pathKey(path))
-  }
-
-  /** The documents with this id. */
-  withId(id: string) {
-    return this.#keysById.get(id).map((key) => this.#documents.get(key)!)
-  }
-
-  /** The documents into which the one with this id was merged. */
-  withMergedId(id: string) {
-    return this.#keysByMergedId.get(id).map((key) => this.#documents.get(key)!)
-  }
-
   /** Memory proper and the notes about sources, each sorted by title. */
   lists() {
     if (!this.#lists) {
-      const byTitle = this.documents().sort((a, b) => compareTexts(a.title, b.title))
+      const byTitle = this.documents.all().sort((a, b) => compareTexts(a.title, b.title))
       const isSource = ({ path, frontmatter }: MemoryDocument) =>
         classifyArtifactRole(path, frontmatter) === 'source'
       const sources = new Set(byTitle.filter(isSource))
@@ -83,16 +57,12 @@ export class MemoryIndex {
     return this.#lists
   }
 
-  resolveLink(link: string, source: MemoryDocument) {
-    return this.#links.resolve(link, source)
-  }
-
-  /** The documents that have words of the text, best first. */
-  search(text: string) {
-    return this.#words.search(text).flatMap(({ id, score, fields }) => {
-      const document = this.#documents.get(id)
-      return document ? [{ document, score, fields }] : []
-    })
+  /** The documents that have words of the text, best first, made as far as they are wanted. */
+  *search(text: string) {
+    for (const { id, score, fields } of this.#words.search(text)) {
+      const document = this.documents.get(id)
+      if (document) yield { document, score, fields }
+    }
   }
 
   /** What is wrong with the front matter of a document that this index has read. */
@@ -105,20 +75,10 @@ export class MemoryIndex {
     return !this.#problems.has(document)
   }
 
-  isReserved(id: string) {
-    return this.#keysById.has(id) || this.#keysByMergedId.has(id) || this.#reservedIds.has(id)
-  }
-
-  /** Counts the ids of a new document as taken until the index holds it. */
-  reserve(ids: string[], path: string) {
-    for (const id of ids) this.#reservedIds.set(id, pathKey(path))
-  }
-
   /** The document that this text makes at this path, whether it is indexed yet or not. */
-  async parse(path: string, text: string) {
-    const document = this.#read(this.#folder, await this.#folder.pathOnDisk(path), text)
-    if (!document.id)
-      await this.#nameDocuments(this.#folder, new Map(this.#documents).set(pathKey(path), document))
+  async parse({ path, text }: DocumentFile) {
+    const document = this.#read(this.#folder, path, text)
+    await this.#nameDocuments(this.#folder, new Map([[pathKey(path), document]]))
     return document
   }
 
@@ -128,151 +88,148 @@ export class MemoryIndex {
       for (const identity of await this.#files.readIdentities(folder))
         this.#identities.remember(identity)
       const paths = await folder.listPaths()
-      const documents: Documents = new Map()
       const read = await inParallel(paths, async (path) => {
         const text = await folder.readListed(path)
         return text === undefined ? undefined : this.#read(folder, path, text)
       })
+      const documents = new Map<string, MemoryDocument>()
       for (const document of read) {
         if (!document) continue
-        const key = pathKey(document.path)
-        const other = documents.get(key)
+        const other = documents.get(pathKey(document.path))
         if (other) {
           const message = 'Memory paths collide after portable path normalization'
           throw new ProductError('conflict', message, { paths: [other.path, document.path] })
         }
-        documents.set(key, document)
+        documents.set(pathKey(document.path), document)
       }
-      await this.#publish(folder, documents)
+      const changes: DocumentChanges = new Map()
+      for (const [key] of this.documents.entries())
+        if (!documents.has(key)) changes.set(key, undefined)
+      for (const [key, document] of documents)
+        if (this.documents.get(key) !== document) changes.set(key, document)
+      await this.#publish(folder, changes)
       this.#folder = folder
     })
   }
 
   /** Takes in what changed in these files, whoever changed them. */
   refresh(changes: MemoryFileChange[], signal?: AbortSignal): Promise<MemoryRefreshResult> {
-    return this.#publishing.run('repository-index', () => this.#refresh(changes, signal))
+    return this.#publishing.run('repository-index', () =>
+      this.#refresh(
+        changes.map(({ relativePath }) => relativePath),
+        signal,
+      ),
+    )
   }
 
   /** Takes in a change that was just saved, and with it those that other processes made. */
   refreshSaved(paths: string[]) {
     return this.#publishing.run('repository-index', async () => {
-      const foreign = await this.#files.readForeignIdentities(this.#folder)
-      const changes = [...paths, ...(foreign ? this.#differences(foreign) : [])]
-      for (const identity of foreign ?? []) this.#identities.remember(identity)
-      await this.#refresh(changes.map((relativePath) => ({ type: 'changed', relativePath })))
+      await this.#refresh([...paths, ...(await this.#pathsChangedElsewhere())])
     })
   }
 
-  /** The paths where another process saw a document that this one has not, or the reverse. */
-  #differences(foreign: { path: string; revision: string }[]) {
-    const revisions = new Map(foreign.map(({ path, revision }) => [pathKey(path), revision]))
-    const known = this.documents().filter(({ path }) => !revisions.has(pathKey(path)))
-    const changed = foreign.filter(({ path, revision }) => this.get(path)?.revision !== revision)
-    return [...known, ...changed].map(({ path }) => path)
+  /** Where another process saw a document that this one has not, or the reverse. */
+  async #pathsChangedElsewhere() {
+    if (!(await this.#files.hasForeignIdentities(this.#folder))) return []
+    const identities = await this.#files.readIdentities(this.#folder)
+    for (const identity of identities) this.#identities.remember(identity)
+    const seen = new Set(identities.map(({ path }) => pathKey(path)))
+    return [
+      ...this.documents.all().filter(({ path }) => !seen.has(pathKey(path))),
+      ...identities.filter(({ path, revision }) => this.documents.get(path)?.revision !== revision),
+    ].map(({ path }) => path)
   }
 
-  async #refresh(changes: MemoryFileChange[], signal?: AbortSignal) {
+  async #refresh(paths: string[], signal?: AbortSignal) {
     const spellings = new Map<string, Set<string>>()
-    for (const { relativePath } of changes) {
-      const path = normalizeMemoryPath(relativePath)
-      if (!isMemoryPath(path)) continue
-      const key = pathKey(path)
-      spellings.set(key, (spellings.get(key) ?? new Set()).add(path))
+    for (const path of paths.map(normalizeMemoryPath).filter(isMemoryPath)) {
+      const known = spellings.get(pathKey(path))
+      if (known) known.add(path)
+      else spellings.set(pathKey(path), new Set([path]))
     }
-    const documents = new Map(this.#documents)
-    const touched = [...spellings.keys()]
+    const changes: DocumentChanges = new Map()
+    const before: MemoryDocument[] = []
     // The file itself tells whether it is there: notices of other programs' changes come late and
     // in any order, also those of a file that only got capital letters.
     await inParallel([...spellings], async ([key, paths]) => {
       signal?.throwIfAborted()
-      const indexedPath = documents.get(key)?.path
-      const document = await this.#readFirst([...paths, ...(indexedPath ? [indexedPath] : [])])
-      if (document) documents.set(key, document)
-      else documents.delete(key)
+      const indexed = this.documents.get(key)
+      const document = await this.#readFirst(indexed ? [...paths, indexed.path] : [...paths])
+      if (document === indexed) return
+      changes.set(key, document)
+      if (indexed) before.push(indexed)
     })
-    const changed = touched.filter((key) => documents.get(key) !== this.#documents.get(key))
     signal?.throwIfAborted()
-    if (!changed.length) {
-      this.#releaseIds(touched)
-      return { upserted: [], deletedDocumentIds: [] }
-    }
-    const before = changed.flatMap((key) => this.#documents.get(key) ?? [])
-    await this.#publish(this.#folder, documents)
-    this.#releaseIds(touched)
-    const upserted = new Map(
-      changed.flatMap((key) => documents.get(key) ?? []).map((document) => [document.id, document]),
-    )
-    const gone = new Set(before.map(({ id }) => id).filter((id) => !this.#keysById.has(id)))
-    return { upserted: [...upserted.values()], deletedDocumentIds: [...gone] }
+    if (changes.size) await this.#publish(this.#folder, changes)
+    this.documents.release(spellings)
+
+    const upserted = new Map<string, MemoryDocument>()
+    for (const document of changes.values()) if (document) upserted.set(document.id, document)
+    const gone = before.map(({ id }) => id).filter((id) => !this.documents.withId(id).length)
+    return { upserted: [...upserted.values()], deletedDocumentIds: [...new Set(gone)] }
   }
 
   async #readFirst(paths: string[]) {
     for (const path of paths) {
-      const text = await this.#folder.readText(path)
-      if (text !== undefined)
-        return this.#read(this.#folder, await this.#folder.pathOnDisk(path), text)
+      const file = await this.#folder.read(path)
+      if (file) return this.#read(this.#folder, file.path, file.text)
     }
     return undefined
   }
 
-  /** The document of a text, without an id when the text names none; the same one if it is known. */
-  #read(folder: MemoryFolder, path: string, text: string) {
+  /** The document of a text, still without an id when the text names none. */
+  #read(folder: MemoryFolder, path: string, text: string): MemoryDocument {
+    const { collections, folders } = folder.manifest
+    const known = this.documents.get(path)
+    if (known?.path === path && known.revision === sha256Hex(text)) {
+      const kind = memoryKindForPath(path, known.frontmatter, collections, folders)
+      if (kind === known.kind) return known
+    }
     const { document, parsed } = readMemoryDocument(path, text, folder.manifest, copyOf)
-    const known = this.get(path)
-    const isKnown =
-      known?.revision === document.revision && known.path === path && known.kind === document.kind
-    if (isKnown) return known
+    document.links = document.links.map(copyOf)
     if (!parsed.complete) this.#problems.set(document, parsed.diagnostics)
     return document
   }
 
-  /** Replaces everything that readers see. A failure before the end leaves all as it was. */
-  async #publish(folder: MemoryFolder, documents: Documents) {
-    await this.#nameDocuments(folder, documents)
-    await this.#files.write(folder, documents.values())
-    await this.#indexWords(documents)
-    for (const [key, document] of this.#documents) {
-      if (documents.get(key) === document) continue
-      this.#keysById.delete(document.id, key)
-      for (const id of mergedIds(document)) this.#keysByMergedId.delete(id, key)
-    }
-    for (const [key, document] of documents) {
-      if (this.#documents.get(key) === document) continue
-      this.#keysById.add(document.id, key)
-      for (const id of mergedIds(document)) this.#keysByMergedId.add(id, key)
-      this.#identities.remember(document)
-    }
-    this.#documents = documents
-    this.#links = createLinkResolver(documents.values())
+  /** Lets readers see the changes. A failure before the end leaves all as it was. */
+  async #publish(folder: MemoryFolder, changes: DocumentChanges) {
+    await this.#nameDocuments(folder, changes)
+    await this.#files.write(folder, changes)
+    await this.#indexWords(changes)
+    this.links.forgetChanged(changes)
+    this.documents.apply(changes)
+    for (const document of changes.values()) if (document) this.#identities.remember(document)
     this.#lists = undefined
     this.revision = randomUUID()
   }
 
   /** Gives an id to the documents whose text names none. */
-  async #nameDocuments(folder: MemoryFolder, documents: Documents) {
-    const unnamed = [...documents.values()].filter(({ id }) => !id)
+  async #nameDocuments(folder: MemoryFolder, changes: DocumentChanges) {
+    const unnamed = [...changes.values()].filter((document) => document?.id === '')
     if (!unnamed.length) return
-    const holders = new Map([...documents.values()].map(({ id, path }) => [id, path]))
+    const holders = new Map<string, string>()
+    for (const [key, { id, path }] of this.documents.entries())
+      if (!changes.has(key)) holders.set(id, path)
+    for (const document of changes.values()) if (document) holders.set(document.id, document.path)
     const isTaken = async (id: string) => {
       const holder = holders.get(id)
       return holder !== undefined && (await folder.exists(holder))
     }
     // A document that stayed where it was keeps its id, whatever else now has the same text.
-    const isAtHome = (document: MemoryDocument) =>
-      this.#identities.atPath(document.path) !== undefined
-    unnamed.sort((a, b) => Number(isAtHome(b)) - Number(isAtHome(a)))
+    const isAtHome = ({ path }: MemoryDocument) => this.#identities.atPath(path) !== undefined
+    unnamed.sort((a, b) => Number(isAtHome(b!)) - Number(isAtHome(a!)))
     for (const document of unnamed) {
-      document.id = await this.#identities.identify(document, folder.manifest.workspaceId, isTaken)
-      holders.set(document.id, document.path)
+      const { workspaceId } = folder.manifest
+      document!.id = await this.#identities.identify(document!, workspaceId, isTaken)
+      holders.set(document!.id, document!.path)
     }
   }
 
-  async #indexWords(documents: Documents) {
+  async #indexWords(changes: DocumentChanges) {
     let pausedAt = performance.now()
-    const keys = new Set([...this.#documents.keys(), ...documents.keys()])
-    for (const key of keys) {
-      const before = this.#documents.get(key)
-      const after = documents.get(key)
+    for (const [key, after] of changes) {
+      const before = this.documents.get(key)
       if (before?.revision === after?.revision && before?.path === after?.path) continue
       if (before) this.#words.remove(key, searchFields(before))
       if (after) this.#words.add(key, searchFields(after))
@@ -282,23 +239,11 @@ export class MemoryIndex {
       pausedAt = performance.now()
     }
   }
-
-  #releaseIds(keys: string[]) {
-    if (!this.#reservedIds.size) return
-    const released = new Set(keys)
-    for (const [id, key] of this.#reservedIds) if (released.has(key)) this.#reservedIds.delete(id)
-  }
 }
 
 const compareTexts = new Intl.Collator().compare
 
-/** A part of a text keeps the whole text in memory, a copy doesn't: ids outlive their texts. */
-function copyOf(id = '') {
-  return Buffer.from(id).toString()
-}
-
-function mergedIds({ frontmatter }: MemoryDocument) {
-  return Array.isArray(frontmatter.consolidatedIds)
-    ? textList(frontmatter.consolidatedIds).filter(Boolean)
-    : []
+/** A part of a text keeps the whole text in memory, a copy doesn't. */
+function copyOf(text = '') {
+  return Buffer.from(text).toString()
 }

@@ -96,8 +96,7 @@ export class MemoryRepository {
   /** Serves another workspace from now on, or the same one read anew. */
   async open(workspace: string) {
     const root = await realpath(workspace)
-    const isSame = root === this.#memory?.folder.workspace
-    if (this.#pendingWrites > 0 && !isSame) {
+    if (this.#pendingWrites > 0 && root !== this.#memory?.folder.workspace) {
       const message = 'Finish saving before switching this repository to another workspace.'
       throw new ProductError('conflict', message)
     }
@@ -105,7 +104,8 @@ export class MemoryRepository {
       const folder = await MemoryFolder.open(root)
       await recoverTransactions(folder)
       await folder.removeLeftovers()
-      const memory = isSame ? this.#opened() : this.#connect(folder)
+      const current = this.#memory
+      const memory = current?.folder.workspace === root ? current : this.#connect(folder)
       // A workspace that cannot be read leaves the present one open, whole.
       await memory.index.build(folder)
       memory.folder = folder
@@ -135,7 +135,7 @@ export class MemoryRepository {
 
   /** Every indexed document, sources too. */
   snapshot() {
-    return this.#memory?.index.documents() ?? []
+    return this.#memory?.index.documents.all() ?? []
   }
 
   /** Changes whenever the indexed documents do. */
@@ -145,7 +145,7 @@ export class MemoryRepository {
 
   /** What reading the document found besides, as long as it is still what was read. */
   inspection(document: MemoryDocument) {
-    const indexed = this.#memory?.index.get(document.path)
+    const indexed = this.#memory?.index.documents.get(document.path)
     if (indexed?.revision !== document.revision) return null
     const diagnostics = this.#memory!.index.diagnostics(indexed)
     return { diagnostics, meetingIds: meetingIds(indexed.markdown) }
@@ -162,7 +162,7 @@ export class MemoryRepository {
   }
 
   resolveLink(link: string, source: MemoryDocument) {
-    return this.#memory?.index.resolveLink(link, source)
+    return this.#memory?.index.links.resolve(link, source)
   }
 
   async validate() {

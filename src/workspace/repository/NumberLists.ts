@@ -71,7 +71,7 @@ export function enlarged<T extends Int32Array | Uint32Array | Float32Array | Uin
   numbers: T,
   needed: number,
 ) {
-  const length = Math.max(needed, Math.ceil(numbers.length * 1.5))
+  const length = Math.max(needed, numbers.length * 2)
   const copy = new (numbers.constructor as new (length: number) => T)(length)
   copy.set(numbers)
   return copy

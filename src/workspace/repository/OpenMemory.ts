@@ -18,8 +18,8 @@ export interface OpenMemory {
 
 /** The document as its file is now. */
 export async function readDocumentByPath({ folder, index }: OpenMemory, path: string) {
-  const text = await folder.readText(path)
-  if (text !== undefined) return index.parse(path, text)
+  const file = await folder.read(path)
+  if (file) return index.parse(file)
   throw new ProductError('not-found', 'Memory document not found', { path })
 }
 
@@ -28,15 +28,16 @@ export async function readDocument(memory: OpenMemory, documentId: string) {
   return readDocumentByPath(memory, findDocument(memory, documentId).path)
 }
 
-function findDocument({ index }: OpenMemory, documentId: string): MemoryDocument {
-  const [document, ...copies] = index.withId(documentId)
+/** The document as it was indexed. */
+export function findDocument({ index }: OpenMemory, documentId: string): MemoryDocument {
+  const [document, ...copies] = index.documents.withId(documentId)
   if (copies.length) {
     const paths = [document!, ...copies].map(({ path }) => path)
     const message = 'Memory document ID is ambiguous because it is duplicated'
     throw new ProductError('conflict', message, { documentId, paths })
   }
   if (document) return document
-  const [owner, ...others] = index.withMergedId(documentId)
+  const [owner, ...others] = index.documents.withMergedId(documentId)
   if (others.length)
     throw new ProductError('conflict', 'The consolidated identity has multiple owners.', {
       documentId,

@@ -25,7 +25,7 @@ test.each([
     ada: { title: 'Ada Lovelace', body: 'A person' },
     tea: { title: 'Tea with Ada', body: 'In the café, 2027. 🚀' },
   })
-  expect(index.search(query).map(({ id }) => id)).toEqual(expected)
+  expect(Array.from(index.search(query), ({ id }) => id)).toEqual(expected)
 })
 
 test('what is removed or replaced is found no more, in an index of any size', () => {
@@ -34,9 +34,9 @@ test('what is removed or replaced is found no more, in an index of any size', ()
   for (let number = 0; number < 2000; number++) index.add(`${number}`, text(number))
   for (let number = 0; number < 2000; number += 2) index.remove(`${number}`, text(number))
   for (let number = 0; number < 2000; number += 4) index.add(`new ${number}`, text(number + 1))
-  expect(index.search('common')).toHaveLength(1500)
+  expect([...index.search('common')]).toHaveLength(1500)
   const expected = Array.from({ length: 40 }, (_, index) => `${index * 50 + 7}`)
   const added = Array.from({ length: 20 }, (_, index) => `new ${index * 100 + 56}`)
-  const found = index.search('x7').map(({ id }) => id)
+  const found = Array.from(index.search('x7'), ({ id }) => id)
   expect(found.toSorted()).toEqual([...expected, ...added].toSorted())
 })

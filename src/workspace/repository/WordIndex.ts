@@ -11,6 +11,8 @@ export interface WordHit<Field> {
 /** Which part of a word may be spelled differently. */
 const fuzziness = 0.15
 const smallestWeight = 2 ** -8
+/** An entry has 20 bits for the number of its text. */
+const highestText = 2 ** 20
 const levelsPerDoubling = 5
 /** The weights that an entry can have, by their level. */
 const weightOfLevel = Float32Array.from(
@@ -36,6 +38,8 @@ export class WordIndex<Field extends string> {
   #texts = new Map<string, number>()
   #ids: string[] = []
   #unusedNumbers: number[] = []
+  /** What the word that is being looked for is worth in each text; zero between words. */
+  #best = new Float32Array(0)
   /** What is known of each word of the text that is being read; zero between texts. */
   #counts = new Uint32Array(1024)
   #found = new Uint8Array(1024)
@@ -72,26 +76,23 @@ export class WordIndex<Field extends string> {
     this.#unusedNumbers.push(number)
   }
 
-  search(query: string): WordHit<Field>[] {
+  /** The texts that match, best first. */
+  *search(query: string): Generator<WordHit<Field>> {
     const scores = new Float32Array(this.#ids.length)
     const fields = new Uint8Array(this.#ids.length)
     const wanted = new Set<string>()
     forEachWord(query, (word) => wanted.add(word))
     for (const word of wanted) this.#score(word, scores, fields)
-
-    const found: number[] = []
-    for (let text = 0; text < scores.length; text++) if (scores[text]) found.push(text)
-    found.sort((a, b) => scores[b]! - scores[a]! || a - b)
-    return found.map((text) => ({
-      id: this.#ids[text]!,
-      score: scores[text]!,
-      fields: this.#fields.filter((_, index) => fields[text]! & (1 << index)).map(([name]) => name),
-    }))
+    for (const text of bestFirst(scores)) {
+      const found = this.#fields.filter((_, index) => fields[text]! & (1 << index))
+      yield { id: this.#ids[text]!, score: scores[text]!, fields: found.map(([field]) => field) }
+    }
   }
 
   /** Adds to each text's score what its best match for one word is worth. */
   #score(wanted: string, scores: Float32Array, fields: Uint8Array) {
-    const best = new Float32Array(scores.length)
+    if (this.#best.length < scores.length) this.#best = new Float32Array(scores.length * 2)
+    const best = this.#best
     let count = 0
     for (const [word, closeness] of this.#similarWords(wanted)) {
       const { pool } = this.#entries
@@ -107,7 +108,8 @@ export class WordIndex<Field extends string> {
     }
     // Words that few texts have say more about what the user looks for.
     const rarity = Math.log(1 + this.#texts.size / (count + 0.5))
-    for (let text = 0; text < best.length; text++) scores[text]! += rarity * best[text]!
+    for (let text = 0; text < scores.length; text++) scores[text]! += rarity * best[text]!
+    best.fill(0)
   }
 
   #similarWords(wanted: string) {
@@ -177,6 +179,19 @@ export class WordIndex<Field extends string> {
   }
 }
 
+/** The numbers of all texts with a score, the highest first. */
+function bestFirst(scores: Float32Array) {
+  // The bits of a positive number grow with it. Together with the text they make one number, and
+  // plain numbers are sorted several times faster than by a function that compares scores.
+  const bits = new Uint32Array(scores.buffer)
+  const ranks = new Float64Array(scores.length)
+  let count = 0
+  for (let text = 0; text < scores.length; text++)
+    if (bits[text]) ranks[count++] = bits[text]! * highestText + (highestText - 1 - text)
+  const sorted = ranks.subarray(0, count).sort().reverse()
+  return Uint32Array.from(sorted, (rank) => highestText - 1 - (rank % highestText))
+}
+
 /** One bit for each letter that the word has, whatever its place. Some letters share a bit. */
 function lettersOf(word: string) {
   let letters = 0
@@ -185,7 +200,8 @@ function lettersOf(word: string) {
 }
 
 function countBits(bits: number) {
-  let count = 0
-  for (let rest = bits; rest; rest &= rest - 1) count += 1
-  return count
+  // Adds them up in pairs, then in fours and so on: this runs for every known word.
+  const pairs = bits - ((bits >>> 1) & 0x55555555)
+  const fours = (pairs & 0x33333333) + ((pairs >>> 2) & 0x33333333)
+  return Math.imul((fours + (fours >>> 4)) & 0x0f0f0f0f, 0x01010101) >>> 24
 }

@@ -14,6 +14,7 @@ import { normalizeMemoryPath, pathKey } from './memoryPaths.ts'
 import { assertMutationScopeCurrent } from './mutationScope.ts'
 import {
   assertExpectedRevision,
+  findDocument,
   type OpenMemory,
   readDocument,
   readDocumentByPath,
@@ -83,7 +84,7 @@ export async function link(
   const target = await readDocument(memory, targetId)
   if (expectedTargetRevision !== undefined) assertExpectedRevision(target, expectedTargetRevision)
   const isLinked = source.links.some(
-    (text) => memory.index.resolveLink(text, source)?.id === target.id,
+    (text) => memory.index.links.resolve(text, source)?.id === target.id,
   )
   if (isLinked) return unchangedResult(source)
 
@@ -149,8 +150,7 @@ export async function move(
   destination: string,
   expectedRevision: string,
 ) {
-  const { path } = await readDocument(memory, documentId)
-  return moveFile(memory, path, destination, expectedRevision)
+  return moveFile(memory, findDocument(memory, documentId).path, destination, expectedRevision)
 }
 
 export function moveFile(

@@ -28,7 +28,7 @@ export async function createWithoutRebuild(memory: OpenMemory, request: Creation
   const { folder, history, index } = memory
   const { kind, title, markdown } = request
   const id = request.documentId ?? randomUUID()
-  if (index.isReserved(id)) {
+  if (index.documents.isReserved(id)) {
     const message =
       'This memory ID already belongs to another document. Use a new ID for a new memory.'
     throw new ProductError('conflict', message, { documentId: id })
@@ -53,7 +53,7 @@ export async function createWithoutRebuild(memory: OpenMemory, request: Creation
     })
     await commitTransaction(folder, history, operations)
     const mutation = await history.record(prepared)
-    index.reserve([id, ...textList(frontmatter.consolidatedIds ?? [])], path)
+    index.documents.reserve([id, ...textList(frontmatter.consolidatedIds ?? [])], path)
     return { mutation, paths: operations.map(({ path }) => path) }
   })
 }
@@ -76,7 +76,7 @@ export async function createGeneratedSource(memory: OpenMemory, request: Creatio
     await assertPathIsFree(memory, path, occupied)
     const ownId = request.frontmatter?.id
     const id = typeof ownId === 'string' ? ownId : randomUUID()
-    if (index.isReserved(id)) {
+    if (index.documents.isReserved(id)) {
       const message =
         'This memory ID already belongs to another document. Use a new ID for the new source.'
       throw new ProductError('conflict', message, { documentId: id })

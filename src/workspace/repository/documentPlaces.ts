@@ -50,7 +50,7 @@ export async function assertPathIsFree(
     throw new ProductError('invalid-path', message, { path })
   }
   // Two paths that differ in letter case alone would be one file on another computer.
-  const similar = index.get(path)?.path
+  const similar = index.documents.get(path)?.path
   const isTaken =
     (await folder.exists(path)) ||
     (similar !== undefined && similar !== ownPath && (await folder.exists(similar)))

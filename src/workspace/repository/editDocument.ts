@@ -5,7 +5,7 @@ import { sha256Hex } from '../../shared/sha256Hex.ts'
 import { readTextFile } from '../readTextFile.ts'
 import { pathKey } from './memoryPaths.ts'
 import { assertMutationScopeCurrent } from './mutationScope.ts'
-import { assertExpectedRevision, type OpenMemory, readDocument } from './OpenMemory.ts'
+import { assertExpectedRevision, findDocument, type OpenMemory } from './OpenMemory.ts'
 import { writeTextFile } from './writeTextFile.ts'
 
 /** A document together with the exact text of its file. */
@@ -24,7 +24,7 @@ export async function editDocument(
   expectedRevision: string,
   renew: (document: MemoryDocument) => string,
 ) {
-  const { path } = await readDocument(memory, documentId)
+  const { path } = findDocument(memory, documentId)
   return memory.edits.run(pathKey(path), async () => {
     const editable = await readEditable(memory, path)
     const { document } = editable
@@ -37,8 +37,8 @@ export async function editDocument(
 }
 
 export async function readEditable(memory: OpenMemory, path: string): Promise<EditableDocument> {
-  const text = await memory.folder.readEditableText(path)
-  if (text !== undefined) return { document: await memory.index.parse(path, text), text }
+  const file = await memory.folder.readEditable(path)
+  if (file) return { document: await memory.index.parse(file), text: file.text }
   throw new ProductError('not-found', 'Memory document not found', { path })
 }
 

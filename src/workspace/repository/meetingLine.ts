@@ -28,7 +28,7 @@ export async function meetingLineOperation(
 ): Promise<TransactionOperation> {
   const today = currentDate(memory.timezone(), memory.folder.manifest)
   const path = journalPath(memory.folder.manifest, today)
-  const before = (await memory.folder.readEditableText(path)) ?? null
+  const before = (await memory.folder.readEditable(path))?.text ?? null
   const marker = `<!-- meeting:${meetingId} -->`
   if (before?.includes(marker)) return { path, beforeContent: before, afterContent: before }
 
@@ -61,7 +61,7 @@ export async function repairMeetingBreadcrumb(memory: OpenMemory, documentId: st
 
   const beforeRevision = beforeContent === null ? null : sha256Hex(beforeContent)
   if (beforeContent !== null) await history.retain(sha256Hex(beforeContent), beforeContent)
-  const dayNote = await index.parse(path, beforeContent ?? afterContent)
+  const dayNote = await index.parse({ path, text: beforeContent ?? afterContent })
   const prepared = await history.prepare({
     documentId: dayNote.id,
     operation: beforeRevision ? 'write' : 'create',

@@ -19,15 +19,13 @@ export async function listRelationships(
   const directions = new Map<MemoryDocument, Direction[]>()
   const unresolved = new Set<string>()
   for (const link of source.links) {
-    const target = index.resolveLink(link, source)
+    const target = index.links.resolve(link, source)
     if (!target) unresolved.add(link)
     else if (target.id !== source.id) directions.set(target, ['outgoing'])
   }
-  for (const document of index.documents()) {
-    if (document.id === source.id) continue
-    if (!document.links.some((link) => index.resolveLink(link, document)?.id === source.id))
-      continue
-    directions.set(document, [...(directions.get(document) ?? []), 'backlink'])
+  for (const document of index.links.backlinks(source)) {
+    if (document.id !== source.id)
+      directions.set(document, [...(directions.get(document) ?? []), 'backlink'])
   }
   const items = await inParallel([...directions], async ([document, directions]) => ({
     document: await read(document),

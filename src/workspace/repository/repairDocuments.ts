@@ -25,7 +25,7 @@ export function repairByPath(memory: OpenMemory, request: PathRepairRequest) {
     assertExpectedRevision(editable.document, request.expectedRevision)
     const wanted = request.frontmatter.id
     const id = typeof wanted === 'string' ? wanted : currentId
-    if (id !== currentId && (!id || memory.index.isReserved(id)))
+    if (id !== currentId && (!id || memory.index.documents.isReserved(id)))
       throw new ProductError('conflict', 'The replacement identity is already in use.')
     const frontmatter = { ...request.frontmatter, id, updatedAt: new Date().toISOString() }
     const text = documentText(frontmatter, request.markdown)

@@ -20,7 +20,7 @@ export function searchMemory(index: MemoryIndex, request: MemorySearchRequest) {
 
   const hits = text
     ? index.search(text)
-    : index.documents().map((document) => ({ document, score: 1, fields: [] }))
+    : index.documents.all().map((document) => ({ document, score: 1, fields: [] }))
   const results: MemorySearchResult[] = []
   for (const { document, score, fields } of hits) {
     if (!matchesSearchFilter(document, query)) continue
@@ -33,12 +33,13 @@ export function searchMemory(index: MemoryIndex, request: MemorySearchRequest) {
 
 /** What the user may want to open now: close to the context, recent or still under way. */
 function suggestMemory(index: MemoryIndex, query: MemorySearchQuery) {
-  const hits = query.contextText?.trim() ? index.search(query.contextText) : []
-  const ranks = new Map(hits.map(({ document, fields }, rank) => [document, { rank, fields }]))
+  const ranks = new Map<MemoryDocument, { rank: number; fields: string[] }>()
+  for (const { document, fields } of index.search(query.contextText ?? ''))
+    ranks.set(document, { rank: ranks.size, fields })
   const excluded = new Set(query.excludeIds)
   const now = Date.now()
   const ranked: Ranked[] = []
-  for (const document of index.documents()) {
+  for (const document of index.documents.all()) {
     const hit = ranks.get(document)
     if (!hit && memoryLifecycle(document) !== 'active') continue
     if (excluded.has(document.id) || !matchesSearchFilter(document, query)) continue

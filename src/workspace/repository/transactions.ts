@@ -67,7 +67,7 @@ export async function commitTransaction(
 export async function rollBack(folder: MemoryFolder, operations: TransactionOperation[]) {
   let foundNewerEdits = false
   for (const { path, beforeContent, afterContent } of operations.toReversed()) {
-    const content = (await folder.readText(path)) ?? null
+    const content = (await folder.read(path))?.text ?? null
     if (content === beforeContent) continue
     if (content !== afterContent) foundNewerEdits = true
     else if (beforeContent === null) await rm(await folder.locate(path))
@@ -97,7 +97,7 @@ async function assertUnchanged(
   folder: MemoryFolder,
   { path, beforeContent }: TransactionOperation,
 ) {
-  if (((await folder.readEditableText(path)) ?? null) === beforeContent) return
+  if (((await folder.readEditable(path))?.text ?? null) === beforeContent) return
   const message = 'Memory changed before the prepared changes could be saved.'
   throw new ProductError('conflict', message, { path })
 }

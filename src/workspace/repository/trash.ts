@@ -16,8 +16,8 @@ import { pathKey } from './memoryPaths.ts'
 import { assertMutationScopeCurrent } from './mutationScope.ts'
 import {
   assertExpectedRevision,
+  findDocument,
   type OpenMemory,
-  readDocument,
   readDocumentByPath,
 } from './OpenMemory.ts'
 import { writeTextFile } from './writeTextFile.ts'
@@ -41,7 +41,7 @@ export const restoredTrashRecordSchema = z.object({
 const occupied = 'The original path is occupied'
 
 export async function trash(memory: OpenMemory, documentId: string, expectedRevision: string) {
-  return trashFile(memory, await readDocument(memory, documentId), expectedRevision)
+  return trashFile(memory, findDocument(memory, documentId), expectedRevision)
 }
 
 export async function trashFile(

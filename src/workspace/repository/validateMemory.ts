@@ -9,11 +9,11 @@ type Problem = Pick<MemoryValidationIssue, 'id' | 'code' | 'message'> &
 /** What is certainly or possibly wrong with the documents as they are indexed. */
 export function validateMemory(index: MemoryIndex): MemoryValidationIssue[] {
   const pathsById = new Map<string, string>()
-  return index.documents().flatMap((document) => {
+  return index.documents.all().flatMap((document) => {
     const { id, path, links } = document
     const otherPath = pathsById.get(id)
     if (!otherPath) pathsById.set(id, path)
-    const unresolved = links.filter((link) => !index.resolveLink(link, document))
+    const unresolved = links.filter((link) => !index.links.resolve(link, document))
     const problems: Problem[] = [
       ...(otherPath ? [duplicateId(id, path, otherPath)] : []),
       ...unresolved.map((link) => brokenLink(id, link)),

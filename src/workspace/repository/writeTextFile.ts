@@ -14,14 +14,14 @@ interface Options {
 /** Writes a file of the user's workspace whole or not at all, and keeps its permissions. */
 export async function writeTextFile(
   path: string,
-  text: string,
+  content: string | Uint8Array,
   { beforeReplacing, isDurable = true }: Options = {},
 ) {
   const temporary = `${path}.tmp-${randomUUID()}`
   try {
     const file = await openInFolder(temporary)
     try {
-      await file.writeFile(text, 'utf8')
+      await file.writeFile(content)
       if (isDurable) await file.sync()
     } finally {
       await file.close()

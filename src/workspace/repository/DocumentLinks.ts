@@ -1,0 +1,70 @@
+import { isDeepStrictEqual } from 'node:util'
+import {
+  createLinkResolver,
+  documentLinkKeys,
+  type LinkResolver,
+} from '../../shared/memory/LinkResolver.ts'
+import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
+import type { DocumentChanges, DocumentTable } from './DocumentTable.ts'
+import { pathKey } from './memoryPaths.ts'
+
+/**
+ * Knows which documents link to which. To find that out for a large memory takes a while, so it
+ * happens when first asked for and is kept as long as the changes of documents allow.
+ */
+export class DocumentLinks {
+  #table: DocumentTable
+  #resolver: LinkResolver | undefined
+  /** The keys of the documents that link to each document. */
+  #backlinks: Map<string, Set<string>> | undefined
+
+  constructor(table: DocumentTable) {
+    this.#table = table
+  }
+
+  resolve(link: string, source: MemoryDocument) {
+    this.#resolver ??= createLinkResolver(this.#table.all())
+    const found = this.#resolver.resolve(link, source)
+    // The resolver may be older than the document's latest text.
+    return found && this.#table.get(found.path)
+  }
+
+  backlinks({ path }: MemoryDocument) {
+    this.#backlinks ??= this.#findBacklinks()
+    const keys = this.#backlinks.get(pathKey(path)) ?? []
+    return Array.from(keys, (key) => this.#table.get(key)!)
+  }
+
+  /** To be told of changes before the table takes them in. */
+  forgetChanged(changes: DocumentChanges) {
+    for (const [key, after] of changes) {
+      const before = this.#table.get(key)
+      if (!before || !after || !hasSameLinkKeys(before, after)) {
+        this.#resolver = undefined
+        this.#backlinks = undefined
+        return
+      }
+      if (!isDeepStrictEqual(before.links, after.links)) this.#backlinks = undefined
+    }
+  }
+
+  #findBacklinks() {
+    const backlinks = new Map<string, Set<string>>()
+    for (const [key, source] of this.#table.entries()) {
+      for (const link of source.links) {
+        const target = this.resolve(link, source)
+        if (!target) continue
+        const targetKey = pathKey(target.path)
+        const keys = backlinks.get(targetKey)
+        if (keys) keys.add(key)
+        else backlinks.set(targetKey, new Set([key]))
+      }
+    }
+    return backlinks
+  }
+}
+
+function hasSameLinkKeys(before: MemoryDocument, after: MemoryDocument) {
+  const keysOf = (document: MemoryDocument) => ({ ...documentLinkKeys(document), document: null })
+  return isDeepStrictEqual(keysOf(before), keysOf(after))
+}

@@ -1,0 +1,87 @@
+import { textList } from '../../shared/memory/classifyMemoryDocument.ts'
+import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
+import { pathKey } from './memoryPaths.ts'
+
+/** Documents by the keys of their paths; nothing stands for a document that is gone. */
+export type DocumentChanges = Map<string, MemoryDocument | undefined>
+
+/** Finds documents by path and by id. */
+export class DocumentTable {
+  #documents = new Map<string, MemoryDocument>()
+  #keysById = new Map<string, Set<string>>()
+  /** By the ids of documents that were merged into others. */
+  #keysByMergedId = new Map<string, Set<string>>()
+  /** Ids of documents that are written already and not in the table yet, with their keys. */
+  #reservedIds = new Map<string, string>()
+
+  entries() {
+    return this.#documents.entries()
+  }
+
+  all() {
+    return [...this.#documents.values()]
+  }
+
+  get(path: string) {
+    return this.#documents.get(pathKey(path))
+  }
+
+  /** The documents with this id: several when a file was copied. */
+  withId(id: string) {
+    return this.#find(this.#keysById, id)
+  }
+
+  withMergedId(id: string) {
+    return this.#find(this.#keysByMergedId, id)
+  }
+
+  isReserved(id: string) {
+    return this.#keysById.has(id) || this.#keysByMergedId.has(id) || this.#reservedIds.has(id)
+  }
+
+  reserve(ids: string[], path: string) {
+    for (const id of ids) this.#reservedIds.set(id, pathKey(path))
+  }
+
+  /** Ends the reservations for paths whose documents are now in the table, or gone again. */
+  release(keys: { has(key: string): boolean }) {
+    for (const [id, key] of this.#reservedIds) if (keys.has(key)) this.#reservedIds.delete(id)
+  }
+
+  apply(changes: DocumentChanges) {
+    for (const [key, document] of changes) {
+      const before = this.#documents.get(key)
+      if (before) {
+        removeKey(this.#keysById, before.id, key)
+        for (const id of mergedIds(before)) removeKey(this.#keysByMergedId, id, key)
+      }
+      if (document) {
+        this.#documents.set(key, document)
+        addKey(this.#keysById, document.id, key)
+        for (const id of mergedIds(document)) addKey(this.#keysByMergedId, id, key)
+      } else this.#documents.delete(key)
+    }
+  }
+
+  #find(keysById: Map<string, Set<string>>, id: string) {
+    return Array.from(keysById.get(id) ?? [], (key) => this.#documents.get(key)!)
+  }
+}
+
+function addKey(keysById: Map<string, Set<string>>, id: string, key: string) {
+  const keys = keysById.get(id)
+  if (keys) keys.add(key)
+  else keysById.set(id, new Set([key]))
+}
+
+function removeKey(keysById: Map<string, Set<string>>, id: string, key: string) {
+  const keys = keysById.get(id)
+  keys?.delete(key)
+  if (keys?.size === 0) keysById.delete(id)
+}
+
+function mergedIds({ frontmatter }: MemoryDocument) {
+  return Array.isArray(frontmatter.consolidatedIds)
+    ? textList(frontmatter.consolidatedIds).filter(Boolean)
+    : []
+}
