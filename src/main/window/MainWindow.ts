@@ -14,6 +14,8 @@ interface Needs {
   bridge: string
   page: string
   send: SendToWindow
+  /** Sees every new window before its page is loaded. */
+  prepare: (window: DesktopWindow) => void
   resident: () => ResidentModeController | null
   requestQuit: () => void
 }
@@ -40,6 +42,7 @@ export class MainWindow {
       pageFolder: dirname(page),
     })
     shell.mainWindow = window
+    this.#needs.prepare(window)
     if (show) window.on('readyToShow', () => window.show())
     this.#tellForeground(window)
     this.#decideClosing(window)

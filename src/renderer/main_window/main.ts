@@ -20,16 +20,9 @@ find('choose').addEventListener('click', () =>
   }),
 )
 
-find('existing').addEventListener('click', () =>
-  attempt(async () => {
-    const { path } = await tav.invoke('workspace.choose', { mode: 'open' })
-    if (!path) return
-    const found = await tav.invoke('workspace.checkLocation', { path })
-    if (found.state !== 'existing') throw new Error('This folder holds no workspace.')
-    const { workspaceId } = found.manifest
-    await tav.invoke('workspace.open', { path, workspaceId })
-  }),
-)
+for (const button of document.querySelectorAll('.existing')) {
+  button.addEventListener('click', () => attempt(openExisting))
+}
 
 find('create').addEventListener('submit', (event) => {
   event.preventDefault()
@@ -65,25 +58,33 @@ async function showWorkspace() {
   if (manifest) {
     const { length } = await tav.invoke('memory.list', {})
     find('summary').textContent =
-      `${manifest.displayName} is open, with ${length} ${length === 1 ? 'memory' : 'memories'}.`
+      `Your workspace is open, with ${length} ${length === 1 ? 'memory' : 'memories'}.`
     find('folder').textContent = path
   }
   find('open').hidden = !manifest
   find('closed').hidden = manifest !== null
 }
 
+async function openExisting() {
+  const { path } = await tav.invoke('workspace.choose', { mode: 'open' })
+  if (!path) return
+  const found = await tav.invoke('workspace.checkLocation', { path })
+  if (found.state !== 'existing') throw new Error('This folder holds no workspace.')
+  await tav.invoke('workspace.open', { path, workspaceId: found.manifest.workspaceId })
+}
+
 /** Does what a press asks for, one thing at a time, and says what went wrong. */
 async function attempt(work: () => Promise<unknown>) {
-  const form = find('create')
+  const [main] = document.getElementsByTagName('main')
   find('problem').textContent = ''
-  form.inert = true
+  main!.inert = true
   try {
     await work()
     await showWorkspace()
   } catch (error) {
     find('problem').textContent = describe(error)
   } finally {
-    form.inert = false
+    main!.inert = false
   }
 }
 

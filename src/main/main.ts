@@ -1,0 +1,4 @@
+import { createDesktop } from '../platform/createDesktop.ts'
+import { startApplication } from './start/startApplication.ts'
+
+startApplication(createDesktop())
