@@ -1,8 +1,10 @@
 import type { DesktopMenu, Menu, StandardMenuAction } from '../Desktop.ts'
 import type { DrawnMenu } from '../page/pageTasks.ts'
 import type { PageWindow } from './PageWindow.ts'
+import type { Zoom } from './Zoom.ts'
 
 interface MenuNeeds {
+  zoom: Zoom
   quit(): void
   /** Windows draw the menu anew. */
   changed(): void
@@ -28,9 +30,9 @@ const standard: Record<StandardMenuAction, StandardEntry> = {
   paste: { text: 'Paste', key: 'Ctrl+V', perform: edit('paste') },
   selectAll: { text: 'Select All', key: 'Ctrl+A', perform: edit('selectAll') },
   reload: { text: 'Reload', key: 'Ctrl+R', perform: (window) => window.reload() },
-  actualSize: { text: 'Actual Size', key: 'Ctrl+0', perform: (window) => window.zoom(0) },
-  zoomIn: { text: 'Zoom In', key: 'Ctrl++', perform: (window) => window.zoom(1) },
-  zoomOut: { text: 'Zoom Out', key: 'Ctrl+-', perform: (window) => window.zoom(-1) },
+  actualSize: { text: 'Actual Size', key: 'Ctrl+0', perform: (_, { zoom }) => zoom.change(0) },
+  zoomIn: { text: 'Zoom In', key: 'Ctrl++', perform: (_, { zoom }) => zoom.change(1) },
+  zoomOut: { text: 'Zoom Out', key: 'Ctrl+-', perform: (_, { zoom }) => zoom.change(-1) },
   fullScreen: {
     text: 'Full Screen',
     key: 'F11',

@@ -7,6 +7,7 @@ import { Notices } from '../Notices.ts'
 import { BrowserPipe, type ProtocolSession } from './BrowserPipe.ts'
 import { browserSwitches } from './browserSwitches.ts'
 import { browserVariable, findBrowser } from './findBrowser.ts'
+import { setPermissions } from './setPermissions.ts'
 
 export interface BrowserProcessOptions {
   /** The browser's own folder, kept between starts. */
@@ -92,6 +93,7 @@ export class BrowserProcess extends Notices<BrowserNotices> {
           flatten: true,
           filter: [{ type: 'page' }],
         }),
+        setPermissions(pipe, []),
         this.#first,
       ]),
     ])

@@ -65,11 +65,11 @@ export class Dialogs implements DesktopDialogs {
       places: await usualPlaces(documents),
     }
     return this.#show(title, filesSize, async (link) => {
-      link.questions = fileQuestions
+      link.fileQuestions = fileQuestions
       try {
         return await link.perform('askFiles', asked)
       } finally {
-        link.questions = undefined
+        link.fileQuestions = undefined
       }
     })
   }

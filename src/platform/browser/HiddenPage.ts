@@ -59,6 +59,7 @@ export class HiddenPage {
       pageScript,
       connected: () => connected(),
       notice: () => {},
+      allowMedia: async () => {},
       answer: async (_, id) => ['failure', id, 'Nothing is answered here.'],
     })
     answerRequests(opened, { source: this.#source, session, navigating: () => true })

@@ -1,8 +1,9 @@
 import { readFile } from 'node:fs/promises'
 import { basename } from 'node:path'
+import { adaptPage } from '../page/adaptPage.ts'
 import type { FromPage, ToPage } from '../page/connectToDesktop.ts'
 import { exposeInPage } from '../page/exposeInPage.ts'
-import type { PageNotices, PageQuestions, PageTasks } from '../page/pageTasks.ts'
+import type { FileQuestions, PageNotices, PageQuestions, PageTasks } from '../page/pageTasks.ts'
 import { WindowGoneError } from '../WindowGoneError.ts'
 import type { ProtocolSession } from './BrowserPipe.ts'
 import type { OpenedPage } from './BrowserProcess.ts'
@@ -21,6 +22,7 @@ export interface PageLinkNeeds {
   pageScript: string
   answer(isMainFrame: boolean, id: number, channel: string, values: unknown[]): Promise<ToPage>
   notice<K extends keyof PageNotices>(name: K, value: PageNotices[K]): void
+  allowMedia: PageQuestions['allowMedia']
   /** The scripts of a new document are in place. */
   connected(): void
 }
@@ -35,8 +37,8 @@ export class PageLink {
   #worlds = new Map<number, World>()
   #main: World | undefined
   #performing = new Set<(error: Error) => void>()
-  /** Open only while a file dialog is. */
-  questions: PageQuestions | undefined
+  /** Answered only while a file dialog is open. */
+  fileQuestions: FileQuestions | undefined
 
   constructor({ targetId, session }: OpenedPage, needs: PageLinkNeeds) {
     this.#page = session
@@ -83,7 +85,7 @@ export class PageLink {
       }),
       // They run in this order.
       ...scripts.filter((script) => script !== undefined).map((script) => add(script, worldName)),
-      add(`(${exposeInPage})()`),
+      add(`(${exposeInPage})();(${adaptPage})()`),
     ])
   }
 
@@ -141,7 +143,9 @@ export class PageLink {
       this.#deliver(world, ['answer', message[1], await this.#pathOfFile(world, message[1])])
     } else if (kind === 'question') {
       const [, id, question, value] = message
-      const answer = await this.questions?.[question](value as never)
+      const { allowMedia } = this.#needs
+      const questions: Partial<PageQuestions> = { allowMedia, ...this.fileQuestions }
+      const answer = await questions[question]?.(value as never)
       this.#deliver(world, ['answer', id, answer])
     } else {
       const [, id, channel, values] = message

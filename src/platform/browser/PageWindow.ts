@@ -1,4 +1,10 @@
-import type { DesktopWindow, ProcessGone, Refusable, WindowNotices } from '../Desktop.ts'
+import type {
+  DesktopWindow,
+  PermissionRequest,
+  ProcessGone,
+  Refusable,
+  WindowNotices,
+} from '../Desktop.ts'
 import { Notices } from '../Notices.ts'
 import type { PageNotices } from '../page/pageTasks.ts'
 import type { ApplicationMenu } from './ApplicationMenu.ts'
@@ -10,14 +16,17 @@ import type { Channels } from './Channels.ts'
 import type { PageSource } from './PageFiles.ts'
 import { PageLink } from './PageLink.ts'
 import type { Session } from './Session.ts'
+import { setPermissions } from './setPermissions.ts'
 import type { Theme } from './Theme.ts'
 import { type FrameOptions, WindowFrame } from './WindowFrame.ts'
+import type { Zoom } from './Zoom.ts'
 
 export interface WindowNeeds {
   channels: Channels
   session: Session
   menu: ApplicationMenu
   theme: Theme
+  zoom: Zoom
   /** The layer's own script for every page. */
   pageScript: string
 }
@@ -62,8 +71,9 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
       answer: (isMainFrame, ...request) =>
         channels.answer({ window: this, frame: { url: this.url, isMainFrame } }, ...request),
       notice: (name, value) => this.#pageNotices[name](value as never),
+      allowMedia: (types) => this.#allowMedia(types),
       connected: () => {
-        if (options.bridge) this.drawMenu()
+        if (options.bridge && needs.menu.drawn.length > 0) this.drawMenu()
       },
     })
     this.#followPage()
@@ -79,7 +89,7 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
       this.#page.send('Page.enable'),
       this.#page.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
       this.link.install(this.#options.bridge),
-      this.#needs.theme.apply(this.#page),
+      this.applyLook(),
       this.frame.arrange(),
       this.#page.send('Runtime.runIfWaitingForDebugger'),
     ])
@@ -110,6 +120,7 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
     const wasHidden = this.#hidden
     this.#hidden = false
     if (!this.#visible) this.frame.setState('normal')
+    this.#visible = true
     this.focus()
     if (wasHidden) this.emit('show')
   }
@@ -178,16 +189,15 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
     this.#page.send('Input.dispatchKeyEvent', { type: 'keyUp', key: command }).catch(() => {})
   }
 
-  /** 1 step larger or smaller, or 0 for the usual size. */
-  zoom(_step: -1 | 0 | 1) {}
-
   drawMenu() {
     // The page may go at any moment, and its successor gets the menu anew.
     this.link.perform('setMenu', this.#needs.menu.drawn).catch(() => {})
   }
 
-  applyTheme() {
-    return this.#needs.theme.apply(this.#page)
+  /** Draws the page in the present colours and size. */
+  async applyLook() {
+    const { theme, zoom } = this.#needs
+    await Promise.all([theme.apply(this.#page), zoom.apply(this.#page)])
   }
 
   /** The browser has closed the window. */
@@ -217,7 +227,7 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
     newWindow: (url) => this.emit('newWindowAsked', { url }),
     menuEntry: (place) => this.#needs.menu.choose(this, place),
     menuKey: (action) => this.#needs.menu.perform(this, action),
-    tooSmall: () => this.frame.keepMinimum(),
+    resized: () => this.frame.keepMinimum(),
   }
 
   #visibilityChanged(visible: boolean) {
@@ -282,6 +292,13 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
 
   #answerDialog(accept: boolean) {
     this.#page.send('Page.handleJavaScriptDialog', { accept }).catch(() => {})
+  }
+
+  async #allowMedia(mediaTypes: PermissionRequest['mediaTypes']) {
+    const request = { isMainFrame: true, url: this.url, permission: 'media', mediaTypes }
+    const isAllowed =
+      mediaTypes.length > 0 && this.#needs.session.allowPermission({ window: this, ...request })
+    await setPermissions(this.#page, isAllowed ? mediaTypes : [])
   }
 
   #mayNavigate(url: string) {

@@ -2,6 +2,8 @@
 export function browserSwitches(options: { profileFolder: string; headless: boolean }) {
   return [
     `--user-data-dir=${options.profileFolder}`,
+    // The desktop groups windows by this name.
+    '--class=Tavrin',
     '--no-first-run',
     '--no-default-browser-check',
     '--no-service-autorun',

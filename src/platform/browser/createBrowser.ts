@@ -10,6 +10,7 @@ import { Images } from './Images.ts'
 import { Session } from './Session.ts'
 import { Theme } from './Theme.ts'
 import { Windows } from './Windows.ts'
+import { Zoom } from './Zoom.ts'
 
 export interface BrowserOptions {
   /** The browser's own folder, kept between starts; asked when it starts. */
@@ -33,16 +34,20 @@ export function createBrowser(options: BrowserOptions) {
   const session = new Session()
   // Built beside the program of the main process.
   const pageScript = options.pageScript ?? join(dirname(fileURLToPath(import.meta.url)), 'page.js')
+  const drawAnew = () => {
+    // A window that is just closing needs no new look.
+    for (const window of windows.all()) window.applyLook().catch(() => {})
+  }
+  const theme = new Theme(drawAnew)
+  const zoom = new Zoom(() => join(options.profileFolder(), 'tavrin-zoom'), drawAnew)
   const menu = new ApplicationMenu({
+    zoom,
     quit: () => options.quit?.(),
     changed: () => {
       for (const window of windows.all()) window.drawMenu()
     },
   })
-  const theme = new Theme(() => {
-    for (const window of windows.all()) window.applyTheme()
-  })
-  const windows = new Windows(browser, { channels, session, menu, theme, pageScript })
+  const windows = new Windows(browser, { channels, session, menu, theme, zoom, pageScript })
   const hiddenPage = new HiddenPage({ browser, session, pageScript })
 
   return {

@@ -1,10 +1,10 @@
 import { mkdir, readdir, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, join, parse, resolve } from 'node:path'
-import type { FolderEntry, PageQuestions, Place } from '../page/pageTasks.ts'
+import type { FileQuestions, FolderEntry, Place } from '../page/pageTasks.ts'
 
 /** Answers what a file dialog asks; the page itself never reads the disk. */
-export const fileQuestions: PageQuestions = {
+export const fileQuestions: FileQuestions = {
   async listFolder(path) {
     const parents = parentsOf(path)
     const place = { ...parents.at(-1)!, parents }

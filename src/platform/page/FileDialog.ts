@@ -1,7 +1,7 @@
 import { element } from './element.ts'
 import { FolderList } from './FolderList.ts'
 import { icon } from './icon.ts'
-import type { FileDialogOptions, Folder, FolderEntry, PageQuestions, Place } from './pageTasks.ts'
+import type { FileDialogOptions, FileQuestions, Folder, FolderEntry, Place } from './pageTasks.ts'
 import { showDialog } from './showDialog.ts'
 import { onSurface } from './surface.ts'
 
@@ -10,7 +10,7 @@ const usualButtons = { files: 'Open', folders: 'Choose folder', target: 'Save' }
 /** Lets the user choose files or folders, or the place of a new one. */
 export class FileDialog {
   #options: FileDialogOptions
-  #ask: PageQuestions
+  #ask: FileQuestions
   #folder!: Folder
   #answer: string[] | null = null
   /** The file that the next press may replace. */
@@ -28,7 +28,7 @@ export class FileDialog {
   #accept = element('button', { className: 'primary' })
   #dialog = element('dialog', { className: 'files' })
 
-  constructor(options: FileDialogOptions, ask: PageQuestions) {
+  constructor(options: FileDialogOptions, ask: FileQuestions) {
     this.#options = options
     this.#ask = ask
     this.#list = new FolderList({

@@ -86,6 +86,7 @@ export function connectToDesktop(): DesktopConnection {
       publish: createPublisher(),
     },
     ask: {
+      allowMedia: question('allowMedia'),
       listFolder: question('listFolder'),
       createFolder: question('createFolder'),
       findTarget: question('findTarget'),

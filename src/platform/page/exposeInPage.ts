@@ -76,27 +76,6 @@ export function exposeInPage() {
     Object.defineProperty(window, name, { value: Object.freeze(object), enumerable: true })
   }
 
-  // The main process decides what becomes of the address; no window ever opens here.
-  window.open = (url = '') => {
-    const detail = new URL(url, document.baseURI).href
-    window.dispatchEvent(new CustomEvent('desktop-open', { detail }))
-    return null
-  }
-
-  // The browser's own ways to load data refuse the scheme; the same path of the page works.
-  const loadable = (url: string | URL) =>
-    String(url).startsWith('tav-preview:') ? `${location.origin}/${url}` : url
-  const { fetch } = window
-  window.fetch = (input, init) => {
-    if (!(input instanceof Request)) return fetch(loadable(input), init)
-    const url = loadable(input.url)
-    return fetch(url === input.url ? input : new Request(url, input), init)
-  }
-  const open = XMLHttpRequest.prototype.open as (...values: unknown[]) => void
-  XMLHttpRequest.prototype.open = function (method: string, url: string | URL, ...rest: unknown[]) {
-    open.call(this, method, loadable(url), ...(rest.length > 0 ? rest : [true]))
-  }
-
   window.addEventListener('desktop-publish', publish)
   window.dispatchEvent(new MessageEvent('desktop-connect', { ports: [port2] }))
   window.removeEventListener('desktop-publish', publish)

@@ -5,8 +5,14 @@ import type { DesktopConnection } from './connectToDesktop.ts'
  * Keeps the browser's own ways from the application's window: leaving the page unasked, opening
  * further windows, and the keys and menu of a web browser.
  */
-export function guardPage({ notify }: DesktopConnection) {
+export function guardPage({ ask, notify }: DesktopConnection) {
   askBeforeClosing()
+
+  window.addEventListener('desktop-media', async (event) => {
+    await ask.allowMedia(JSON.parse((event as CustomEvent<string>).detail))
+    window.dispatchEvent(new CustomEvent('desktop-media-answer'))
+  })
+  window.addEventListener('desktop-media-end', () => ask.allowMedia([]))
 
   const openElsewhere = (event: MouseEvent) => {
     const link = event.composedPath().find((part) => part instanceof HTMLAnchorElement)
@@ -31,6 +37,8 @@ export function guardPage({ notify }: DesktopConnection) {
     if (action || browserKeys.has(keys)) event.preventDefault()
     if (action) notify('menuKey', action)
   })
+
+  followZoomWheel(notify)
 
   // In text the browser's menu offers spelling and the clipboard; elsewhere it is a web page's.
   listenLast('contextmenu', (event) => {
@@ -74,6 +82,21 @@ function listenLast<K extends keyof WindowEventMap>(
   window.addEventListener(type, addAtEnd, true)
 }
 
+function followZoomWheel(notify: DesktopConnection['notify']) {
+  const zoom = (event: WheelEvent) => {
+    if (!event.ctrlKey || event.defaultPrevented) return
+    event.preventDefault()
+    if (event.deltaY !== 0) notify('menuKey', event.deltaY < 0 ? 'zoomIn' : 'zoomOut')
+  }
+  // Only while the key is down: a listener that may refuse slows down all scrolling.
+  window.addEventListener('keydown', ({ key }) => {
+    if (key === 'Control') window.addEventListener('wheel', zoom, { passive: false })
+  })
+  const end = () => window.removeEventListener('wheel', zoom)
+  window.addEventListener('keyup', end)
+  window.addEventListener('blur', end)
+}
+
 function keysOf(event: KeyboardEvent) {
   const control = event.ctrlKey || event.metaKey ? 'Ctrl+' : ''
   return `${control}${event.shiftKey ? 'Shift+' : ''}${event.key.toLowerCase()}`
@@ -81,6 +104,11 @@ function keysOf(event: KeyboardEvent) {
 
 /** What the browser itself would not do, or do in another way. */
 const menuKeys: Record<string, StandardMenuAction> = {
+  'Ctrl+0': 'actualSize',
+  'Ctrl++': 'zoomIn',
+  'Ctrl+=': 'zoomIn',
+  'Ctrl+Shift++': 'zoomIn',
+  'Ctrl+-': 'zoomOut',
   'Ctrl+m': 'minimize',
   'Ctrl+q': 'quit',
   'Ctrl+r': 'reload',

@@ -14,7 +14,7 @@ export interface PageNotices {
   /** The places of a menu and its entry, as the main process gave them. */
   menuEntry: [menu: number, entry: number]
   menuKey: StandardMenuAction
-  tooSmall: null
+  resized: null
 }
 
 /** What the main process has done in the page. */
@@ -30,8 +30,14 @@ export interface PageTasks {
   resizeImage(given: { address: string; options: ResizeOptions }): Promise<ResizedPicture | null>
 }
 
-/** What a file dialog asks of the main process. */
-export interface PageQuestions {
+/** What the layer's half in the page asks of the main process. */
+export interface PageQuestions extends FileQuestions {
+  /** The page wants a microphone or a camera, or with none of them has finished. */
+  allowMedia(types: ('audio' | 'video')[]): Promise<void>
+}
+
+/** What a file dialog asks. */
+export interface FileQuestions {
   listFolder(path: string): Promise<Folder>
   createFolder(place: {
     folder: string

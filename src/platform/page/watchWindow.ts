@@ -1,6 +1,6 @@
 import type { DesktopConnection } from './connectToDesktop.ts'
 
-/** Tells the main process what the browser's pipe does not: focus and visibility. */
+/** Tells the main process what the browser's pipe does not: focus, visibility and size. */
 export function watchWindow({ notify }: DesktopConnection) {
   let last = ''
   let timer = 0
@@ -18,4 +18,10 @@ export function watchWindow({ notify }: DesktopConnection) {
   for (const event of ['focus', 'blur']) window.addEventListener(event, reportSoon, true)
   document.addEventListener('visibilitychange', reportSoon)
   reportSoon()
+
+  let resizing = 0
+  window.addEventListener('resize', () => {
+    clearTimeout(resizing)
+    resizing = window.setTimeout(() => notify('resized', null), 300)
+  })
 }
