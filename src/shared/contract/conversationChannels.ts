@@ -6,14 +6,13 @@ import {
   conversationPageSchema,
   conversationSortSchema,
   conversationSummarySchema,
-  conversationTitleSchema,
   lastActivityFilterSchema,
   promptHistorySchema,
   readStateFilterSchema,
   sidebarConversationsSchema,
 } from '../records/conversations.ts'
 import { transferSelectionSchema, transferSummarySchema } from '../records/conversationTransfers.ts'
-import { countSchema, utcDateTimeSchema } from '../records/scalars.ts'
+import { countSchema, offsetDateTimeSchema } from '../records/scalars.ts'
 import { trimmedText } from '../records/trimmedText.ts'
 import { cancelled, request, strictlyNothing } from './channel.ts'
 
@@ -78,8 +77,10 @@ export const conversationChannels = {
       .array(
         z.object({
           conversationId: z.string().min(1),
-          title: conversationTitleSchema,
-          updatedAt: utcDateTimeSchema,
+          title: z.string().max(120),
+          // An imported conversation keeps its times as they were written, also with an offset: one
+          // of them must not make the whole list invalid.
+          updatedAt: offsetDateTimeSchema,
           archived: z.boolean(),
         }),
       )
