@@ -31,7 +31,7 @@ export const settingsChannels = {
   ),
   'settings.background.changed': event(backgroundOperationStateSchema),
 
-  'settings.aiDefaults.get': request(strictlyNothing, aiProfilesSchema),
+  'settings.aiDefaults.get': request(nothing, aiProfilesSchema),
   'settings.aiDefaults.apply': request(aiProfileUpdateSchema, aiProfileApplyResultSchema),
   /** Counts what the switch would change. */
   'settings.aiProvider.preview': request(
