@@ -36,7 +36,7 @@ export const DeliverableMediaTypes = {
 } as const
 
 const mediaTypes = new Map<string, string>(Object.entries(DeliverableMediaTypes))
-const workingFolderPattern = /^(?:\..*|node_modules|tmp|temp|cache|build|dist|coverage)$/i
+const workingFolderPattern = /^(?:\..*|node_modules|tmp|temp|cache|build|dist|coverage)$/is
 const projectFilePattern = /^(?:readme|agents|claude|changelog|license)(?:\.|$)/i
 
 /** The media type when the file counts as a result for the user, not as a by-product of work. */
