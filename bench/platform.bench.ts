@@ -4,17 +4,23 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Readable, Writable } from 'node:stream'
+import { build } from 'esbuild'
+import { processOptions } from '../scripts/bundles.js'
 import { BrowserPipe, type ProtocolSession } from '../src/platform/browser/BrowserPipe.ts'
 import { findBrowser } from '../src/platform/browser/findBrowser.ts'
 import { buildTestApplication } from '../test/support/buildPrograms.ts'
 import { medianTimes, report } from './report.ts'
 
 const folder = await mkdtemp(join(tmpdir(), 'tavrin-bench-'))
-await buildTestApplication(folder)
+const measuredStart = 'dist/measured-start.js'
+await Promise.all([
+  buildTestApplication(folder),
+  build(processOptions('main', 'bench/measuredStart.ts', measuredStart)),
+])
 const executable = (await findBrowser())!
 
 // The first start of each makes its profile.
-await stop((await startApplication()).process)
+await stop((await startProgram(measuredStart)).process)
 await stop((await startBareBrowser()).process)
 
 const stopAfter = async (start: () => Promise<{ process: ChildProcess }>) => {
@@ -23,12 +29,12 @@ const stopAfter = async (start: () => Promise<{ process: ChildProcess }>) => {
 }
 const [start, bareStart] = await medianTimes(
   7,
-  () => stopAfter(startApplication),
+  () => stopAfter(() => startProgram(measuredStart)),
   () => stopAfter(startBareBrowser),
 )
 report('Start until the page has loaded', start, bareStart, 1.5)
 
-const { process: application, run } = await startApplication()
+const { process: application, run } = await startProgram(join(folder, 'main.mjs'))
 const { process: browser, page } = await startBareBrowser()
 const calls = 200
 const [requests, bareCalls] = await medianTimes(
@@ -40,10 +46,12 @@ const [requests, bareCalls] = await medianTimes(
 )
 report('A request of the page and its answer', requests / calls, bareCalls / calls, 2)
 await Promise.all([application, browser].map(stop))
+await rm(measuredStart)
+await rm(`${measuredStart}.map`)
 await rm(folder, { recursive: true, force: true, maxRetries: 5 })
 
-async function startApplication() {
-  const child = fork(join(folder, 'main.mjs'), ['--headless', `--user-data-dir=${folder}/data`])
+async function startProgram(program: string) {
+  const child = fork(program, ['--headless', `--user-data-dir=${folder}/data`])
   const news = async (kind: string) => {
     for (;;) {
       const [message] = await once(child, 'message')

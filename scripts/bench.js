@@ -16,7 +16,7 @@ if (files.length === 0) giveUp('There is no such bench/*.bench.ts.')
 
 for (const file of files) {
   const program = `dist/bench-${process.pid}.js`
-  buildSync(processOptions('bench', `bench/${file}`, program))
+  buildSync({ ...processOptions('bench', `bench/${file}`, program), packages: 'external' })
   console.log(`\n${file}`)
   const { status } = spawnSync(process.execPath, [program], { stdio: 'inherit' })
   rmSync(program)

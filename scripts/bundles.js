@@ -85,7 +85,7 @@ export function processOptions(name, entry, outfile = `dist/${name}.js`) {
           format: 'esm',
           target: 'node20.19',
           // Packages with a native part find it beside their own files.
-          external: ['better-sqlite3', 'esbuild'],
+          external: ['better-sqlite3'],
           // Older packages in the bundle still call `require` for Node's modules.
           banner: {
             js: "import { createRequire as bundleRequire } from 'node:module'; const require = bundleRequire(import.meta.url);",
