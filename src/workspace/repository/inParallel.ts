@@ -12,6 +12,11 @@ export async function inParallel<Item, Result>(
       results[index] = await work(items[index]!)
     }
   }
-  await Promise.all(Array.from({ length: limit }, workThrough))
-  return results
+  try {
+    await Promise.all(Array.from({ length: limit }, workThrough))
+    return results
+  } finally {
+    // After a failure nobody waits for the rest.
+    next = items.length
+  }
 }

@@ -68,6 +68,27 @@ test('routine work is asked before and told after each change, and its changes c
   expect(types).toEqual(['mutation-intent', 'mutation', 'mutation-intent', 'mutation'])
 })
 
+test('what another program writes meanwhile is never overwritten', async () => {
+  const { memory, read, write } = await openMemory({ 'Plan.md': before })
+  const { revision } = await memory.read('plan')
+  const writeElsewhere = (path: string): MutationJournal => ({
+    prepare: () => write(path, 'Written elsewhere'),
+    committed: () => {},
+  })
+  const changes = {
+    'Plan.md': () => memory.append('plan', 'More', revision),
+    'New.md': () => memory.create({ kind: 'note', title: 'New', markdown: '', path: 'New.md' }),
+    'Moved.md': () => memory.move('plan', 'Moved.md', revision),
+  }
+  for (const [path, change] of Object.entries(changes)) {
+    await write('Plan.md', before)
+    const changing = memory.withMutationJournal(writeElsewhere(path), change)
+    await expect(changing).rejects.toMatchObject({ code: 'conflict' })
+    expect(await read(path)).toBe('Written elsewhere')
+  }
+  expect(await read('Plan.md')).toBe(before)
+})
+
 test('a recorded change is verified until its document changes again', async () => {
   const { memory } = await openMemory({ 'Plan.md': before })
   const { revision } = await memory.read('plan')

@@ -72,8 +72,6 @@ export function trashWithoutRebuild(
       revision,
       trashedAt: new Date().toISOString(),
     }
-    const { recordFile, contentFile } = trashEntry(memory.folder, token)
-    await writeTextFile(recordFile, JSON.stringify(record, null, 2))
     const prepared = await memory.history.prepare({
       mutationId: token,
       documentId,
@@ -83,6 +81,8 @@ export function trashWithoutRebuild(
       beforeRevision: revision,
       afterRevision: null,
     })
+    const { recordFile, contentFile } = trashEntry(memory.folder, token)
+    await writeTextFile(recordFile, JSON.stringify(record, null, 2))
     await assertMutationScopeCurrent()
     await rename(await memory.folder.locate(path), contentFile)
     return memory.history.record(prepared)
@@ -124,7 +124,8 @@ export async function restore(memory: OpenMemory, token: string) {
     throw new ProductError('conflict', 'The saved trash content changed before restore.')
   await assertMutationScopeCurrent()
   await rename(contentFile, target)
-  await rm(entry, { recursive: true, force: true })
+  // Without its content the entry means nothing, so it may stay if need be.
+  await rm(entry, { recursive: true, force: true }).catch(() => {})
   const mutation = await history.record(prepared)
   await index.refreshSaved([originalPath])
   return mutation
