@@ -1,0 +1,198 @@
+import { hostname } from 'node:os'
+import { dirname, join } from 'node:path'
+import type { Desktop } from '../../platform/Desktop.ts'
+import { SetupDraftStore } from '../../setup/SetupDraftStore.ts'
+import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import { ProductError } from '../../shared/errors/ProductError.ts'
+import { sha256Hex } from '../../shared/sha256Hex.ts'
+import { WorkspaceBackupService } from '../../workspace/backup/WorkspaceBackupService.ts'
+import { sharedWriteCoordinator } from '../../workspace/coordination/sharedWriteCoordinator.ts'
+import { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
+import { WorkspaceManager } from '../../workspace/WorkspaceManager.ts'
+import { registerAllChannels } from '../channels/registerAllChannels.ts'
+import { validateChannelSender } from '../channels/registerChannel.ts'
+import { createSendToWindow } from '../channels/sendToWindow.ts'
+import { startDiagnostics } from '../diagnostics/startDiagnostics.ts'
+import { ResidentModeController } from '../resident/ResidentModeController.ts'
+import { ResidentOsControls } from '../resident/ResidentOsControls.ts'
+import { ShellState } from '../ShellState.ts'
+import { MakerService } from '../service/MakerService.ts'
+import { readServiceSettings } from '../service/readServiceSettings.ts'
+import { SettingsStore } from '../settings/SettingsStore.ts'
+import { buildApplicationMenu } from '../window/applicationMenu.ts'
+import { configureSessionSecurity } from '../window/configureSessionSecurity.ts'
+import { MainWindow } from '../window/MainWindow.ts'
+import { registerPreviewProtocol } from '../window/previewProtocol.ts'
+import { WindowViews } from '../window/WindowViews.ts'
+import { loadDeviceIdentity } from '../workspace/loadDeviceIdentity.ts'
+import { openLastWorkspace } from '../workspace/switchWorkspace.ts'
+import { WorkspaceWatchers } from '../workspace/WorkspaceWatchers.ts'
+import { Lifecycle } from './Lifecycle.ts'
+import { migrateDevelopmentSettings } from './migrateDevelopmentSettings.ts'
+import { ShutDown } from './ShutDown.ts'
+
+/** Starts everything behind the window; a failure ends the application. */
+export async function startServices(desktop: Desktop) {
+  const shell = new ShellState()
+  const log = startDiagnostics(desktop, (sender) => validateChannelSender(shell, sender))
+  try {
+    await createServices(desktop, shell, log)
+  } catch (error) {
+    diagnostics.capture('app.failed', error)
+    // Such a sentence says what the computer lacks; anything else needs its stack.
+    console.error('Tavrin could not start:', error instanceof ProductError ? error.message : error)
+    process.exitCode = 1
+    desktop.application.quit()
+  }
+}
+
+/** Creates the services that live as long as the application, and then its window. */
+async function createServices(
+  desktop: Desktop,
+  shell: ShellState,
+  log: ReturnType<typeof startDiagnostics>,
+) {
+  const { application, power, theme } = desktop
+  const { folders } = application
+  const userData = (name: string) => join(folders.userData, name)
+  const program = (name: string) => join(dirname(process.argv[1]!), name)
+  const sendToWindow = createSendToWindow(shell)
+  const shutDown = new ShutDown(shell)
+
+  const window: MainWindow = new MainWindow({
+    shell,
+    desktop,
+    bridge: program('bridge.js'),
+    page: program('main_window/index.html'),
+    send: sendToWindow,
+    prepare: log.watchWindow,
+    resident: () => lifecycle.resident,
+    requestQuit: () => lifecycle.requestQuit(),
+  })
+  const lifecycle: Lifecycle = new Lifecycle({
+    application,
+    shell,
+    shutDown,
+    showMainWindow: () => window.show(),
+  })
+  await log.started
+
+  const deviceKey = await loadDeviceIdentity(userData('device-identity.json'), () =>
+    sha256Hex(hostname()).slice(0, 16),
+  )
+  const views = new WindowViews({ ...desktop, shell, window, send: sendToWindow })
+  desktop.menu.set(
+    buildApplicationMenu({
+      openInformation: (view) => {
+        views
+          .openInformationWindow(view)
+          .catch((error) => diagnostics.capture('renderer.recovery', error))
+      },
+      openFeedback: () => sendToWindow('feedback.open', {}),
+      openAnnouncements: () => sendToWindow('announcements.open', {}),
+      openSetup: () => views.showSetupJourney(),
+      openLegal: (document) => views.showLegalDocument(document),
+      openDiagnostics: () => views.showDiagnostics(),
+    }),
+  )
+
+  const settings = new SettingsStore(userData('settings.json'))
+  await adoptInstalledSettings(application)
+
+  const manager = new WorkspaceManager(sharedWriteCoordinator)
+  const memory = new MemoryRepository({ deviceKey, timezone: () => shell.workspace.timezone() })
+  const watchers = new WorkspaceWatchers({
+    workspace: shell.workspace,
+    memory,
+    manager,
+    sendToWindow,
+  })
+  const backups = new WorkspaceBackupService()
+  shutDown.waitFor(() => shell.workspace.setupJourney?.close())
+  shutDown.waitFor(() => watchers.stopWorkspaceWatchers())
+  shutDown.release(() => {
+    for (const backup of shell.backupsUnderWay.values()) backup.abort()
+  })
+
+  configureSessionSecurity(desktop.session)
+
+  const serviceFolder = userData('product-account')
+  const service = new MakerService({
+    folder: serviceFolder,
+    settings: await readServiceSettings(serviceFolder),
+    application,
+    send: sendToWindow,
+  })
+  const everyMinute = setInterval(() => service.runServiceTick(), 60_000).unref()
+  shutDown.release(() => clearInterval(everyMinute))
+  shutDown.release(power.onResume(() => service.resumeServiceWork()))
+
+  registerPreviewProtocol(desktop.session, { library: noPreview, deliverable: noPreview })
+
+  const opening = {
+    shell,
+    settings,
+    memory,
+    watchers,
+    diagnosticLog: log.logger,
+    sendToWindow,
+  }
+  registerAllChannels({
+    ...desktop,
+    ...opening,
+    trace: log.trace,
+    manager,
+    backups,
+    service,
+    setupDraft: new SetupDraftStore(folders.userData),
+    diagnosticExports: log.exports,
+    residentMode: () => lifecycle.resident,
+    openInformationWindow: (view) => views.openInformationWindow(view),
+    requestQuit: lifecycle.requestQuit,
+  })
+
+  const refreshTimezone = () => shell.workspace.timezones?.refresh()
+  const everyHalfMinute = setInterval(refreshTimezone, 30_000).unref()
+  shutDown.release(() => clearInterval(everyHalfMinute))
+  shutDown.release(power.onResume(refreshTimezone))
+  shutDown.release(application.on('windowFocus', refreshTimezone))
+
+  const stored = await settings.read()
+  const resident = new ResidentModeController({
+    settings,
+    controls: new ResidentOsControls({
+      tray: desktop.tray,
+      icon: join(folders.resources, application.isPackaged ? 'tavrin.png' : 'icons/tavrin.png'),
+      openMainWindow: () => window.show(),
+      requestQuit: lifecycle.requestQuit,
+      onTrayLost: () => resident.read(),
+    }),
+    routines: { pauseRoutines: async () => {}, stop: () => shutDown.shutdownApplication() },
+    onChange: (state) => sendToWindow('settings.background.changed', state),
+  })
+  await resident.initialize()
+  lifecycle.resident = resident
+
+  shell.aiDefaults.load(stored)
+  theme.setSource(stored.appearance)
+  if (stored.activeWorkspacePath) void openLastWorkspace(stored.activeWorkspacePath, opening)
+
+  await application.whenReady()
+  if (shell.quitting) return
+  await window.create({ show: !resident.launchHidden || shell.windowRequested })
+}
+
+/** Only in the usual folder: one that was chosen for a trial must not touch the user's own work. */
+async function adoptInstalledSettings({ isPackaged, folders, name }: Desktop['application']) {
+  if (folders.userData !== join(folders.applicationData, name)) return
+  const outcome = await migrateDevelopmentSettings({
+    isPackaged,
+    appDataPath: folders.applicationData,
+    developmentUserDataPath: folders.userData,
+  })
+  if (outcome === 'copied') diagnostics.emit('app.development-profile')
+}
+
+async function noPreview(): Promise<never> {
+  throw new ProductError('runtime-unavailable', 'Open a workspace first')
+}
