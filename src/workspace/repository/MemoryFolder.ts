@@ -1,5 +1,5 @@
 import { lstat, readdir, readFile, realpath, rm } from 'node:fs/promises'
-import { join, relative, sep } from 'node:path'
+import { dirname, join, relative, sep } from 'node:path'
 import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
 import { isUnsafePathSegment } from '../../shared/memory/folderPaths.ts'
 import { productFolder } from '../../shared/memory/workspaceLayout.ts'
@@ -74,7 +74,11 @@ export class MemoryFolder {
       const folder = this.productPath(name)
       return (await readdir(folder).catch(() => [])).map((file) => join(folder, file))
     })
-    const files = [...inMemory, ...(await Promise.all(own)).flat()]
+    // Other services save files of theirs beside the identities, and take no turn for it.
+    const identities = this.productPath('identities.json')
+    const isOwn = (file: string) =>
+      dirname(file) !== dirname(identities) || file.startsWith(identities)
+    const files = [...inMemory, ...(await Promise.all(own)).flat()].filter(isOwn)
     await Promise.all(files.filter(isTemporaryFile).map((file) => rm(file, { force: true })))
   }
 

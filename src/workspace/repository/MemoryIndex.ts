@@ -108,6 +108,7 @@ export class MemoryIndex {
       for (const [key, document] of documents)
         if (this.documents.get(key) !== document) changes.set(key, document)
       await this.#publish(folder, changes)
+      this.documents.release({ has: () => true })
       this.#folder = folder
     })
   }

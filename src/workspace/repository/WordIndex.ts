@@ -10,9 +10,9 @@ export interface WordHit<Field> {
 
 /** Which part of a word may be spelled differently. */
 const fuzziness = 0.15
-const smallestWeight = 2 ** -8
 /** An entry has 20 bits for the number of its text. */
 const highestText = 2 ** 20
+const smallestWeight = 2 ** -8
 const levelsPerDoubling = 5
 /** The weights that an entry can have, by their level. */
 const weightOfLevel = Float32Array.from(

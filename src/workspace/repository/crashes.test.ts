@@ -30,8 +30,8 @@ test('whenever the application is killed, no finished change and no text is lost
       underWay = ids ?? []
       finished.push(...(mutations ?? []))
     })
-    await once(child, 'message')
-    await wait(300 + Math.random() * 400)
+    while (finished.length < 8 + round) await once(child, 'message')
+    await wait(Math.random() * 50)
     await stop(child)
     expect(child.signalCode).toBe('SIGKILL')
     finishedChanges += finished.length
@@ -63,7 +63,7 @@ test('whenever the application is killed, no finished change and no text is lost
     expect(files.filter((file) => file.includes('.tmp-'))).toEqual([])
     expect(await readdir(join(root, '.tav/transactions'))).toEqual([])
   }
-  expect(finishedChanges).toBeGreaterThan(20)
+  expect(finishedChanges).toBeGreaterThanOrEqual(50)
 }, 120_000)
 
 /** All recorded changes in the order in which they were made. */

@@ -37,6 +37,7 @@ export function searchFields(document: MemoryDocument): Record<SearchField, stri
       ...textList(frontmatter.projects),
     ].join(' '),
     semantics: semantics.filter(Boolean).join(' '),
-    body: markdown,
+    // A picture inside the text would count as thousands of words.
+    body: markdown.replace(/;base64,[A-Za-z0-9+/=]+/g, ' '),
   }
 }
