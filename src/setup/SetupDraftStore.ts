@@ -1,8 +1,7 @@
-import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { systemErrorCode } from '../shared/errors/storageErrors.ts'
 import { KeyedSerialQueue } from '../shared/KeyedSerialQueue.ts'
 import { type SetupDraft, setupDraftSchema } from '../shared/records/setupJourney.ts'
+import { readRecordFile } from '../shared/storage/readRecordFile.ts'
 import { removeFileSafely } from '../shared/storage/removeFileSafely.ts'
 import { writeJsonAtomically } from '../shared/storage/writeFileAtomically.ts'
 
@@ -17,14 +16,10 @@ export class SetupDraftStore {
 
   /** Null when there is none. Fails for a damaged one: the answers may still be rescued. */
   read() {
-    return this.#queue.run('draft', async () => {
-      try {
-        return setupDraftSchema.parse(JSON.parse(await readFile(this.#file, 'utf8')))
-      } catch (error) {
-        if (systemErrorCode(error) === 'ENOENT') return null
-        throw error
-      }
-    })
+    return this.#queue.run(
+      'draft',
+      async () => (await readRecordFile(this.#file, setupDraftSchema)) ?? null,
+    )
   }
 
   write(draft: SetupDraft) {

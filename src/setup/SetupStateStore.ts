@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { readFile, rename } from 'node:fs/promises'
+import { rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import * as z from 'zod'
 import { ProductError } from '../shared/errors/ProductError.ts'
@@ -7,6 +7,7 @@ import { systemErrorCode } from '../shared/errors/storageErrors.ts'
 import { KeyedSerialQueue } from '../shared/KeyedSerialQueue.ts'
 import { productFolder } from '../shared/memory/workspaceLayout.ts'
 import { type SetupJourney, setupJourneySchema } from '../shared/records/setupJourney.ts'
+import { readRecordFile } from '../shared/storage/readRecordFile.ts'
 import { writeJsonAtomically } from '../shared/storage/writeFileAtomically.ts'
 
 /** Keeps the setup journey of one workspace; every change starts from the latest record. */
@@ -55,9 +56,8 @@ export class SetupStateStore {
 
   async #load() {
     try {
-      return setupJourneySchema.parse(JSON.parse(await readFile(this.#file, 'utf8')))
+      return (await readRecordFile(this.#file, setupJourneySchema)) ?? null
     } catch (error) {
-      if (systemErrorCode(error) === 'ENOENT') return null
       if (!(error instanceof SyntaxError || error instanceof z.ZodError)) throw error
       await this.#setAside()
       return null

@@ -1,7 +1,7 @@
-import { mkdir, readFile } from 'node:fs/promises'
+import { mkdir } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import type * as z from 'zod'
-import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
+import { readRecordFile } from '../../shared/storage/readRecordFile.ts'
 import { writeFileAtomically } from '../../shared/storage/writeFileAtomically.ts'
 
 /** One record in a file that only this computer's user may read. */
@@ -14,13 +14,8 @@ export class PrivateRecordFile<Schema extends z.ZodType> {
     this.#schema = schema
   }
 
-  /** Nothing while there is no file; a damaged one fails, so that it is not taken for none. */
-  async load(): Promise<z.output<Schema> | undefined> {
-    const text = await readFile(this.#path, 'utf8').catch((failure) => {
-      if (systemErrorCode(failure) === 'ENOENT') return undefined
-      throw failure
-    })
-    return text === undefined ? undefined : this.#schema.parse(JSON.parse(text))
+  load() {
+    return readRecordFile(this.#path, this.#schema)
   }
 
   async save(record: z.output<Schema>) {

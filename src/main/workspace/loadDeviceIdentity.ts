@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
-import { link, mkdir, open, readFile, rm } from 'node:fs/promises'
-import { dirname } from 'node:path'
+import { link, rm } from 'node:fs/promises'
 import * as z from 'zod'
 import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
+import { readRecordFile } from '../../shared/storage/readRecordFile.ts'
+import { writeFileAtomically } from '../../shared/storage/writeFileAtomically.ts'
 
 const deviceKeySchema = z.string().regex(/^[0-9a-f]{16}$/)
 const deviceIdentitySchema = z.object({ deviceKey: deviceKeySchema })
@@ -17,10 +18,9 @@ export async function loadDeviceIdentity(file: string, initialKey: () => string)
   const deviceKey = deviceKeySchema.safeParse(initialKey())
   if (!deviceKey.success) throw new Error('Invalid initial device identity')
 
-  await mkdir(dirname(file), { recursive: true })
   const temporary = `${file}.${randomUUID()}.tmp`
   try {
-    await writeNewFile(temporary, `${JSON.stringify({ deviceKey: deviceKey.data })}\n`)
+    await writeFileAtomically(temporary, `${JSON.stringify({ deviceKey: deviceKey.data })}\n`)
     // Fails when another process was first, and shows either nothing or the whole file.
     await link(temporary, file).catch(ignoreExisting)
     const winner = await readIdentity(file)
@@ -32,27 +32,11 @@ export async function loadDeviceIdentity(file: string, initialKey: () => string)
 }
 
 async function readIdentity(file: string) {
-  let text: string
   try {
-    text = await readFile(file, 'utf8')
+    return (await readRecordFile(file, deviceIdentitySchema))?.deviceKey
   } catch (error) {
-    if (systemErrorCode(error) === 'ENOENT') return undefined
-    throw error
-  }
-  try {
-    return deviceIdentitySchema.parse(JSON.parse(text)).deviceKey
-  } catch (cause) {
-    throw new Error('Invalid local device identity', { cause })
-  }
-}
-
-async function writeNewFile(path: string, text: string) {
-  const file = await open(path, 'wx', 0o600)
-  try {
-    await file.writeFile(text)
-    await file.sync()
-  } finally {
-    await file.close()
+    if (systemErrorCode(error)) throw error
+    throw new Error('Invalid local device identity', { cause: error })
   }
 }
 
