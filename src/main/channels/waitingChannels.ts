@@ -22,6 +22,9 @@ const inWorkspace =
 const noWorkspace = refuse('runtime-unavailable', 'Open a workspace first')
 const noRoutines = refuse('runtime-unavailable', 'Local routines are not ready')
 const routinesInWorkspace = inWorkspace(noRoutines)
+/** The user's own choices are recorded with the routines before anything is changed. */
+const noManualChoices = inWorkspace(refuse('runtime-unavailable', 'Local routines are not ready.'))
+const noHistory = refuse('runtime-unavailable', 'Open a workspace first.')
 const noAi = refuse(
   'runtime-unavailable',
   'The selected provider is unavailable. Choose an available provider to continue.',
@@ -30,7 +33,7 @@ const noAiInWorkspace = inWorkspace(noAi)
 const noAttachments = refuse('unsupported', 'Files cannot be attached yet.')
 const noConversation = inWorkspace(refuse('not-found', 'Conversation not found'))
 const noQueuedMessage = inWorkspace(refuse('not-found', 'Queued message not found'))
-const noImportSource = refuse('not-found', 'Conversation import source not found')
+const noImportSource = inWorkspace(refuse('not-found', 'Conversation import source not found'))
 const noDeliverables = inWorkspace(refuse('not-found', 'Workspace is not open.'))
 const noSources = refuse('runtime-unavailable', 'Open your workspace to select sources.')
 const noPriorities = refuse('runtime-unavailable', 'Open your workspace to prepare your day.')
@@ -98,14 +101,14 @@ const waitingChannels: WaitingChannels = {
   'health.finding': noWorkspace,
   'health.subject': noWorkspace,
   'health.cleanup': noWorkspace,
-  'health.repair': noWorkspace,
-  'health.resolve': noWorkspace,
+  'health.repair': noManualChoices,
+  'health.resolve': noManualChoices,
   'health.repairs': noWorkspace,
   'health.undoRepair': noWorkspace,
-  'health.adjudicate': noWorkspace,
+  'health.adjudicate': noManualChoices,
   'health.exceptions': noWorkspace,
-  'health.exception.create': noWorkspace,
-  'health.exception.remove': noWorkspace,
+  'health.exception.create': noManualChoices,
+  'health.exception.remove': noManualChoices,
   'health.export': noWorkspace,
   'health.exportPreview': noWorkspace,
   'health.assertions': noWorkspace,
@@ -114,7 +117,7 @@ const waitingChannels: WaitingChannels = {
   'runtime.health': (shell) => unknownRuntime(shell).health,
   'runtime.setup.inspect': (shell, { providerId }) => unknownRuntime(shell, providerId),
   'runtime.setup.authenticate': noAi,
-  'runtime.setup.authentication': refuse('unsupported', 'This provider is not available.'),
+  'runtime.setup.authentication': () => ({ sessionId: null, phase: 'idle', canOpen: false }),
   'runtime.setup.signOut': noAi,
   'runtime.setup.switchAccount': noAi,
   'runtime.chooseExecutable': noAi,
@@ -223,8 +226,8 @@ const waitingChannels: WaitingChannels = {
   'routines.storage.status': noWorkspace,
   'routines.storage.recheck': noWorkspace,
   'routines.history': noWorkspace,
-  'routines.history.inspect': noWorkspace,
-  'routines.history.undo': noWorkspace,
+  'routines.history.inspect': noHistory,
+  'routines.history.undo': noHistory,
   'routines.history.clear': noWorkspace,
   'routines.decisions': noRoutines,
   'routines.decision.resolve': noWorkspace,
