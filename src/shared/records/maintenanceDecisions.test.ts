@@ -53,8 +53,11 @@ test('the revision follows the decision, not its rechecks or the order of saved 
 test.each([
   { frontmatter: {}, current: true },
   { frontmatter: { status: 'Completed' }, current: false },
+  { frontmatter: { status: [['Completed']] }, current: false },
   { frontmatter: { status: 'active', lifecycle: 'archived' }, current: false },
   { frontmatter: { lifecycle: 'Archived' }, current: true },
+  // Users write what they like: one such document must not stop every review.
+  { frontmatter: { status: { toString: null } }, current: true },
 ])('$frontmatter is current: $current', ({ frontmatter, current }) => {
   expect(isCurrentMemoryRecord(frontmatter)).toBe(current)
 })

@@ -150,7 +150,9 @@ const endedStatuses = ['archived', 'completed', 'cancelled', 'closed']
 
 /** Whether maintenance still looks at a memory document. */
 export function isCurrentMemoryRecord({ lifecycle, status }: Frontmatter) {
-  return lifecycle !== 'archived' && !endedStatuses.includes(String(status).toLowerCase())
+  // A status such as [[Completed]] is a list within a list to YAML.
+  const texts = [status].flat(Number.POSITIVE_INFINITY).filter((item) => typeof item === 'string')
+  return lifecycle !== 'archived' && !endedStatuses.includes(texts.join().toLowerCase())
 }
 
 /** Empty lists and texts do not filter. */
