@@ -34,6 +34,7 @@ export async function applyWorkspaceFileChanges(
 
   const options = { signal, waitMs: longestWaitMs }
   const refreshed = await memory.refreshFilesystemChanges(changes, options)
+  // Before the folders are looked at: that may fail, and the next try finds nothing new to announce.
   if (refreshed.upserted.length || refreshed.deletedDocumentIds.length) {
     const memoryChanges = announcedChanges(refreshed)
     const isPatch = memoryChanges.length <= mostAnnouncedChanges

@@ -14,25 +14,27 @@ export function openLastWorkspace(folder: string, needs: OpeningNeeds) {
 }
 
 /**
- * Opens the workspace that the user wants from now on. If that fails, the one before is opened
- * again. Must run in the workspace's turn.
+ * Opens the workspace that the user wants from now on. Must run in the workspace's turn. When that
+ * fails, be it only because a note is just being saved, the one before is opened again: its services
+ * have ended by then, and the window that still shows it would find nothing open.
  */
 export async function switchWorkspace(
   folder: string,
   needs: OpeningNeeds,
   options?: { created: boolean },
 ) {
-  const { workspace } = needs.shell
+  const { shell, settings } = needs
+  const { workspace } = shell
   const previous = workspace.isOpen ? workspace.path : null
   try {
     await openWorkspace(folder, needs, options)
   } catch (error) {
-    if (previous) {
+    if (previous && !shell.quitting) {
       await openWorkspace(previous, needs).catch((failure) =>
         diagnostics.capture('workspace.failed', failure),
       )
     }
     throw error
   }
-  await needs.settings.setActiveWorkspace(folder, true)
+  await settings.setActiveWorkspace(folder, true)
 }
