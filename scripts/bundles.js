@@ -79,7 +79,8 @@ export function processOptions(name, entry, outfile = `dist/${name}.js`) {
     logLevel: 'warning',
     charset: 'utf8',
     ...(name === 'bridge' || name === 'page'
-      ? { platform: 'browser', format: 'iife', target: 'chrome120' }
+      ? // Small, because the browser reads it again for every window before the page may load.
+        { platform: 'browser', format: 'iife', target: 'chrome120', minify: true }
       : {
           platform: 'node',
           format: 'esm',
