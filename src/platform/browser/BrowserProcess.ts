@@ -20,7 +20,7 @@ export interface BrowserProcessOptions {
   backgroundColor: string
 }
 
-interface WindowSize {
+export interface WindowSize {
   width: number
   height: number
 }
@@ -35,7 +35,8 @@ export interface OpenedPage {
 interface BrowserNotices {
   pageClosed: (targetId: string) => void
   pageCrashed: (targetId: string, details: ProcessGone) => void
-  /** The browser has ended without being asked. */
+  ended: () => void
+  /** It has ended without being asked. */
   lost: () => void
 }
 
@@ -171,6 +172,7 @@ export class BrowserProcess extends Notices<BrowserNotices> {
     this.#pipe = undefined
     this.#first = undefined
     this.#wanted = []
+    this.emit('ended')
   }
 
   #windowSwitches({ width, height }: WindowSize) {

@@ -7,6 +7,7 @@ import type {
 import type { FileDialogOptions } from '../page/pageTasks.ts'
 import { documentsFolder } from '../system/systemFolders.ts'
 import { WindowGoneError } from '../WindowGoneError.ts'
+import type { WindowSize } from './BrowserProcess.ts'
 import { fileQuestions, splitPath, usualPlaces } from './fileQuestions.ts'
 import type { PageLink } from './PageLink.ts'
 import type { PageWindow } from './PageWindow.ts'
@@ -15,7 +16,7 @@ interface DialogWindows {
   /** A window with a living page that the user can see, to draw the dialog in. */
   forDialog(): PageWindow | undefined
   /** Opens a window of the dialog's own. */
-  openForDialog(title: string, size: { width: number; height: number }): Promise<PageWindow>
+  openForDialog(size: WindowSize): Promise<PageWindow>
 }
 
 const messageSize = { width: 520, height: 260 }
@@ -75,34 +76,37 @@ export class Dialogs implements DesktopDialogs {
   }
 
   /** One at a time. Null when the window was closed instead of an answer. */
-  #show<T>(
-    title: string,
-    size: { width: number; height: number },
-    ask: (link: PageLink) => Promise<T>,
-  ): Promise<T | null> {
+  #show<T>(title: string, size: WindowSize, ask: (link: PageLink) => Promise<T>) {
     const shown = this.#last.then(async () => {
       const window = this.#windows.forDialog()
-      if (window) {
-        try {
-          return await ask(window.link)
-        } catch (error) {
-          if (!(error instanceof WindowGoneError)) throw error
-          if (window.isDestroyed()) return null
-          // The page was reloaded or has died, and took the dialog with it.
-        }
-      }
-      const own = await this.#windows.openForDialog(title, size)
-      try {
-        await own.link.perform('standAlone')
-        return await ask(own.link)
-      } catch (error) {
-        if (own.isDestroyed()) return null
-        throw error
-      } finally {
-        own.destroy()
-      }
+      const answer = window && (await unlessGone(() => ask(window.link)))
+      if (answer !== undefined) return answer
+      if (window?.isDestroyed()) return null
+      // There is no page, or it was reloaded or has died and took the dialog with it.
+      return this.#showAlone(title, size, ask)
     })
     this.#last = shown.catch(() => {})
     return shown
+  }
+
+  async #showAlone<T>(title: string, size: WindowSize, ask: (link: PageLink) => Promise<T>) {
+    const window = await this.#windows.openForDialog(size)
+    const answer = await unlessGone(async () => {
+      await window.load(title)
+      await window.link.perform('standAlone')
+      return ask(window.link)
+    })
+    window.destroy()
+    return answer ?? null
+  }
+}
+
+/** Undefined when the page has gone meanwhile. */
+async function unlessGone<T>(work: () => Promise<T>) {
+  try {
+    return await work()
+  } catch (error) {
+    if (error instanceof WindowGoneError) return undefined
+    throw error
   }
 }

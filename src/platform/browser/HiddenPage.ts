@@ -19,7 +19,7 @@ export class HiddenPage {
 
   constructor(needs: HiddenPageNeeds) {
     this.#needs = needs
-    needs.browser.on('lost', () => {
+    needs.browser.on('ended', () => {
       this.#opened = undefined
     })
   }

@@ -7,6 +7,7 @@ import type {
 } from '../Desktop.ts'
 import { Notices } from '../Notices.ts'
 import type { PageNotices } from '../page/pageTasks.ts'
+import { WindowGoneError } from '../WindowGoneError.ts'
 import type { ApplicationMenu } from './ApplicationMenu.ts'
 import { answerRequests } from './answerRequests.ts'
 import type { ProtocolSession } from './BrowserPipe.ts'
@@ -43,7 +44,7 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
   readonly targetId: string
   readonly link: PageLink
   readonly frame: WindowFrame
-  #page: ProtocolSession
+  readonly page: ProtocolSession
   #options: PageOptions
   #needs: WindowNeeds
   #url = 'about:blank'
@@ -62,7 +63,7 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
     const { channels, pageScript, session } = needs
     this.id = id
     this.targetId = opened.targetId
-    this.#page = opened.session
+    this.page = opened.session
     this.#options = options
     this.#needs = needs
     this.frame = new WindowFrame(opened, options)
@@ -85,13 +86,13 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
   }
 
   async open() {
-    await Promise.all([
-      this.#page.send('Page.enable'),
-      this.#page.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
+    await this.#whileAlive([
+      this.page.send('Page.enable'),
+      this.page.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
       this.link.install(this.#options.bridge),
       this.applyLook(),
       this.frame.arrange(),
-      this.#page.send('Runtime.runIfWaitingForDebugger'),
+      this.page.send('Runtime.runIfWaitingForDebugger'),
     ])
   }
 
@@ -101,7 +102,7 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
 
   async load(file: string) {
     await this.#loaded(async () => {
-      const { errorText } = await this.#page.send('Page.navigate', {
+      const { errorText } = await this.page.send('Page.navigate', {
         url: this.#options.source.start(file),
       })
       if (errorText) throw new Error(`"${file}" could not be loaded: ${errorText}`)
@@ -110,7 +111,7 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
 
   async reload() {
     const hadFocus = this.#focused
-    await this.#loaded(() => this.#page.send('Page.reload'))
+    await this.#loaded(() => this.page.send('Page.reload'))
     // A new page process starts without it.
     if (hadFocus) this.focus()
   }
@@ -141,7 +142,7 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
   }
 
   focus() {
-    this.#page.send('Page.bringToFront').catch(() => {})
+    this.page.send('Page.bringToFront').catch(() => {})
   }
 
   close() {
@@ -154,7 +155,7 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
   destroy() {
     if (this.#destroyed) return
     this.#leaving = true
-    this.#page.send('Page.close').catch(() => {})
+    this.page.send('Page.close').catch(() => {})
     this.ended()
   }
 
@@ -167,7 +168,7 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
   }
 
   isFocused() {
-    return this.#focused
+    return this.#focused && !this.#hidden
   }
 
   isDestroyed() {
@@ -185,8 +186,8 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
   /** Does an editing command where the keyboard is. */
   edit(command: string) {
     const event = { key: command, commands: [command] }
-    this.#page.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...event }).catch(() => {})
-    this.#page.send('Input.dispatchKeyEvent', { type: 'keyUp', key: command }).catch(() => {})
+    this.page.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...event }).catch(() => {})
+    this.page.send('Input.dispatchKeyEvent', { type: 'keyUp', key: command }).catch(() => {})
   }
 
   drawMenu() {
@@ -197,7 +198,7 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
   /** Draws the page in the present colours and size. */
   async applyLook() {
     const { theme, zoom } = this.#needs
-    await Promise.all([theme.apply(this.#page), zoom.apply(this.#page)])
+    await Promise.all([theme.apply(this.page), zoom.apply(this.page)])
   }
 
   /** The browser has closed the window. */
@@ -242,7 +243,7 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
   }
 
   #followPage() {
-    const page = this.#page
+    const page = this.page
     page.on('Page.frameNavigated', ({ frame }) => {
       if (frame.parentId) return
       this.#url = frame.unreachableUrl ?? frame.url
@@ -277,7 +278,7 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
     this.#loading = false
     this.#leaving = false
     // The browser asks before closing only after the user has touched the page.
-    this.#page.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {})
+    this.page.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {})
     this.emit('loaded')
     if (this.#readyToShow) return
     this.#readyToShow = true
@@ -291,14 +292,14 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
   }
 
   #answerDialog(accept: boolean) {
-    this.#page.send('Page.handleJavaScriptDialog', { accept }).catch(() => {})
+    this.page.send('Page.handleJavaScriptDialog', { accept }).catch(() => {})
   }
 
   async #allowMedia(mediaTypes: PermissionRequest['mediaTypes']) {
     const request = { isMainFrame: true, url: this.url, permission: 'media', mediaTypes }
     const isAllowed =
       mediaTypes.length > 0 && this.#needs.session.allowPermission({ window: this, ...request })
-    await setPermissions(this.#page, isAllowed ? mediaTypes : [])
+    await setPermissions(this.page, isAllowed ? mediaTypes : [])
   }
 
   #mayNavigate(url: string) {
@@ -328,16 +329,26 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
       removers.push(
         this.on('loaded', resolve),
         this.on('loadFailed', ({ description }) => reject(new Error(description))),
-        this.on('closed', () => reject(new Error('The window was closed while it was loading.'))),
       )
     })
-    // `navigate` may fail first.
-    loaded.catch(() => {})
     try {
-      await navigate()
-      await loaded
+      await this.#whileAlive([navigate(), loaded])
     } finally {
       this.#leaving = false
+      for (const remove of removers) remove()
+    }
+  }
+
+  /** The browser leaves the calls of a page that dies without an answer. */
+  async #whileAlive(work: Promise<unknown>[]) {
+    const removers: (() => void)[] = []
+    const gone = new Promise<never>((_, reject) => {
+      const fail = () => reject(new WindowGoneError())
+      removers.push(this.on('closed', fail), this.on('pageGone', fail))
+    })
+    try {
+      await Promise.race([Promise.all(work), gone])
+    } finally {
       for (const remove of removers) remove()
     }
   }

@@ -1,5 +1,5 @@
 import type { DesktopWindows, WindowOptions } from '../Desktop.ts'
-import type { BrowserProcess } from './BrowserProcess.ts'
+import type { BrowserProcess, WindowSize } from './BrowserProcess.ts'
 import { blankPage, PageFiles } from './PageFiles.ts'
 import { type PageOptions, PageWindow, type WindowNeeds } from './PageWindow.ts'
 
@@ -8,7 +8,7 @@ export class Windows implements DesktopWindows {
   #needs: WindowNeeds
   #open: PageWindow[] = []
   /** Windows of dialogs, which are none of the application's. */
-  #dialogs: PageWindow[] = []
+  readonly dialogs: PageWindow[] = []
   #lastId = 0
 
   constructor(browser: BrowserProcess, needs: WindowNeeds) {
@@ -16,8 +16,8 @@ export class Windows implements DesktopWindows {
     this.#needs = needs
     browser.on('pageClosed', (targetId) => this.#find(targetId)?.ended())
     browser.on('pageCrashed', (targetId, details) => this.#find(targetId)?.pageEnded(details))
-    browser.on('lost', () => {
-      for (const window of [...this.#open, ...this.#dialogs]) window.ended()
+    browser.on('ended', () => {
+      for (const window of [...this.#open, ...this.dialogs]) window.ended()
     })
   }
 
@@ -41,11 +41,10 @@ export class Windows implements DesktopWindows {
     return usable.find((window) => window.isFocused()) ?? usable[0]
   }
 
-  async openForDialog(title: string, { width, height }: { width: number; height: number }) {
+  async openForDialog({ width, height }: WindowSize) {
     const size = { width, height, minimumWidth: width, minimumHeight: height }
-    const window = await this.#add(this.#dialogs, { ...size, source: blankPage })
+    const window = await this.#add(this.dialogs, { ...size, source: blankPage })
     window.show()
-    await window.load(title)
     return window
   }
 
@@ -54,11 +53,16 @@ export class Windows implements DesktopWindows {
     const window = new PageWindow(++this.#lastId, opened, options, this.#needs)
     group.push(window)
     window.on('closed', () => group.splice(group.indexOf(window), 1))
-    await window.open()
+    try {
+      await window.open()
+    } catch (error) {
+      window.destroy()
+      throw error
+    }
     return window
   }
 
   #find(targetId: string) {
-    return [...this.#open, ...this.#dialogs].find((window) => window.targetId === targetId)
+    return [...this.#open, ...this.dialogs].find((window) => window.targetId === targetId)
   }
 }

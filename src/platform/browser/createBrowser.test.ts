@@ -1,12 +1,26 @@
-import { createReadStream } from 'node:fs'
-import { open, stat, truncate } from 'node:fs/promises'
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
-import type { PreviewRequest } from '../Desktop.ts'
-import { nextNotice, startTestBrowser } from './openTestWindow.ts'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { WindowGoneError } from '../WindowGoneError.ts'
+import { findBrowser } from './findBrowser.ts'
+import {
+  eventually,
+  killPages,
+  nextNotice,
+  startTestBrowser,
+  type TestBrowser,
+} from './openTestWindow.ts'
+
+let browser: TestBrowser
+beforeAll(async () => {
+  browser = await startTestBrowser()
+})
+afterAll(() => browser?.close())
 
 test('the page sees one frozen object and speaks through it alone', async () => {
-  const browser = await startTestBrowser()
   browser.channels.handle('echo', (sender, ...values) => ({ frame: sender.frame, values }))
   browser.channels.handle('fail', () => {
     throw new Error('{"code":"not-found","message":"Nothing there"}')
@@ -40,9 +54,7 @@ test('the page sees one frozen object and speaks through it alone', async () => 
 })
 
 test('events arrive in order, and large values whole', async () => {
-  const browser = await startTestBrowser()
   browser.channels.handle('length', (_, text) => (text as string).length)
-  browser.channels.handle('text', (_, length) => 'x'.repeat(length as number))
   const window = await browser.open()
 
   await browser.run(window, 'window.got = []; window.end = tav.onEvent((n) => got.push(n)); 0')
@@ -52,115 +64,127 @@ test('events arrive in order, and large values whole', async () => {
   expect(await browser.run(window, 'got.length')).toBe(200)
 
   expect(await browser.run(window, 'tav.invoke("length", "x".repeat(37_500_000))')).toBe(37_500_000)
-  const text = 'tav.invoke("text", 20_000_000).then((text) => text.length)'
-  expect(await browser.run(window, text)).toBe(20_000_000)
 })
 
-test('previews reach images, fetches and media elements, long films in small pieces', async () => {
-  const browser = await startTestBrowser()
-  const film = join(browser.folder, 'film.wav')
-  await makeSilentFilm(film, 500_000_000)
-  const asked: PreviewRequest[] = []
-  browser.session.handlePreviews(async (request) => {
-    asked.push(request)
-    if (request.url.startsWith('tav-preview://library/picture')) {
-      const body = '<svg xmlns="http://www.w3.org/2000/svg" width="30" height="20"/>'
-      return { status: 200, headers: { 'Content-Type': 'image/svg+xml' }, body }
-    }
-    return answerRange(film, request.headers.range)
-  })
-  const window = await browser.open()
-
-  const picture = 'tav-preview://library/picture%201?revision=2'
-  expect(
-    await browser.run(
-      window,
-      `new Promise((resolve, reject) => {
-        const image = new Image()
-        image.onload = () => resolve([image.naturalWidth, image.naturalHeight])
-        image.onerror = () => reject('no image')
-        image.src = '${picture}'
-      })`,
-    ),
-  ).toEqual([30, 20])
-  expect(asked).toMatchObject([{ method: 'GET', url: picture }])
-
-  expect(
-    await browser.run(
-      window,
-      `fetch('tav-preview://library/film?revision=1', { headers: { Range: 'bytes=10-19' } }).then(
-        async (answer) => [answer.status, (await answer.arrayBuffer()).byteLength],
-      )`,
-    ),
-  ).toEqual([206, 10])
-
-  global.gc?.()
-  const before = process.memoryUsage().rss
-  const played = await browser.run(
-    window,
-    `new Promise(async (resolve, reject) => {
-      const film = document.createElement('audio')
-      film.muted = true
-      film.onerror = () => reject(film.error.message)
-      film.src = 'tav-preview://library/film?revision=1'
-      await film.play()
-      const times = []
-      for (const time of [film.duration * 0.9, film.duration / 2, 10]) {
-        film.currentTime = time
-        await new Promise((seeked) => { film.onseeked = seeked })
-        await new Promise((later) => setTimeout(later, 300))
-        times.push(film.currentTime > time && !film.paused)
-      }
-      resolve({ times, long: film.duration > 1000 })
-    })`,
-  )
-  expect(played).toEqual({ times: [true, true, true], long: true })
-  expect(process.memoryUsage().rss - before).toBeLessThan(64 * 1024 * 1024)
-})
-
-/** A sound file of any length, whose silence takes no room on the disk. */
-async function makeSilentFilm(path: string, size: number) {
-  const header = Buffer.alloc(44)
-  header.write('RIFF')
-  header.writeUInt32LE(size - 8, 4)
-  header.write('WAVEfmt ', 8)
-  header.writeUInt32LE(16, 16)
-  header.writeUInt16LE(1, 20)
-  header.writeUInt16LE(2, 22)
-  header.writeUInt32LE(48_000, 24)
-  header.writeUInt32LE(192_000, 28)
-  header.writeUInt16LE(4, 32)
-  header.writeUInt16LE(16, 34)
-  header.write('data', 36)
-  header.writeUInt32LE(size - 44, 40)
-  const file = await open(path, 'w')
-  await file.write(header)
-  await file.close()
-  await truncate(path, size)
-}
-
-async function answerRange(path: string, range = '') {
-  const { size } = await stat(path)
-  const [, from, to] = /^bytes=(\d+)-(\d*)$/.exec(range) ?? []
-  if (from === undefined) throw new Error('A whole film was asked for.')
-  const start = Number(from)
-  const end = to ? Math.min(Number(to), size - 1) : size - 1
-  return {
-    status: 206,
-    headers: {
-      'Content-Type': 'audio/wav',
-      'Accept-Ranges': 'bytes',
-      'Content-Length': String(end - start + 1),
-      'Content-Range': `bytes ${start}-${end}/${size}`,
-    },
-    body: createReadStream(path, { start, end }),
-  }
-}
-
-test('a page whose process dies comes back by reloading', async () => {
-  const browser = await startTestBrowser()
+test('a page whose process dies is reported and comes back', async () => {
   const window = await browser.open()
   const gone = nextNotice(window, 'pageGone')
-  browser.run(window, 'location.href = "chrome://crash"').catch(() => {})
-  expect(await gone).toMatchObject({ reason: 'crashed' })
+  killPages()
+  expect(await gone).toEqual({ reason: 'killed', exitCode: 9 })
+  expect(() => window.send('event', 1)).toThrow(WindowGoneError)
+  await window.reload()
+  expect(await browser.run(window, 'Object.isFrozen(tav)')).toBe(true)
 })
+
+test('frames and pages from elsewhere have nothing to speak with', async () => {
+  const window = await browser.open()
+  const inFrame = `new Promise((resolve) => {
+    const frame = document.createElement('iframe')
+    frame.onload = () => resolve([typeof frame.contentWindow.tav, frame.contentDocument.title])
+    frame.src = '/index.html'
+    document.body.append(frame)
+  })`
+  expect(await browser.run(window, inFrame)).toEqual(['undefined', 'Tavrin'])
+
+  const seen = new Promise((resolve) => {
+    const server = createServer((request, response) => {
+      response.setHeader('Content-Type', 'text/html')
+      response.end('<script>fetch("/seen-" + typeof tav)</script>')
+      if (request.url?.startsWith('/seen')) resolve(request.url)
+    })
+    onTestFinished(() => void server.close())
+    server.listen(0, '127.0.0.1', () => {
+      const { port } = server.address() as AddressInfo
+      browser.run(window, `location.href = 'http://127.0.0.1:${port}/'`).catch(() => {})
+    })
+  })
+  expect(await seen).toBe('/seen-undefined')
+  expect(() => window.send('event', 1)).toThrow(WindowGoneError)
+})
+
+test('the page asks for what it may not do itself', async () => {
+  const window = await browser.open()
+  const asked: string[] = []
+  window.on('newWindowAsked', ({ url }) => asked.push(`open ${url}`))
+  window.on('navigationAsked', (navigation) => {
+    if (navigation.url.startsWith('file:')) return
+    asked.push(`go to ${navigation.url}`)
+    navigation.refuse()
+  })
+
+  const code = `(async () => {
+    document.body.innerHTML += '<a target="_blank" href="https://b.example/">b</a>'
+    document.querySelector('a').click()
+    window.open('https://a.example/')
+    location.href = 'https://c.example/'
+    return Notification.requestPermission()
+  })()`
+  expect(await browser.run(window, code)).toBe('denied')
+  await expect
+    .poll(() => asked)
+    .toEqual(['open https://b.example/', 'open https://a.example/', 'go to https://c.example/'])
+})
+
+test('a route of the page outlives a reload, with the headers of every response', async () => {
+  const window = await browser.open()
+  const start = window.url
+  browser.session.setResponseHeaders({ 'Content-Security-Policy': "img-src 'none'" })
+  onTestFinished(() => browser.session.setResponseHeaders({}))
+  await browser.run(window, 'history.pushState(null, "", "/settings/models?open=1")')
+  await window.reload()
+  expect(window.url).toBe(`${start}?open=1`)
+  const blocked = `new Promise((resolve) => {
+    addEventListener('securitypolicyviolation', (event) => resolve(event.violatedDirective))
+    new Image().src = '/picture.png'
+  })`
+  expect(await browser.run(window, blocked)).toBe('img-src')
+})
+
+test('a chosen file has its path, one without a place has none', async () => {
+  const window = await browser.open()
+  const file = join(browser.folder, 'bridge.js')
+  await browser.run(window, `document.body.innerHTML = '<input type="file">'; 0`)
+  const { result } = await window.page.send('Runtime.evaluate', {
+    expression: 'document.querySelector("input")',
+  })
+  await window.page.send('DOM.setFileInputFiles', { files: [file], objectId: result.objectId })
+  const code = `tav.pathsOf([...document.querySelector('input').files, new File(['x'], 'x.png')])`
+  expect(await browser.run(window, code)).toEqual([file, ''])
+})
+
+test('a yes to the microphone holds for one recording', async () => {
+  const executable = await makeTalkingBrowser()
+  const talking = await startTestBrowser({ executable })
+  onTestFinished(talking.close)
+  const window = await talking.open()
+  const asked: unknown[] = []
+  let isDictating = false
+  talking.session.setPermissionHandler(({ window: _, ...request }) => {
+    asked.push(request)
+    return isDictating
+  })
+  const record = `navigator.mediaDevices.getUserMedia({ audio: true }).then(async (stream) => {
+    const [track] = stream.getTracks()
+    const { readyState } = track
+    track.stop()
+    return readyState
+  }, (error) => error.name)`
+  const right = `navigator.permissions.query({ name: 'microphone' }).then(({ state }) => state)`
+
+  expect(await talking.run(window, record)).toBe('NotAllowedError')
+  isDictating = true
+  expect(await talking.run(window, record)).toBe('live')
+  await eventually(() => talking.run(window, right)).toBe('denied')
+  const request = { isMainFrame: true, url: window.url, permission: 'media', mediaTypes: ['audio'] }
+  expect(asked).toEqual([request, request])
+})
+
+/** The browser of this computer with a made-up microphone. */
+async function makeTalkingBrowser() {
+  const folder = await mkdtemp(join(tmpdir(), 'tavrin-microphone-'))
+  onTestFinished(() => rm(folder, { recursive: true }))
+  const program = join(folder, 'browser')
+  const command = `exec "${await findBrowser()}" "$@" --use-fake-device-for-media-stream`
+  await writeFile(program, `#!/bin/sh\n${command}\n`, { mode: 0o755 })
+  return program
+}

@@ -34,7 +34,8 @@ export class FileDialog {
     this.#list = new FolderList({
       multiple: options.multiple,
       changed: () => this.#choiceChanged(),
-      opened: (entry) => (entry.isFolder ? this.#open(entry.path) : this.#finish()),
+      opened: (folder) => this.#open(folder.path),
+      accepted: () => this.#finish(),
       up: () => this.#open(this.#folder.parents.at(-2)?.path),
     })
     this.#draw()

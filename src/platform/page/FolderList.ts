@@ -6,8 +6,10 @@ import { onSurface } from './surface.ts'
 interface FolderListNeeds {
   multiple: boolean
   changed(): void
-  /** The user wants this entry and nothing else: a double click, or Enter. */
-  opened(entry: FolderEntry): void
+  /** The user wants to see into this folder. */
+  opened(folder: FolderEntry): void
+  /** The user wants what is chosen, without going to the button. */
+  accepted(): void
   up(): void
 }
 
@@ -30,8 +32,7 @@ export class FolderList {
       this.#choose(this.#indexOf(on), event.shiftKey ? 'range' : toggles ? 'toggle' : 'one')
     })
     onSurface(this.element, 'dblclick', (_, on) => {
-      const entry = this.#entries[this.#indexOf(on)]
-      if (entry) needs.opened(entry)
+      if (this.#indexOf(on) >= 0) this.#accept()
     })
     onSurface<KeyboardEvent>(this.element, 'keydown', (event, on) => {
       if (on === this.element && this.#press(event)) event.preventDefault()
@@ -91,7 +92,7 @@ export class FolderList {
     if (event.key === 'Backspace' || (event.altKey && event.key === 'ArrowUp')) this.#needs.up()
     else if (step !== undefined) {
       this.#choose(Math.min(Math.max(step, 0), last), event.shiftKey ? 'range' : 'one')
-    } else if (event.key === 'Enter' && current) this.#needs.opened(current)
+    } else if (event.key === 'Enter') this.#accept()
     else if (event.key === 'a' && event.ctrlKey && this.#needs.multiple) {
       this.#chosen = new Set(this.#entries)
       this.#mark()
@@ -100,6 +101,12 @@ export class FolderList {
       else this.#findTyped(event.key.toLowerCase())
     } else return false
     return true
+  }
+
+  #accept() {
+    const [only, ...others] = this.chosen
+    if (only?.isFolder && others.length === 0) this.#needs.opened(only)
+    else this.#needs.accepted()
   }
 
   #choose(index: number, how: 'one' | 'toggle' | 'range') {
@@ -144,7 +151,7 @@ function drawEntry(entry: FolderEntry, index: number) {
   const kind = entry.isFolder ? 'folder' : 'file'
   return element(
     'div',
-    { className: `entry ${kind}`, role: 'option', id: `entry${index}` },
+    { className: `entry ${kind}`, role: 'option', id: `entry${index}`, ariaLabel: entry.name },
     icon(kind),
     element('span', { title: entry.name }, entry.name),
     element('span', { className: 'fact' }, entry.isFolder ? '' : sizeText(entry.size)),

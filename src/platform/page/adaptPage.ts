@@ -33,11 +33,14 @@ export function adaptPage() {
       window.addEventListener('desktop-media-answer', resolve, { once: true })
       window.dispatchEvent(new CustomEvent('desktop-media', { detail }))
     })
-    const stream = await getUserMedia(constraints)
+    const end = () => window.dispatchEvent(new CustomEvent('desktop-media-end'))
+    const stream = await getUserMedia(constraints).catch((error) => {
+      end()
+      throw error
+    })
     const tracks = stream.getTracks()
     const ended = () => {
-      if (tracks.some((track) => track.readyState === 'live')) return
-      window.dispatchEvent(new CustomEvent('desktop-media-end'))
+      if (tracks.every((track) => track.readyState === 'ended')) end()
     }
     for (const track of tracks) {
       track.addEventListener('ended', ended)

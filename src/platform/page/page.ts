@@ -14,6 +14,8 @@ declare global {
   var pageMessaging: PageMessaging
 }
 
+// Before the page's own listeners, which would get the events of the surface first.
+surface()
 const desktop = connectToDesktop()
 globalThis.pageMessaging = desktop.messaging
 watchWindow(desktop)

@@ -1,0 +1,52 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { eventually, press, readAloud, startTestBrowser } from './openTestWindow.ts'
+
+test('keys and mouse reach every entry, which finds the page as the user left it', async () => {
+  const asked: string[] = []
+  const browser = await startTestBrowser({ quit: () => asked.push('quit') })
+  onTestFinished(browser.close)
+  browser.menu.set([
+    {
+      text: 'File',
+      entries: [
+        { kind: 'action', text: 'About Tavrin', action: () => asked.push('about') },
+        { kind: 'separator' },
+        { kind: 'standard', action: 'quit' },
+      ],
+    },
+    {
+      text: 'Edit',
+      entries: [
+        { kind: 'standard', action: 'cut' },
+        { kind: 'standard', action: 'paste' },
+      ],
+    },
+  ])
+  const window = await browser.open()
+  const text = () => browser.run(window, 'document.querySelector("textarea").value')
+  await browser.run(window, `document.querySelector('textarea').focus()`)
+  await press(window, 'Hello', 'Control+a')
+
+  expect(await readAloud(window, 'menuitem')).toEqual(['File', 'Edit'])
+  await press(window, 'Alt+e')
+  expect(await readAloud(window, 'menuitem')).toEqual([
+    'File',
+    'Edit',
+    'Cut Ctrl+X',
+    'Paste Ctrl+V',
+  ])
+  await press(window, 'Enter')
+  await eventually(text).toBe('')
+  for (const [x, y] of [
+    [60, 15],
+    [60, 75],
+  ]) {
+    const point = { x: x!, y: y!, button: 'left' as const, clickCount: 1 }
+    await window.page.send('Input.dispatchMouseEvent', { type: 'mousePressed', ...point })
+    await window.page.send('Input.dispatchMouseEvent', { type: 'mouseReleased', ...point })
+  }
+  await eventually(text).toBe('Hello')
+
+  await press(window, 'Alt+f', 'Enter', 'Control+q')
+  await eventually(() => asked).toEqual(['about', 'quit'])
+})
