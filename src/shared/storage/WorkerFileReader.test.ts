@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdtemp, rm, truncate, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { RequiredFileReader } from './RequiredFileReader.ts'
 import { WorkerFileReader } from './WorkerFileReader.ts'
 
@@ -10,7 +10,7 @@ const unavailable = { reason: 'storage-unavailable' }
 
 test('reads whole texts, also of a file that stays the same, and tells a missing one', async () => {
   const file = join(await makeFolder(), 'state.json')
-  const reader = openReader({ advisory: true })
+  const reader = openReader({ advisory: true, timeLimitMs: 20_000 })
   expect(await reader.read(file)).toBeUndefined()
 
   const text = 'ü'.repeat(100_000)
@@ -29,7 +29,7 @@ test('reads whole texts, also of a file that stays the same, and tells a missing
 test('a file above 32 MiB is unavailable, never cut', async () => {
   const file = join(await makeFolder(), 'large')
   const limit = 32 * 1024 * 1024
-  const reader = openReader()
+  const reader = openReader({ timeLimitMs: 20_000 })
   await writeFile(file, '')
   await truncate(file, limit)
   expect(await reader.read(file)).toHaveLength(limit)
@@ -45,16 +45,21 @@ test.skipIf(process.platform === 'win32')(
     // Opening a pipe waits until somebody writes to it, as a dead network drive does.
     execFileSync('mkfifo', [hanging])
     await writeFile(healthy, 'text')
-    const reader = openReader({ timeLimitMs: 100 })
+    const reader = openReader()
+    // Starting a thread may take seconds on a busy computer: only this clock ends a read here.
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+    onTestFinished(() => void vi.useRealTimers())
 
     const reads = [reader.read(hanging), reader.read(hanging), reader.read(healthy)]
     const unavailableReads = reads.map((read) => expect(read).rejects.toMatchObject(unavailable))
+    vi.advanceTimersByTime(5000)
     await Promise.all(unavailableReads)
     // The thread still hangs, and no second one may join it.
     await expect(reader.read(healthy)).rejects.toMatchObject(unavailable)
 
     await writeFile(hanging, 'the drive is back')
-    await expect.poll(() => reader.read(healthy).catch(() => 'unavailable')).toBe('text')
+    const readAgain = () => reader.read(healthy).catch(() => 'unavailable')
+    await expect.poll(readAgain, { timeout: 15_000 }).toBe('text')
     reader.close()
     await expect(reader.read(healthy)).rejects.toMatchObject(unavailable)
   },
