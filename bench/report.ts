@@ -2,11 +2,13 @@
  * Prints one measurement beside its floor: the same work done in the barest way, in the same run,
  * so that the ratio means the same on every machine.
  */
-export function report(name: string, value: number, floor: number, aim: number, unit = 'ms') {
+export function report(name: string, value: number, floor: number, aim?: number, unit = 'ms') {
   const ratio = value / floor
   const figures = `${value.toFixed(2)} ${unit}, floor ${floor.toFixed(2)} ${unit}`
-  const verdict = ratio <= aim ? 'reached' : 'missed'
-  console.log(`${name}: ${ratio.toFixed(2)} times (${figures}; aim ${aim}: ${verdict})`)
+  const verdict = aim
+    ? `; aim ${Number(aim.toFixed(2))}: ${ratio <= aim ? 'reached' : 'missed'}`
+    : ''
+  console.log(`${name}: ${ratio.toFixed(2)} times (${figures}${verdict})`)
 }
 
 /**
@@ -24,7 +26,8 @@ export async function medianTimes(times: number, work: () => unknown, floorWork:
   ] as const
 }
 
-async function timeOf(work: () => unknown) {
+/** How many milliseconds a work takes, without the cleaning up that it may answer. */
+export async function timeOf(work: () => unknown) {
   const start = performance.now()
   const cleanUp = await work()
   const duration = performance.now() - start
