@@ -1,0 +1,32 @@
+import { open, rename, rm, rmdir } from 'node:fs/promises'
+import { dirname } from 'node:path'
+import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import { pathExists } from '../../shared/storage/pathExists.ts'
+import { syncFolder } from './syncFolder.ts'
+
+/** Gives a finished folder its final name: it appears there whole, or not at all. */
+export async function publishFolder(staging: string, destination: string, signal?: AbortSignal) {
+  await syncFolder(staging)
+  signal?.throwIfAborted()
+  // Refuses a folder that somebody filled in the meantime.
+  if (await pathExists(destination)) await rmdir(destination)
+  await rename(staging, destination)
+  await syncNames(dirname(destination))
+}
+
+export async function removeStaging(staging: string) {
+  try {
+    await rm(staging, { recursive: true, force: true, maxRetries: 5 })
+  } catch (failure) {
+    // The caller has the more important failure to tell.
+    diagnostics.capture('storage.failed', failure, { stage: 'storage', outcome: 'failed' })
+  }
+}
+
+/** Without this, a drive that is pulled out now may still have the folder under its old name. */
+async function syncNames(folder: string) {
+  // Not every system can do this, and the folder is published either way.
+  const names = await open(folder).catch(() => undefined)
+  await names?.sync().catch(() => {})
+  await names?.close()
+}

@@ -1,0 +1,147 @@
+import { randomUUID } from 'node:crypto'
+import { mkdir, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { ProductError } from '../../shared/errors/ProductError.ts'
+import {
+  type BackupEntry,
+  type BackupManifest,
+  type BackupReceipt,
+  backupManifestSchema,
+} from '../../shared/records/backups.ts'
+import type { WorkspaceManifest } from '../../shared/records/workspaceManifest.ts'
+import { sha256Hex } from '../../shared/sha256Hex.ts'
+import { writeJsonAtomically } from '../../shared/storage/writeFileAtomically.ts'
+import { type BackupOptions, BackupProgressCounter } from './BackupProgressCounter.ts'
+import { backupEntriesFile, backupManifestFile } from './backupLayout.ts'
+import { backupStagingPath, prepareBackupDestination, resolveBackupPath } from './backupPaths.ts'
+import { recordCompletion, recordFailure } from './backupReceipts.ts'
+import { findSource, workspaceIdentityHash } from './backupSource.ts'
+import { copyDatabase } from './copyDatabase.ts'
+import { copyFile, hashFile } from './copyFile.ts'
+import { eachInParallel } from './eachInParallel.ts'
+import { requireSpace } from './freeSpace.ts'
+import { type BackupFile, listBackupFiles, totalSize, wasRemoved } from './listBackupFiles.ts'
+import { publishFolder, removeStaging } from './publishFolder.ts'
+
+export interface BackupPlan {
+  kind: BackupManifest['kind']
+  operation: BackupReceipt['operation']
+  /** What the user calls it. */
+  name: string
+  stagingLabel: string
+  isIncluded: (path: string) => boolean
+  /** Writes what comes from elsewhere than the workspace's files. */
+  addRecords: (place: BackupPlace) => Promise<AddedRecords>
+}
+
+export interface BackupPlace {
+  source: string
+  staging: string
+  workspaceManifest: WorkspaceManifest
+  signal?: AbortSignal
+}
+
+export interface AddedRecords {
+  /** The entries that were added. */
+  paths: string[]
+  /** What the backup's manifest says of them. */
+  facts: Partial<BackupManifest>
+}
+
+/** Copies a workspace, or a part of it, into a folder that appears only when it is complete. */
+export async function writeBackup(
+  workspace: string,
+  destination: string,
+  { signal, onProgress }: BackupOptions,
+  plan: BackupPlan,
+) {
+  const { root: source, workspaceManifest } = await findSource(workspace)
+  const target = await prepareBackupDestination(source, destination)
+  const staging = backupStagingPath(target, plan.stagingLabel)
+  const progress = new BackupProgressCounter(onProgress)
+  let manifest: BackupManifest
+  try {
+    const files = await listBackupFiles(source, plan.isIncluded)
+    progress.expect(files.length, totalSize(files))
+    await requireSpace(target, totalSize(files), plan.name)
+    const place = { source, staging, workspaceManifest, signal }
+    manifest = await writeBackupFolder(plan, place, files, progress)
+    await publishFolder(staging, target, signal)
+  } catch (cause) {
+    await removeStaging(staging)
+    if (!signal?.aborted) {
+      await recordFailure(source, plan.operation, 'failed', cause)
+      throw cause
+    }
+    progress.report('cancelled')
+    const message = 'Backup cancelled; no destination was published.'
+    const cancelled = new ProductError('cancelled', message, {}, { cause })
+    await recordFailure(source, plan.operation, 'cancelled', cancelled)
+    throw cancelled
+  }
+  await recordCompletion(source, plan.operation, manifest)
+  progress.report('completed')
+  return manifest
+}
+
+async function writeBackupFolder(
+  plan: BackupPlan,
+  place: BackupPlace,
+  files: BackupFile[],
+  progress: BackupProgressCounter,
+) {
+  const { source, staging, workspaceManifest, signal } = place
+  const entries: BackupEntry[] = []
+  await mkdir(staging, { recursive: true })
+  await eachInParallel(files, async ({ path }) => {
+    signal?.throwIfAborted()
+    const copy = await copyIntoBackup(source, staging, path, signal)
+    if (!copy) return
+    entries.push({ path, ...copy })
+    progress.copied({ path, ...copy })
+  })
+
+  const { paths, facts } = await plan.addRecords(place)
+  for (const path of paths) {
+    const entry = { path, ...(await hashFile(join(staging, path))) }
+    entries.push(entry)
+    progress.add(entry.size)
+  }
+  progress.copiedAll()
+
+  const ledger = entries.map((entry) => `${JSON.stringify(entry)}\n`).join('')
+  await writeFile(join(staging, backupEntriesFile), ledger, { flag: 'wx', mode: 0o600 })
+  const manifest = backupManifestSchema.parse({
+    formatVersion: 3,
+    kind: plan.kind,
+    backupId: randomUUID(),
+    workspaceId: workspaceManifest.workspaceId,
+    workspaceIdentityHash: workspaceIdentityHash(workspaceManifest),
+    createdAt: new Date().toISOString(),
+    restorable: plan.kind === 'full-workspace',
+    entryCount: entries.length,
+    totalBytes: totalSize(entries),
+    entriesFile: backupEntriesFile,
+    entriesHash: sha256Hex(ledger),
+    unresolvedLibraryReferences: 0,
+    conversationCount: 0,
+    conversationsIncluded: false,
+    routinesIncluded: false,
+    ...facts,
+  } satisfies BackupManifest)
+  await writeJsonAtomically(join(staging, backupManifestFile), manifest)
+  return manifest
+}
+
+/** Nothing for a file that was removed since the listing: the workspace stays in use meanwhile. */
+async function copyIntoBackup(source: string, staging: string, path: string, signal?: AbortSignal) {
+  const from = resolveBackupPath(source, path)
+  const to = resolveBackupPath(staging, path)
+  try {
+    const isDatabase = /\.sqlite$/i.test(path) && (await copyDatabase(from, to, signal))
+    return isDatabase ? await hashFile(to) : await copyFile(from, to, signal)
+  } catch (failure) {
+    if (!signal?.aborted && (await wasRemoved(source, from))) return undefined
+    throw failure
+  }
+}
