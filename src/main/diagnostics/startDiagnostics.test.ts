@@ -24,8 +24,8 @@ test('the crash of the main process is in its log', async () => {
   expect(records.map(({ event, error }) => [event, error?.kind])).toEqual([
     ['app.started', undefined],
     ['app.failed', 'RangeError'],
-    ['app.started', undefined],
     ['app.unclean-exit', undefined],
+    ['app.started', undefined],
   ])
 })
 

@@ -37,8 +37,7 @@ export function startDiagnostics(
   const logger = new DiagnosticLogger({ store, operations, environment })
   const exports = new DiagnosticExports({ store, logger })
   diagnostics.install(logger)
-  logger.emit('app.started', { stage: 'startup' })
-  const started = logger.start()
+  const started = logger.start().then(() => logger.emit('app.started', { stage: 'startup' }))
 
   process.on('uncaughtExceptionMonitor', (failure) => {
     logger.capture('app.failed', failure)

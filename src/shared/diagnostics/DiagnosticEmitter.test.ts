@@ -52,11 +52,11 @@ test.each([
     failure: new Proxy({}, { get: () => raise() }),
     error: { kind: 'Unknown', cause: 'unknown' },
   },
-  { name: 'nothing', failure: null, error: undefined },
+  { name: 'nothing', failure: null, error: { kind: 'Unknown', cause: 'unknown' } },
 ])('$name is reduced to what tells nothing of the user', ({ failure, error }) => {
   const { emitter, records } = makeEmitter()
   emitter.capture('worker.failed', failure)
-  expect(records[0]?.error).toEqual(error && { ...error, frames: [] })
+  expect(records[0]?.error).toEqual({ ...error, frames: [] })
 })
 
 test('frames name only the system’s own program files', () => {

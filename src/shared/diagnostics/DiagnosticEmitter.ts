@@ -2,6 +2,7 @@ import { type DiagnosticEvent, DiagnosticEventCatalog } from '../records/diagnos
 import type { DiagnosticFields } from '../records/diagnosticFields.ts'
 import {
   type DiagnosticContext,
+  type DiagnosticErrorSummary,
   type DiagnosticOrigin,
   type DiagnosticRecord,
   diagnosticRecordSchema,
@@ -55,10 +56,14 @@ export class DiagnosticEmitter {
   }
 
   capture(event: DiagnosticEvent, failure: unknown, fields: DiagnosticFields = {}) {
-    this.#deliver(event, fields, failure)
+    this.#deliver(event, fields, () => summarizeErrorForDiagnostics(failure))
   }
 
-  #deliver(event: DiagnosticEvent, fields: DiagnosticFields, failure?: unknown) {
+  #deliver(
+    event: DiagnosticEvent,
+    fields: DiagnosticFields,
+    summarizeError?: () => DiagnosticErrorSummary,
+  ) {
     // A clock that the user sets back must not silence the log until it has caught up.
     const now = performance.now()
     if (now - this.#second.startedAt > 1000) {
@@ -81,7 +86,7 @@ export class DiagnosticEmitter {
         origin: this.#origin,
         context: this.context(),
         fields,
-        error: failure ? summarizeErrorForDiagnostics(failure) : undefined,
+        error: summarizeError?.(),
       })
       this.#send(record)
     } catch {

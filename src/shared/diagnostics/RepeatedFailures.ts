@@ -19,12 +19,14 @@ export class RepeatedFailures {
     const { stage, provider, routineId } = fields
     const key = JSON.stringify([event, operation, error, stage, provider, routineId, context])
     const failure = this.#failures.get(key)
-    if (failure) {
+    if (failure && now < failure.until) {
       failure.count++
       return true
     }
-    if (this.#failures.size < maximumFailures) {
-      this.#failures.set(key, { event, context, count: 0, until: now + countedForMs })
+    if (failure || this.#failures.size < maximumFailures) {
+      // A count that is complete but not given out yet, as after a sleep, goes on.
+      const count = failure?.count ?? 0
+      this.#failures.set(key, { event, context, count, until: now + countedForMs })
     }
     return false
   }
