@@ -27,10 +27,7 @@ test.each([
     { frontmatter: { a: 2, b: 3 }, body: '', problems: [2], complete: false },
   ],
   ['---\na: &x [*x]\n---\n', { ...none, complete: false, body: '', problems: [null] }],
-  [
-    '---\nphone: 491701234567890123\nraw: !!binary aGk=\n---\n',
-    { ...none, frontmatter: { phone: '491701234567890123', raw: 'aGk=' }, body: '' },
-  ],
+  ['---\nraw: !!binary aGk=\n---\n', { ...none, frontmatter: { raw: 'aGk=' }, body: '' }],
 ])('front matter of %j', (text, expected) => {
   expect(read(text)).toEqual(expected)
 })
@@ -57,6 +54,22 @@ test('what is written reads back the same, and writing it again adds nothing', (
   expect(renderFrontmatterDocument({ a: 1 }, '\n\n    code\n    more')).toBe(
     '---\na: 1\n---\n\n    code\n    more',
   )
+})
+
+test('no digit of a number is lost when the front matter is written again', () => {
+  const texts = [
+    '+491701234567',
+    '01067',
+    '1.10',
+    '491701234567890123',
+    '12e5',
+    '.inf',
+    '-7',
+    '2.5',
+  ]
+  const { frontmatter } = read(`---\nvalues: [${texts}]\n01: x\n---\n`)
+  expect(frontmatter).toEqual({ values: [...texts.slice(0, 6), -7, 2.5], '01': 'x' })
+  expect(read(renderFrontmatterDocument(frontmatter, '')).frontmatter).toEqual(frontmatter)
 })
 
 test('front matter that the YAML library cannot survive is a problem, not a crash', () => {

@@ -1,4 +1,4 @@
-import { type Document, isScalar, parseDocument, stringify, visit } from 'yaml'
+import { type Document, parseDocument, stringify, visit } from 'yaml'
 import type { Frontmatter, FrontmatterDiagnostic } from './memoryDocument.ts'
 import { readPlainFrontmatter } from './plainFrontmatter.ts'
 
@@ -12,12 +12,14 @@ export interface FrontmatterReading {
 }
 
 /** Two adjacent lines of hyphens enclose nothing: they belong to the text. */
-const blockPattern = /^---\r?\n(?!---\r?(?:\n|$))([\s\S]*?)\r?\n---(?:\r?\n|$)/
+const blockPattern = /^\ufeff?---\r?\n(?!---\r?(?:\n|$))([\s\S]*?)\r?\n---(?:\r?\n|$)/
 
 /** Reads the front matter of a memory text. Never fails: problems stand in the diagnostics. */
 export function readFrontmatter(text: string): FrontmatterReading {
-  const match = text.startsWith('---') ? blockPattern.exec(text) : null
-  if (!match) return { frontmatter: {}, bodyOffset: 0, diagnostics: [], complete: true }
+  // Some editors begin a file with an invisible mark that is no part of the text.
+  const start = text.startsWith('\ufeff') ? 1 : 0
+  const match = text.startsWith('---', start) ? blockPattern.exec(text) : null
+  if (!match) return { frontmatter: {}, bodyOffset: start, diagnostics: [], complete: true }
   const bodyOffset = match[0].length
   const block = match[1]!
   const plain = readPlainFrontmatter(block)
@@ -59,19 +61,21 @@ function readYaml(block: string): Omit<FrontmatterReading, 'bodyOffset'> {
 }
 
 function toPlainValue(document: Document, block: string) {
-  if (/\d{16}/.test(block)) keepLongNumbers(document)
+  keepInexactNumbers(document)
   const value: unknown = document.toJS()
   // An alias inside its own anchor gives a value that contains itself.
   if (block.includes('*') && block.includes('&')) JSON.stringify(value)
   return value
 }
 
-/** A number too long to be exact stays text: a phone or account number must keep its last digits. */
-function keepLongNumbers(document: Document) {
+/**
+ * What a number cannot give back stays text. Otherwise the next change of the document would write
+ * the telephone number +491701234567 without its plus, and the postal code 01067 without its zero.
+ */
+function keepInexactNumbers(document: Document) {
   visit(document, {
     Scalar(_, node) {
-      const isInexact = Number.isInteger(node.value) && !Number.isSafeInteger(node.value)
-      if (isScalar(node) && isInexact && /^[-+]?\d+$/.test(node.source ?? ''))
+      if (typeof node.value === 'number' && String(node.value) !== node.source)
         node.value = node.source
     },
   })
