@@ -59,7 +59,8 @@ export class TurnLock {
     try {
       // Announced before choosing: whoever chooses the same number must see that we were choosing.
       await writeClaim(path, 0)
-      const ticket = 1 + Math.max(0, ...(await this.#claims()).map((claim) => claim.ticket))
+      const others = await this.#otherClaims(name)
+      const ticket = 1 + Math.max(0, ...others.map((claim) => claim.ticket))
       if (!Number.isSafeInteger(ticket)) throw this.#options.busyError()
       await writeClaim(temporary, ticket)
       await this.#options.retry(() => rename(temporary, path))
@@ -74,26 +75,26 @@ export class TurnLock {
 
   async #waitForTurn(own: Claim) {
     const deadline = performance.now() + this.#options.waitMs
-    while ((await this.#claims()).some((claim) => isBefore(claim, own))) {
+    while ((await this.#otherClaims(own.name)).some((claim) => isBefore(claim, own))) {
       this.#options.assertWanted?.()
       if (performance.now() >= deadline) throw this.#options.busyError()
       await wait(pollMs)
     }
   }
 
-  #claims() {
-    const look = () => this.#readClaims()
+  #otherClaims(ownName: string) {
+    const look = () => this.#readOtherClaims(ownName)
     return this.#options.watch ? this.#options.watch(look) : look()
   }
 
-  async #readClaims() {
+  async #readOtherClaims(ownName: string) {
     const entries = await readdir(this.#folder)
     // While a claim gets its number, a listing may show it under its temporary name alone.
     const names = new Set(entries.map((entry) => entry.replace(/\.tmp$/, '')))
     const claims: Claim[] = []
     for (const name of names) {
       const pid = claimPattern.exec(name)?.[1]
-      if (!pid) continue
+      if (!pid || name === ownName) continue
       const ticket = await this.#readTicket(name, Number(pid))
       if (ticket !== undefined) claims.push({ name, ticket })
     }
@@ -132,6 +133,5 @@ function writeClaim(path: string, ticket: number) {
 }
 
 function isBefore(claim: Claim, own: Claim) {
-  if (claim.name === own.name) return false
   return claim.ticket < own.ticket || (claim.ticket === own.ticket && claim.name < own.name)
 }
