@@ -1,0 +1,234 @@
+import type * as z from 'zod'
+import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import { ProductError } from '../../shared/errors/ProductError.ts'
+import {
+  type MemoryDocument,
+  memoryArtifactReferenceSchema,
+  memoryRelationshipsSchema,
+} from '../../shared/memory/memoryDocument.ts'
+import {
+  type LibraryItem,
+  type LibraryQuery,
+  libraryReferenceSchema,
+} from '../../shared/records/library.ts'
+import type { AssertionFinding, HealthReport } from '../../shared/records/memoryHealth.ts'
+import {
+  memoryToolArguments as given,
+  type MemoryToolName,
+} from '../../shared/records/memoryTools.ts'
+import type { MemoryRepository } from '../repository/MemoryRepository.ts'
+import type { RelatedDocuments } from '../repository/memoryRelationships.ts'
+import {
+  assertDeclaresNoTask,
+  assertNewLinksResolve,
+  assertNoTask,
+  pendingDocument,
+} from './checkNewText.ts'
+
+interface HealthService {
+  run(options: { trigger: 'agent' }): Promise<HealthReport>
+}
+
+interface NewAssertions {
+  runId: string
+  toolName: MemoryToolName
+  targetKey: string
+  /** Null for a new document. */
+  currentMarkdown: string | null
+  proposedMarkdown: string
+}
+
+interface AssertionLinter {
+  inspect(request: NewAssertions): AssertionFinding[]
+}
+
+interface AssertionStore {
+  recordAssertions(findings: AssertionFinding[]): Promise<unknown>
+}
+
+interface Library {
+  query(query: LibraryQuery): unknown
+  read(itemId: string, offset: number, limit: number): unknown
+  get(itemId: string): LibraryItem | null | undefined
+}
+
+type RelationshipPage = Omit<z.infer<typeof given.memory_related>, 'documentId'>
+
+/** Everything that the model can do with memory and the library, and what it is kept from. */
+export class ControlledMemoryTools {
+  #memory: MemoryRepository
+  #health: { service: HealthService; linter: AssertionLinter; store: AssertionStore } | undefined
+  #library: Library | undefined
+
+  constructor(memory: MemoryRepository) {
+    this.#memory = memory
+  }
+
+  configureHealth(service: HealthService, linter: AssertionLinter, store: AssertionStore) {
+    this.#health = { service, linter, store }
+  }
+
+  configureLibrary(library: Library) {
+    this.#library = library
+  }
+
+  names() {
+    return Object.keys(this.#tools) as MemoryToolName[]
+  }
+
+  /** Runs a tool with whatever the model passed. Knows, during a run, on whose behalf. */
+  async execute(name: string, input: unknown, context?: { runId: string }): Promise<unknown> {
+    if (!Object.hasOwn(this.#tools, name))
+      throw new ProductError('unsupported', 'Unknown controlled memory tool')
+    return this.#tools[name as MemoryToolName](input, context?.runId)
+  }
+
+  #tools = {
+    memory_read: tool(given.memory_read, ({ documentId }) => this.#memory.read(documentId)),
+    memory_show: tool(given.memory_show, async ({ documentId }) =>
+      artifactReference(await this.#memory.read(documentId)),
+    ),
+    memory_search: tool(given.memory_search, (query) => this.#memory.search(query)),
+    memory_related: tool(given.memory_related, async ({ documentId, ...page }) =>
+      relationshipPage(await this.#memory.listRelationships(documentId), page),
+    ),
+    memory_create: tool(given.memory_create, async (request, runId) => {
+      const { title, path, markdown } = request
+      assertDeclaresNoTask(request.frontmatter)
+      const document = pendingDocument(request)
+      await assertNewLinksResolve(markdown, document, async () => [
+        ...(await this.#memory.list()),
+        document,
+      ])
+      await this.#adviseOn('memory_create', runId, path || title, null, markdown)
+      return this.#memory.create(request)
+    }),
+    memory_patch: tool(given.memory_patch, async (request, runId) => {
+      const { documentId, markdown } = request
+      assertDeclaresNoTask(request.frontmatter)
+      const current = await this.#readNoTask(documentId)
+      const frontmatter = { ...current.frontmatter, ...request.frontmatter }
+      await this.#checkLinks(markdown, { ...current, frontmatter })
+      await this.#adviseOn('memory_patch', runId, documentId, current.markdown, markdown)
+      return this.#memory.patch(request)
+    }),
+    memory_verify: tool(given.memory_verify, async (request) => {
+      await this.#readNoTask(request.documentId)
+      return this.#memory.verify({ ...request, method: 'agent-source-check' })
+    }),
+    memory_link: tool(given.memory_link, async ({ sourceId, targetId, expectedRevision }) => {
+      await this.#readNoTask(sourceId)
+      return this.#memory.link(sourceId, targetId, expectedRevision)
+    }),
+    memory_append: tool(given.memory_append, async (request, runId) => {
+      const { documentId, content, expectedRevision } = request
+      await this.#checkLinks(content, await this.#readNoTask(documentId))
+      await this.#adviseOn('memory_append', runId, documentId, '', content)
+      return this.#memory.append(documentId, content, expectedRevision)
+    }),
+    memory_move: tool(given.memory_move, async ({ documentId, destination, expectedRevision }) => {
+      await this.#readNoTask(documentId)
+      return this.#memory.move(documentId, destination, expectedRevision)
+    }),
+    memory_trash: tool(given.memory_trash, async ({ documentId, expectedRevision }) => {
+      await this.#readNoTask(documentId)
+      return this.#memory.trash(documentId, expectedRevision)
+    }),
+    memory_restore: tool(given.memory_restore, ({ undoToken }) => this.#memory.restore(undoToken)),
+    memory_undo: tool(given.memory_undo, ({ undoToken }) => this.#memory.undo(undoToken)),
+    memory_validate: tool(given.memory_validate, () => this.#validate()),
+    library_search: tool(given.library_search, (query) => this.#openLibrary().query(query)),
+    library_read: tool(given.library_read, ({ itemId, offset, limit }) =>
+      this.#openLibrary().read(itemId, offset, limit),
+    ),
+    library_show: tool(given.library_show, ({ itemId, locator }) => {
+      const item = this.#openLibrary().get(itemId)
+      if (!item || item.missingAt) throw new ProductError('not-found', 'Library item not found.')
+      return libraryReferenceSchema.parse({ ...item, locator })
+    }),
+  } satisfies Record<MemoryToolName, unknown>
+
+  async #readNoTask(documentId: string) {
+    const document = await this.#memory.read(documentId)
+    assertNoTask(document)
+    return document
+  }
+
+  #checkLinks(text: string, document: MemoryDocument) {
+    return assertNewLinksResolve(text, document, () => this.#memory.list())
+  }
+
+  /** Keeps what the text states without proof for the user to look at. Never stops the write. */
+  async #adviseOn(
+    toolName: MemoryToolName,
+    runId: string | undefined,
+    targetKey: string,
+    currentMarkdown: string | null,
+    proposedMarkdown: string,
+  ) {
+    if (!this.#health || !runId) return
+    const { linter, store } = this.#health
+    try {
+      const request = { runId, toolName, targetKey, currentMarkdown, proposedMarkdown }
+      const findings = linter.inspect(request)
+      if (findings.length) await store.recordAssertions(findings)
+    } catch (failure) {
+      diagnostics.capture('maintenance.failed', failure)
+    }
+  }
+
+  async #validate() {
+    if (!this.#health) return this.#memory.validate()
+    const report = await this.#health.service.run({ trigger: 'agent' })
+    const { runId, ruleSetVersion, status, counts, deltaCounts, message } = report
+    return { runId, ruleSetVersion, status, counts, deltaCounts, message }
+  }
+
+  #openLibrary() {
+    if (this.#library) return this.#library
+    throw new ProductError('runtime-unavailable', 'Library is not open')
+  }
+}
+
+function tool<Arguments extends z.ZodType>(
+  schema: Arguments,
+  run: (request: z.output<Arguments>, runId?: string) => unknown,
+) {
+  return async (input: unknown, runId?: string) => run(schema.parse(input), runId)
+}
+
+function artifactReference({ id, revision, title, path }: MemoryDocument) {
+  return memoryArtifactReferenceSchema.parse({
+    artifactKind: 'memory',
+    documentId: id,
+    revision,
+    title,
+    displayName: path.slice(path.lastIndexOf('/') + 1),
+    relativePath: path,
+    operation: 'shown',
+  })
+}
+
+function relationshipPage(
+  { source, items, unresolvedOutgoingLinks }: RelatedDocuments,
+  { direction, offset, limit }: RelationshipPage,
+) {
+  const wanted = items.filter(
+    ({ directions }) => direction === 'both' || directions.includes(direction),
+  )
+  const end = offset + limit
+  return memoryRelationshipsSchema.parse({
+    source: describeDocument(source),
+    items: wanted
+      .slice(offset, end)
+      .map(({ document, directions }) => ({ ...describeDocument(document), directions })),
+    total: wanted.length,
+    nextOffset: end < wanted.length ? end : null,
+    unresolvedOutgoingCount: unresolvedOutgoingLinks.length,
+    unresolvedOutgoingLinks: unresolvedOutgoingLinks.slice(0, 50),
+  })
+}
+
+function describeDocument({ id, title, kind, path, revision }: MemoryDocument) {
+  return { documentId: id, title, kind, path, revision }
+}
