@@ -1,4 +1,15 @@
-import { mkdir, mkdtemp, readdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises'
+import {
+  chmod,
+  mkdir,
+  mkdtemp,
+  readdir,
+  readFile,
+  rename,
+  rm,
+  stat,
+  symlink,
+  writeFile,
+} from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -189,6 +200,14 @@ test('the Instructions folder moves with its documents', async () => {
   expect(await readdir(join(root, 'vault'))).not.toContain('Instructions')
   expect(await read('CLAUDE.md')).toContain('[@vault/Guidance/protocol.md]')
   await manager.repairManagedInstructions(root)
+
+  // Another collection may take the old place over in the same step.
+  const places: Record<string, string> = { instruction: 'Rules', note: 'Guidance' }
+  await manager.updateCollections(
+    root,
+    collections.map((each) => ({ ...each, paths: [places[each.id] ?? each.paths[0]!] })),
+  )
+  expect(await readdir(join(root, 'vault/Guidance'))).toEqual([])
 })
 
 test.each([
@@ -232,7 +251,10 @@ test('repair restores the managed parts and keeps what the user wrote', async ()
   await write('vault/Instructions/protocol.md', 'changed')
   const block = (await read('CLAUDE.md')).trim().split('\n').slice(2).join('\n')
   await write('CLAUDE.md', `Mine\n${block.replace('Before', 'After')} and mine  `)
+  await chmod(join(root, 'CLAUDE.md'), 0o664)
   await manager.repairManagedInstructions(root)
+  if (process.platform !== 'win32')
+    expect((await stat(join(root, 'CLAUDE.md'))).mode & 0o777).toBe(0o664)
   expect(await read('CLAUDE.md')).toBe(`Mine\n${block} and mine  `)
   expect(await read('vault/Instructions/protocol.md')).toContain('\nprotocolVersion: 2.0.0\n')
   expect((await manager.readManifest(root)).protocolVersion).toBe('2.0.0')

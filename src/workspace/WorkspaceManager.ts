@@ -32,6 +32,7 @@ import { createWorkspace } from './createWorkspace.ts'
 import { followMovedFolders } from './followMovedFolders.ts'
 import { readManifest } from './readManifest.ts'
 import { readTextFile } from './readTextFile.ts'
+import { writeTextFile } from './repository/writeTextFile.ts'
 import { checkLocation, inspectLocation } from './workspaceLocation.ts'
 import {
   upsertRuntimeInstructions,
@@ -127,13 +128,14 @@ export class WorkspaceManager {
       const from = normalizeFolderPath(manifest.folders.instructions)
       const to = normalizeFolderPath(updated.folders.instructions)
       const undo = from === to ? undefined : await moveInstructions(root, from, to)
+      const paths = collections.flatMap((collection) => collection.paths)
+      // A folder made where Instructions was would stand in the way of taking it back.
+      const isInTheWay = (path: string) => undo !== undefined && isPathWithin(from, path)
       try {
-        const guard = new WorkspacePathGuard(join(root, memoryRoot))
-        for (const path of collections.flatMap(({ paths }) => paths)) {
-          // A folder left where Instructions was would stand in the way of taking it back.
-          if (undo && isPathWithin(from, path)) continue
-          await mkdir(await guard.resolve(path), { recursive: true })
-        }
+        await makeFolders(
+          root,
+          paths.filter((path) => !isInTheWay(path)),
+        )
         if (undo) {
           await writeProtocol(root, to)
           await upsertRuntimeInstructions(root, to)
@@ -143,6 +145,7 @@ export class WorkspaceManager {
         await undo?.()
         throw error
       }
+      await makeFolders(root, paths.filter(isInTheWay))
       return updated
     })
   }
@@ -220,6 +223,11 @@ function foldersOf(collections: MemoryCollection[], manifest: WorkspaceManifest)
   return folders
 }
 
+async function makeFolders(root: string, paths: string[]) {
+  const guard = new WorkspacePathGuard(join(root, memoryRoot))
+  for (const path of paths) await mkdir(await guard.resolve(path), { recursive: true })
+}
+
 /** Gives the way back, in case a later step fails. */
 async function moveInstructions(root: string, from: string, to: string) {
   if (isPathWithin(from, to) || isPathWithin(to, from))
@@ -242,10 +250,11 @@ async function moveInstructions(root: string, from: string, to: string) {
     await mkdir(dirname(destination), { recursive: true })
     await rename(source, destination)
   }
-  return async () => {
-    if (moves) await rename(destination, source)
-    await restore(runtimeInstructions, textBefore)
-  }
+  return () =>
+    Promise.allSettled([
+      moves && rename(destination, source),
+      restore(runtimeInstructions, textBefore),
+    ])
 }
 
 async function readInstructions(root: string, { folders }: WorkspaceManifest, names: string[]) {
@@ -280,7 +289,8 @@ async function saveWithDocuments(
     }
     await writeManifest(root, updated)
   } catch (error) {
-    for (const { path, before } of written) await restore(path, before)
+    // One that cannot be put back must hide neither the others nor why the change failed.
+    await Promise.allSettled(written.map(({ path, before }) => restore(path, before)))
     throw error
   }
   return updated
@@ -290,7 +300,6 @@ async function readIfPresent(path: string) {
   return (await pathExists(path)) ? readTextFile(path) : undefined
 }
 
-async function restore(path: string, text: string | undefined) {
-  if (text === undefined) await removeFileSafely(path)
-  else await writeFileAtomically(path, text)
+function restore(path: string, text: string | undefined) {
+  return text === undefined ? removeFileSafely(path) : writeTextFile(path, text)
 }

@@ -22,13 +22,14 @@ import type { OnboardingIdentity } from '../shared/records/setupJourney.ts'
 import type { WorkspaceManifest } from '../shared/records/workspaceManifest.ts'
 import { pathExists } from '../shared/storage/pathExists.ts'
 import { WorkspacePathGuard } from '../shared/storage/WorkspacePathGuard.ts'
-import { writeFileAtomically, writeJsonAtomically } from '../shared/storage/writeFileAtomically.ts'
+import { writeJsonAtomically } from '../shared/storage/writeFileAtomically.ts'
 import { buildDefaultPolicy } from './buildDefaultPolicy.ts'
 import { contextDocuments, customInstructionsDocument } from './contextDocuments.ts'
 import { hasManagedBlock, upsertManagedBlock } from './managedBlock.ts'
 import { protocolDocument } from './protocolDocument.ts'
 import { readManifest } from './readManifest.ts'
 import { readTextFile } from './readTextFile.ts'
+import { writeTextFile } from './repository/writeTextFile.ts'
 
 const productStateFolders = [
   'history',
@@ -97,7 +98,7 @@ export async function writeManifest(root: string, manifest: WorkspaceManifest) {
 
 export async function writeProtocol(root: string, instructionsFolder: string) {
   const path = `${memoryRoot}/${instructionsFolder}/${protocolFile}`
-  await writeFileAtomically(await new WorkspacePathGuard(root).resolve(path), protocolDocument)
+  await writeTextFile(await new WorkspacePathGuard(root).resolve(path), protocolDocument)
 }
 
 /** Makes the AI runtime read the protocol and the context documents first. */
@@ -105,7 +106,7 @@ export async function upsertRuntimeInstructions(root: string, instructionsFolder
   const path = await new WorkspacePathGuard(root).resolve(runtimeInstructionsFile)
   const text = (await pathExists(path)) ? await readTextFile(path) : '# Workspace instructions\n'
   const updated = upsertManagedBlock(text, `${memoryRoot}/${instructionsFolder}`)
-  if (updated !== text) await writeFileAtomically(path, updated)
+  if (updated !== text) await writeTextFile(path, updated)
 }
 
 /** Fails unless the workspace has everything on which the system relies. */
