@@ -18,6 +18,9 @@ test.each([
   ['--- \na: 1\n---\nBody', { ...none, body: '--- \na: 1\n---\nBody' }],
   ['\n---\na: 1\n---\n', { ...none, body: '\n---\na: 1\n---\n' }],
   ['---\r\na: 1\r\n---\r\nBody', { ...none, frontmatter: { a: 1 }, body: 'Body' }],
+  // An editor's invisible mark at the start is no text.
+  ['\ufeff---\na: 1\n---\nBody', { ...none, frontmatter: { a: 1 }, body: 'Body' }],
+  ['\ufeffBody', { ...none, body: 'Body' }],
   ['---\na: |\n  x\n  --- y\n---', { ...none, frontmatter: { a: 'x\n--- y\n' }, body: '' }],
   // A list, a scalar or a broken map is no front matter to write back: the user's text would go.
   ['---\n- a\n---\nBody', { ...none, complete: false, body: 'Body' }],

@@ -30,6 +30,19 @@ test('processes never work at once, and one that is killed holds up nobody', asy
   expect(await readdir(folder)).toEqual(['count'])
 }, 60_000)
 
+test('a hundred works of one process need no longer than one after the other', async () => {
+  const lock = openLock(await makeFolder(), 15_000)
+  let atWork = 0
+  const works = Array.from({ length: 100 }, () =>
+    lock.run(async () => {
+      atWork += 1
+      await new Promise((resolve) => setTimeout(resolve, 1))
+      return atWork--
+    }),
+  )
+  expect(new Set(await Promise.all(works))).toEqual(new Set([1]))
+}, 30_000)
+
 test.each([
   { name: 'of this process, which knows nothing of it', pid: process.pid, age: 0 },
   { name: 'from before the computer started, its number taken anew', pid: 1, age: 1e6 },

@@ -34,6 +34,12 @@ const claimSchema = z.object({ ticket: z.int().min(0) })
 const maximumClaimBytes = 1024
 const pollMs = 20
 
+/**
+ * The last work that this process wants to do in each folder. The next one waits for it here: if each
+ * looked at the claims of all others, many works at once would take longer and longer.
+ */
+const lastWorks = new Map<string, Promise<void>>()
+
 /** The claims that this process works under; any other one with its number is a dead process's. */
 const ownClaims = new Set<string>()
 
@@ -52,6 +58,35 @@ export class TurnLock {
   }
 
   async run<T>(work: () => Promise<T>): Promise<T> {
+    const deadline = performance.now() + this.#options.waitMs
+    const previous = lastWorks.get(this.#folder)
+    let end = () => {}
+    const ended = new Promise<void>((resolve) => {
+      end = resolve
+    })
+    const last = Promise.all([previous, ended]).then(() => {})
+    lastWorks.set(this.#folder, last)
+    try {
+      if (previous) await this.#waitFor(previous, deadline)
+      return await this.#runWithClaim(work, deadline)
+    } finally {
+      end()
+      if (lastWorks.get(this.#folder) === last) lastWorks.delete(this.#folder)
+    }
+  }
+
+  async #waitFor(previous: Promise<void>, deadline: number) {
+    let isOver = false
+    const over = previous.then(() => {
+      isOver = true
+    })
+    while (!isOver) {
+      this.#assertStillWaiting(deadline)
+      await Promise.race([over, wait(pollMs)])
+    }
+  }
+
+  async #runWithClaim<T>(work: () => Promise<T>, deadline: number) {
     const name = `claim-${process.pid}-${randomUUID()}.json`
     const path = join(this.#folder, name)
     const temporary = `${path}.tmp`
@@ -64,7 +99,11 @@ export class TurnLock {
       if (!Number.isSafeInteger(ticket)) throw this.#options.busyError()
       await writeClaim(temporary, ticket)
       await this.#options.retry(() => rename(temporary, path))
-      await this.#waitForTurn({ name, ticket })
+      const own = { name, ticket }
+      while ((await this.#otherClaims(name)).some((claim) => isBefore(claim, own))) {
+        this.#assertStillWaiting(deadline)
+        await wait(pollMs)
+      }
       return await work()
     } finally {
       ownClaims.delete(name)
@@ -73,13 +112,9 @@ export class TurnLock {
     }
   }
 
-  async #waitForTurn(own: Claim) {
-    const deadline = performance.now() + this.#options.waitMs
-    while ((await this.#otherClaims(own.name)).some((claim) => isBefore(claim, own))) {
-      this.#options.assertWanted?.()
-      if (performance.now() >= deadline) throw this.#options.busyError()
-      await wait(pollMs)
-    }
+  #assertStillWaiting(deadline: number) {
+    this.#options.assertWanted?.()
+    if (performance.now() >= deadline) throw this.#options.busyError()
   }
 
   #otherClaims(ownName: string) {

@@ -1,8 +1,18 @@
-import { lstat, realpath, stat } from 'node:fs/promises'
+import { access, lstat, realpath, stat } from 'node:fs/promises'
 import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
 import { ProductError } from '../errors/ProductError.ts'
 import { isUnsafePathSegment } from '../memory/folderPaths.ts'
 import { pathExists } from './pathExists.ts'
+
+interface Options {
+  /** Lets the path lead into the system's own folder. */
+  allowTav?: boolean
+  /**
+   * For files that other programs made: they give names that we don't, such as "What now?.md",
+   * because Windows refuses them.
+   */
+  allowForeignNames?: boolean
+}
 
 /** Turns relative paths from the model, the window and saved records into paths of the workspace. */
 export class WorkspacePathGuard {
@@ -19,10 +29,11 @@ export class WorkspacePathGuard {
   }
 
   /** The real path when the target exists, else the path at which it may be created. */
-  async resolve(path: string, { allowTav = false } = {}) {
+  async resolve(path: string, { allowTav = false, allowForeignNames = false }: Options = {}) {
     if (isAbsolute(path)) refuse('Absolute paths are not allowed')
     const segments = path.replaceAll('\\', '/').split('/')
-    if (segments.some(isUnsafePathSegment)) refuse('The path contains an invalid segment')
+    const isRefused = allowForeignNames ? isImpossibleHere : isUnsafePathSegment
+    if (segments.some(isRefused)) refuse('The path contains an invalid segment')
     if (!allowTav && segments[0]?.toLowerCase() === '.tav') {
       refuse('Product state cannot be mutated directly')
     }
@@ -31,7 +42,11 @@ export class WorkspacePathGuard {
     const target = join(root, ...segments)
     if (!isInside(root, target)) refuse('The path escapes the workspace')
     const folder = await realpath(await nearestFolder(target))
-    if (!isInside(root, folder)) refuse('A symlink escapes the workspace')
+    if (!isInside(root, folder)) {
+      // No link is to blame when the workspace itself is gone, for instance with its drive.
+      await access(root)
+      refuse('A symlink escapes the workspace')
+    }
     if (!(await pathExists(target))) return target
     const realTarget = await realpath(target)
     if (!isInside(root, realTarget)) refuse('A symlink escapes the workspace')
@@ -41,6 +56,12 @@ export class WorkspacePathGuard {
 
 function refuse(message: string): never {
   throw new ProductError('invalid-path', message)
+}
+
+function isImpossibleHere(segment: string) {
+  return process.platform === 'win32'
+    ? isUnsafePathSegment(segment)
+    : ['', '.', '..'].includes(segment) || segment.includes('\0')
 }
 
 function isInside(root: string, path: string) {

@@ -1,14 +1,19 @@
 import { lstat, readdir, readFile, realpath, rm } from 'node:fs/promises'
 import { dirname, join, relative, sep } from 'node:path'
+import { ProductError } from '../../shared/errors/ProductError.ts'
 import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
-import { isUnsafePathSegment } from '../../shared/memory/folderPaths.ts'
 import { productFolder } from '../../shared/memory/workspaceLayout.ts'
 import type { WorkspaceManifest } from '../../shared/records/workspaceManifest.ts'
-import { pathExists } from '../../shared/storage/pathExists.ts'
 import { WorkspacePathGuard } from '../../shared/storage/WorkspacePathGuard.ts'
 import { readManifest } from '../readManifest.ts'
 import { readTextFile } from '../readTextFile.ts'
-import { isIgnoredName, isMarkdownPath, normalizeMemoryPath } from './memoryPaths.ts'
+import {
+  isIgnoredName,
+  isMarkdownPath,
+  isMemoryPath,
+  normalizeMemoryPath,
+  pathKey,
+} from './memoryPaths.ts'
 import { isTemporaryFile } from './writeTextFile.ts'
 
 export interface DocumentFile {
@@ -44,12 +49,22 @@ export class MemoryFolder {
   }
 
   /** Where the document with this path lies, or would lie. Refuses every way out of memory. */
-  async locate(path: string) {
-    return (await this.#findForeignName(path)) ?? this.#guard.resolve(normalizeMemoryPath(path))
+  locate(path: string) {
+    return this.#guard.resolve(normalizeMemoryPath(path), { allowForeignNames: true })
   }
 
+  /** Refuses a path that a new document cannot have, on this computer or another one. */
+  async assertNameable(path: string) {
+    await this.#guard.resolve(normalizeMemoryPath(path))
+    if (isMemoryPath(path)) return
+    const message = 'A memory must be a Markdown file whose name ends with ".md".'
+    throw new ProductError('invalid-path', message, { path })
+  }
+
+  /** Whether anything is at a path, were it a link that leads nowhere. */
   async exists(path: string) {
-    return pathExists(await this.locate(path))
+    const entry = await ifPresent(lstat(join(this.#root, normalizeMemoryPath(path))))
+    return entry !== undefined
   }
 
   /** The document file at a path, if there is one. Whatever is no UTF-8 in it is replaced. */
@@ -87,6 +102,15 @@ export class MemoryFolder {
     return ifPresent(readFile(join(this.#root, path), 'utf8'))
   }
 
+  /** The document at a path as `listPaths` would find it: links are none, wherever they lead. */
+  async readUnlinked(path: string): Promise<DocumentFile | undefined> {
+    const file = await ifPresent(realpath(join(this.#root, normalizeMemoryPath(path))))
+    const found = file && this.#pathOf(file)
+    if (!found || found.startsWith('../') || !isSameName(found, path)) return undefined
+    const text = await this.readListed(found)
+    return text === undefined ? undefined : { path: found, text }
+  }
+
   async #read(
     path: string,
     readText: (file: string) => Promise<string>,
@@ -94,11 +118,13 @@ export class MemoryFolder {
     const file = await this.locate(path)
     const text = await ifPresent(readText(file))
     if (text === undefined) return undefined
-    const normalized = normalizeMemoryPath(path)
-    const found = relative(this.#root, file).replaceAll(sep, '/')
+    const found = this.#pathOf(file)
     // A link has the name by which it was asked for, not that of the file to which it leads.
-    const isSame = found.toLowerCase() === normalized.toLowerCase()
-    return { path: isSame ? found : normalized, text }
+    return { path: isSameName(found, path) ? found : normalizeMemoryPath(path), text }
+  }
+
+  #pathOf(file: string) {
+    return relative(this.#root, file).replaceAll(sep, '/')
   }
 
   async #listFiles(folder: string): Promise<string[]> {
@@ -111,26 +137,21 @@ export class MemoryFolder {
     })
     return (await Promise.all(found)).flat()
   }
-
-  /**
-   * Other programs give names that this application does not, such as "What now?.md", because
-   * Windows refuses them. Where such a file exists it can be used like any other.
-   */
-  async #findForeignName(path: string) {
-    const segments = normalizeMemoryPath(path).split('/')
-    if (process.platform === 'win32' || !segments.some(isUnsafePathSegment)) return undefined
-    if (segments.some((segment) => !segment || /^\.+$|\0/.test(segment))) return undefined
-    const file = join(this.#root, ...segments)
-    const entry = await lstat(file).catch(() => undefined)
-    return entry?.isFile() && (await realpath(file)) === file ? file : undefined
-  }
 }
+
+/** Whether two paths differ at most in letter case and in how accents are stored. */
+function isSameName(a: string, b: string) {
+  return pathKey(a.normalize()) === pathKey(b.normalize())
+}
+
+/** What means that no document is there; also when a folder is in its place, or the reverse. */
+const absenceCodes = ['ENOENT', 'ENOTDIR', 'EISDIR', 'ELOOP']
 
 async function ifPresent<T>(reading: Promise<T>) {
   try {
     return await reading
   } catch (failure) {
-    if (systemErrorCode(failure) === 'ENOENT') return undefined
+    if (absenceCodes.includes(systemErrorCode(failure) ?? '')) return undefined
     throw failure
   }
 }

@@ -1,4 +1,4 @@
-import { rename, rm } from 'node:fs/promises'
+import { mkdir, rename, rm, symlink, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openMemory } from '../../../test/support/openMemory.ts'
@@ -62,6 +62,31 @@ test('the index follows what other programs do, in whatever order it hears of it
   const [found] = await memory.search({ text: 'refuse' })
   expect(await memory.read(found!.id)).toMatchObject({ path: 'What now?.md' })
   expect(await memory.search({ text: 'Two' })).toEqual([])
+})
+
+test('whatever stands in the place of a document, the others stay up to date', async () => {
+  const { memory, root, write } = await openMemory({
+    'Plan.md': '---\nid: plan\n---\n\nA plan',
+    'Gone.md': 'One',
+    'Notes/Tea.md': 'Two',
+  })
+  const place = (path: string) => join(root, 'vault', path)
+  await writeFile(join(root, 'Outside.md'), 'Outside')
+  await symlink(join(root, 'Outside.md'), place('Outside.md'))
+  await symlink(place('Plan.md'), place('Double.md'))
+  await symlink(place('Nothing.md'), place('Nowhere.md'))
+  await rm(place('Gone.md'))
+  await mkdir(place('Gone.md'))
+  await rm(place('Notes'), { recursive: true })
+  await write('Notes', 'A file')
+  await write('New.md', 'New')
+  const paths = ['Outside', 'Double', 'Nowhere', 'Gone', 'Notes/Tea', '../Outside', 'New']
+  const { upserted } = await memory.refreshFilesystemChanges(
+    paths.map((path) => ({ type: 'changed', relativePath: `${path}.md` })),
+  )
+  expect(upserted.map(({ path }) => path)).toEqual(['New.md'])
+  expect((await memory.read('plan')).path).toBe('Plan.md')
+  expect(memory.snapshot().map(({ path }) => path)).not.toContain('Gone.md')
 })
 
 test('a workspace that cannot be read leaves the present one open', async () => {

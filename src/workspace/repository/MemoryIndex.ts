@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { setImmediate as letOthersWork } from 'node:timers/promises'
+import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { readMemoryDocument } from '../../shared/identity/readMemoryDocument.ts'
 import { KeyedSerialQueue } from '../../shared/KeyedSerialQueue.ts'
@@ -173,7 +174,7 @@ export class MemoryIndex {
 
   async #readFirst(paths: string[]) {
     for (const path of paths) {
-      const file = await this.#folder.read(path)
+      const file = await this.#folder.readUnlinked(path)
       if (file) return this.#read(this.#folder, file.path, file.text)
     }
     return undefined
@@ -193,10 +194,16 @@ export class MemoryIndex {
     return document
   }
 
-  /** Lets readers see the changes. A failure before the end leaves all as it was. */
+  /** Lets readers see the changes. */
   async #publish(folder: MemoryFolder, changes: DocumentChanges) {
     await this.#nameDocuments(folder, changes)
-    await this.#files.write(folder, changes)
+    try {
+      await this.#files.write(folder, changes)
+    } catch (failure) {
+      // The next change writes them anew. To fail would keep the token that undoes this one from the
+      // user, for instance on a full disk.
+      diagnostics.capture('storage.failed', failure, { stage: 'storage', outcome: 'failed' })
+    }
     await this.#indexWords(changes)
     this.links.forgetChanged(changes)
     this.documents.apply(changes)

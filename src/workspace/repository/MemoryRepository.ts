@@ -183,29 +183,17 @@ export class MemoryRepository {
   // Changes.
 
   /** Runs work during which nobody else changes the workspace, in this process or another. */
-  async withWrite<T>(
+  withWrite<T>(
     work: () => Promise<T>,
-    options: WriteTurnOptions & { expectedSources?: ReadExpectation[] } = {},
+    {
+      expectedSources,
+      ...options
+    }: WriteTurnOptions & { expectedSources?: ReadExpectation[] } = {},
   ) {
-    const { workspace } = this.#opened().folder
-    this.#pendingWrites += 1
-    try {
-      return await this.#needs.writes.run(
-        workspace,
-        async () => {
-          const memory = this.#opened()
-          if (memory.folder.workspace !== workspace) {
-            const message = 'The workspace changed before the change could be saved.'
-            throw new ProductError('conflict', message)
-          }
-          await assertReadExpectations(memory, options.expectedSources)
-          return work()
-        },
-        options,
-      )
-    } finally {
-      this.#pendingWrites -= 1
-    }
+    return this.#inTurn(async (memory) => {
+      await assertReadExpectations(memory, expectedSources)
+      return work()
+    }, options)
   }
 
   /** Lets routine work hear of every change of memory that it makes. */
@@ -344,12 +332,30 @@ export class MemoryRepository {
     return this.#change((memory) => rollbackEffects(memory, effects, options), { signal })
   }
 
-  /** Runs work in the workspace's turn; at once when the caller has it already. */
+  /** Runs a change in the workspace's turn; at once when the caller has it already. */
   async #change<T>(work: (memory: OpenMemory) => Promise<T>, options: WriteTurnOptions = {}) {
     const memory = this.#opened()
-    if (this.#needs.writes.isHeld(memory.folder.workspace)) return work(memory)
-    const { signal, waitMs } = options
-    return this.withWrite(() => work(this.#opened()), { signal, waitMs })
+    const isHeld = this.#needs.writes.isHeld(memory.folder.workspace)
+    return isHeld ? work(memory) : this.#inTurn(work, options)
+  }
+
+  async #inTurn<T>(work: (memory: OpenMemory) => Promise<T>, { signal, waitMs }: WriteTurnOptions) {
+    const { workspace } = this.#opened().folder
+    this.#pendingWrites += 1
+    try {
+      return await this.#needs.writes.run(
+        workspace,
+        async () => {
+          const memory = this.#opened()
+          if (memory.folder.workspace === workspace) return work(memory)
+          const message = 'The workspace changed before the change could be saved.'
+          throw new ProductError('conflict', message)
+        },
+        { signal, waitMs },
+      )
+    } finally {
+      this.#pendingWrites -= 1
+    }
   }
 
   #opened() {

@@ -103,10 +103,15 @@ export class MutationHistory {
     const path = this.#productPath('actions', 'ledger.jsonl')
     await mkdir(dirname(path), { recursive: true })
     const file = await open(path, 'a')
+    const { size } = await file.stat()
     try {
       const entry = { schemaVersion: 1, type, value, occurredAt: new Date().toISOString() }
       await file.appendFile(`${JSON.stringify(entry)}\n`)
       await file.sync()
+    } catch (failure) {
+      // On a full disk half a line may have been written, which would spoil the next one, too.
+      await file.truncate(size).catch(() => {})
+      throw failure
     } finally {
       await file.close()
     }

@@ -30,10 +30,9 @@ test('journals only grow, and finalized meetings only get addenda', async () => 
 
   // The meeting also stands in the journal of the day, once.
   const journal = memory.snapshot().find((document) => document.markdown.includes(documentId))!
-  expect(journal).toMatchObject({
-    kind: 'journal',
-    markdown: expect.stringContaining('[[Plans  draft]]'),
-  })
+  expect(journal.kind).toBe('journal')
+  const { items } = await memory.listRelationships(journal.id)
+  expect(items.map(({ document }) => document.id)).toEqual([documentId])
   expect(await memory.repairMeetingBreadcrumb(documentId)).toMatchObject({ undoToken: null })
   const { undoToken } = await memory.trash(journal.id, journal.revision)
   expect(await memory.repairMeetingBreadcrumb(documentId)).toMatchObject({ beforeRevision: null })

@@ -150,9 +150,11 @@ export async function move(
   destination: string,
   expectedRevision: string,
 ) {
+  await memory.folder.assertNameable(destination)
   return moveFile(memory, findDocument(memory, documentId).path, destination, expectedRevision)
 }
 
+/** Also brings a document back to a name that nobody would give it here. */
 export function moveFile(
   memory: OpenMemory,
   path: string,

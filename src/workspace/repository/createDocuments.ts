@@ -34,13 +34,14 @@ export async function createWithoutRebuild(memory: OpenMemory, request: Creation
     throw new ProductError('conflict', message, { documentId: id })
   }
   const path = normalizeMemoryPath(request.path ?? placeOf(memory, request, id))
+  await folder.assertNameable(path)
   return memory.edits.run(pathKey(path), async () => {
     await assertPathIsFree(memory, path, occupied)
     const frontmatter = newFrontmatter(request, id)
     const afterContent = documentText(frontmatter, markdown)
     const operations: TransactionOperation[] = [{ path, beforeContent: null, afterContent }]
     if (isFinalizedMeeting(kind, frontmatter)) {
-      const line = await meetingLineOperation(memory, id, title)
+      const line = await meetingLineOperation(memory, { id, title, path })
       if (line.beforeContent !== line.afterContent) operations.push(line)
     }
     const prepared = await history.prepare({
@@ -72,6 +73,7 @@ export async function createGeneratedSource(memory: OpenMemory, request: Creatio
     throw new ProductError('validation-failed', message)
   }
   const path = normalizeMemoryPath(request.path)
+  await folder.assertNameable(path)
   await memory.edits.run(pathKey(path), async () => {
     await assertPathIsFree(memory, path, occupied)
     const ownId = request.frontmatter?.id

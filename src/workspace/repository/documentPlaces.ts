@@ -3,7 +3,6 @@ import { collectionFolderForKind } from '../../shared/memory/classifyMemoryDocum
 import type { MemoryKind } from '../../shared/memory/memoryDocument.ts'
 import { calendarDateSchema } from '../../shared/records/scalars.ts'
 import type { WorkspaceManifest } from '../../shared/records/workspaceManifest.ts'
-import { isMemoryPath } from './memoryPaths.ts'
 import type { OpenMemory } from './OpenMemory.ts'
 
 /** Where a new document goes when nobody names a path. */
@@ -37,7 +36,7 @@ export function slugifyTitle(title: string) {
   return slug.slice(0, 80) || 'untitled'
 }
 
-/** Refuses a path where a document is, or where none can be. */
+/** Refuses a path where a document is already. */
 export async function assertPathIsFree(
   { folder, index }: OpenMemory,
   path: string,
@@ -45,10 +44,6 @@ export async function assertPathIsFree(
   /** The present path of a document that is about to be moved. */
   ownPath?: string,
 ) {
-  if (!isMemoryPath(path)) {
-    const message = 'A memory must be a Markdown file whose name ends with ".md".'
-    throw new ProductError('invalid-path', message, { path })
-  }
   // Two paths that differ in letter case alone would be one file on another computer.
   const similar = index.documents.get(path)?.path
   const isTaken =

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { Temporal } from 'temporal-polyfill'
 import { ProductError } from '../../shared/errors/ProductError.ts'
-import type { Frontmatter, MemoryKind } from '../../shared/memory/memoryDocument.ts'
+import type { Frontmatter, MemoryDocument, MemoryKind } from '../../shared/memory/memoryDocument.ts'
+import { memoryLinkText } from '../../shared/memory/memoryLinkText.ts'
 import type { WorkspaceManifest } from '../../shared/records/workspaceManifest.ts'
 import { sha256Hex } from '../../shared/sha256Hex.ts'
 import { journalPath } from './documentPlaces.ts'
@@ -23,17 +24,15 @@ export function meetingIds(markdown: string) {
 /** Notes a finalized meeting in today's journal, where it is not noted yet. */
 export async function meetingLineOperation(
   memory: OpenMemory,
-  meetingId: string,
-  title: string,
+  meeting: Pick<MemoryDocument, 'id' | 'title' | 'path'>,
 ): Promise<TransactionOperation> {
   const today = currentDate(memory.timezone(), memory.folder.manifest)
   const path = journalPath(memory.folder.manifest, today)
   const before = (await memory.folder.readEditable(path))?.text ?? null
-  const marker = `<!-- meeting:${meetingId} -->`
+  const marker = `<!-- meeting:${meeting.id} -->`
   if (before?.includes(marker)) return { path, beforeContent: before, afterContent: before }
 
-  // A title with brackets of its own would end the link early.
-  const line = `- Meeting finalized: [[${title.replace(/[|#[\]\r\n]/g, ' ').trim()}]] ${marker}`
+  const line = `- Meeting finalized: ${linkTo(meeting)} ${marker}`
   if (before !== null)
     return { path, beforeContent: before, afterContent: withAddition(before, line) }
   const now = new Date().toISOString()
@@ -55,7 +54,7 @@ export async function repairMeetingBreadcrumb(memory: OpenMemory, documentId: st
   const meeting = await readDocument(memory, documentId)
   if (meeting.kind !== 'meeting')
     throw new ProductError('validation-failed', 'The target is not a Meeting memory')
-  const operation = await meetingLineOperation(memory, meeting.id, meeting.title)
+  const operation = await meetingLineOperation(memory, meeting)
   const { path, beforeContent, afterContent } = operation
   if (beforeContent === afterContent) return unchangedResult(meeting)
 
@@ -74,6 +73,13 @@ export async function repairMeetingBreadcrumb(memory: OpenMemory, documentId: st
   const mutation = await history.record(prepared)
   await index.refreshSaved([path])
   return mutation
+}
+
+/** A title such as "Review #3" would lead elsewhere or nowhere, so the path has to name the meeting. */
+function linkTo({ title, path }: Pick<MemoryDocument, 'title' | 'path'>) {
+  const isPlain = (text: string) => !/[|#[\]\r\n]/.test(text)
+  if (isPlain(title) || !isPlain(path)) return `[[${title.replace(/[|#[\]\r\n]/g, ' ').trim()}]]`
+  return memoryLinkText({ title, path })
 }
 
 function currentDate(timezone: string | undefined, manifest: WorkspaceManifest) {

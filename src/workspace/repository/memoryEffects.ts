@@ -89,15 +89,16 @@ export async function readbackEffects(
   effects: MemoryEffect[],
   assertCurrent?: Check,
 ): Promise<EffectReadback> {
+  let known = effects
   const findings: Finding[] = []
   const appliedMutationIds: string[] = []
   const result = (status: Status) => ({
     status,
-    evidenceRevision: evidence([effects, findings, appliedMutationIds, status]),
+    evidenceRevision: evidence([known, findings, appliedMutationIds, status]),
     appliedMutationIds,
   })
   try {
-    const known = memoryEffectSchema.array().parse(effects)
+    known = memoryEffectSchema.array().parse(effects)
     await assertCurrent?.()
     let status: Status = 'verified'
     for (const chain of chainsByDocument(known)) {
@@ -128,16 +129,17 @@ export async function rollbackEffects(
   effects: MemoryEffect[],
   { signal, assertCurrent, journal }: RollbackOptions = {},
 ): Promise<EffectRollback> {
+  let known = effects
   const findings: Finding[] = []
   const rollbackMutations: MemoryMutation[] = []
   const result = (status: EffectRollback['status']) => ({
     status,
-    evidenceRevision: evidence([effects, findings, rollbackMutations, status]),
+    evidenceRevision: evidence([known, findings, rollbackMutations, status]),
     rollbackMutations,
   })
   let hasBegun = false
   try {
-    const known = memoryEffectSchema.array().parse(effects)
+    known = memoryEffectSchema.array().parse(effects)
     const chains = chainsByDocument(known)
     const applied = new Set<MemoryEffect>()
     for (const chain of chains) {

@@ -1,4 +1,4 @@
-import { readFile, writeFile } from 'node:fs/promises'
+import { readFile, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openMemory } from '../../../test/support/openMemory.ts'
@@ -26,4 +26,43 @@ test('trash is deleted for good once its time is over, and not a moment before',
   await expect(memory.undo(old!)).rejects.toMatchObject({ code: 'not-found' })
   await memory.undo(young!)
   expect((await memory.readByPath('Young.md')).markdown).toBe('Young')
+})
+
+test.each([
+  { name: 'that Windows refuses', path: 'What now?.md' },
+  { name: 'as long as a name can be', path: `${'会'.repeat(84)}.md` },
+])(
+  'a document with a name $name can be changed, and comes back from everywhere',
+  async ({ path }) => {
+    const { memory, read } = await openMemory({ [path]: 'Text' })
+    const { id, revision } = await memory.readByPath(path)
+    const tokens = [(await memory.append(id, 'More', revision)).undoToken!]
+    const current = await memory.read(id)
+    tokens.push((await memory.move(id, 'Moved.md', current.revision)).undoToken!)
+    tokens.push((await memory.trash(id, current.revision)).undoToken!)
+    for (const token of tokens.reverse()) await memory.undo(token)
+    expect(await read(path)).toBe('Text')
+  },
+)
+
+test('a document whose way to the trash cannot be recorded stays where it is', async () => {
+  const { memory, root, read } = await openMemory({ 'Plan.md': 'A plan' })
+  const { id, revision } = await memory.readByPath('Plan.md')
+  const records = join(root, '.tav/history/mutations')
+  await rename(records, `${records}-away`).catch(() => {})
+  await writeFile(records, 'No folder')
+  await expect(memory.trash(id, revision)).rejects.toThrow()
+  expect(await read('Plan.md')).toBe('A plan')
+})
+
+test('a saved change succeeds, and can be undone, when only the index cannot be written', async () => {
+  const { memory, root } = await openMemory({ 'Plan.md': 'A plan' })
+  const { id, revision } = await memory.readByPath('Plan.md')
+  const indexes = join(root, '.tav/indexes')
+  await rename(indexes, `${indexes}-away`)
+  await writeFile(indexes, 'No folder')
+  const { undoToken } = await memory.trash(id, revision)
+  expect(await memory.search({ text: 'plan' })).not.toContainEqual(expect.objectContaining({ id }))
+  await memory.undo(undoToken!)
+  expect((await memory.read(id)).revision).toBe(revision)
 })

@@ -82,10 +82,17 @@ export function trashWithoutRebuild(
       afterRevision: null,
     })
     const { recordFile, contentFile } = trashEntry(memory.folder, token)
+    const file = await memory.folder.locate(path)
     await writeTextFile(recordFile, JSON.stringify(record, null, 2))
     await assertMutationScopeCurrent()
-    await rename(await memory.folder.locate(path), contentFile)
-    return memory.history.record(prepared)
+    await rename(file, contentFile)
+    try {
+      return await memory.history.record(prepared)
+    } catch (failure) {
+      // Nobody would learn the token, and in time the document would be deleted for good.
+      if (!(await pathExists(file))) await rename(contentFile, file)
+      throw failure
+    }
   })
 }
 

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { chmod, mkdir, open, rm, stat } from 'node:fs/promises'
-import { dirname } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
 import { replaceFile } from '../../shared/storage/fileReplacer.ts'
 
@@ -17,7 +17,9 @@ export async function writeTextFile(
   content: string | Uint8Array,
   { beforeReplacing, isDurable = true }: Options = {},
 ) {
-  const temporary = `${path}.tmp-${randomUUID()}`
+  // Only the beginning of a long name leaves room for the rest.
+  const name = `${basename(path).slice(0, 50)}.tmp-${randomUUID()}`
+  const temporary = join(dirname(path), name)
   try {
     const file = await openInFolder(temporary)
     try {
