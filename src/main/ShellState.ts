@@ -14,6 +14,13 @@ export class ShellState {
   startupOpening: Promise<void> | null = null
   readonly aiDefaults = new AiDefaults()
   /** Backups, exports and restores, by the id that the window gave them. */
-  readonly backupsUnderWay = new Map<string, AbortController>()
+  readonly backupsUnderWay = new Map<string, { stop: AbortController; ended: Promise<unknown> }>()
   readonly workspace = new CurrentWorkspace()
+
+  /** Cancels them all; resolves when each has cleaned up after itself. */
+  async endBackups() {
+    const backups = [...this.backupsUnderWay.values()]
+    for (const { stop } of backups) stop.abort()
+    await Promise.allSettled(backups.map(({ ended }) => ended))
+  }
 }

@@ -42,14 +42,16 @@ export function registerBackupChannels(register: RegisterChannel, needs: BackupC
     { operationId, destination }: { operationId: string; destination: string },
   ) => {
     const stop = new AbortController()
-    backupsUnderWay.set(operationId, stop)
+    const ended = copy(source, destination, {
+      signal: stop.signal,
+      onProgress: (progress) => sendToWindow('backup.progress', { ...progress, operationId }),
+    })
+    const operation = { stop, ended }
+    backupsUnderWay.set(operationId, operation)
     try {
-      return await copy(source, destination, {
-        signal: stop.signal,
-        onProgress: (progress) => sendToWindow('backup.progress', { ...progress, operationId }),
-      })
+      return await ended
     } finally {
-      if (backupsUnderWay.get(operationId) === stop) backupsUnderWay.delete(operationId)
+      if (backupsUnderWay.get(operationId) === operation) backupsUnderWay.delete(operationId)
     }
   }
 
@@ -87,7 +89,7 @@ export function registerBackupChannels(register: RegisterChannel, needs: BackupC
   )
   register('backup.cancel', ({ operationId }) => {
     const operation = backupsUnderWay.get(operationId)
-    operation?.abort()
+    operation?.stop.abort()
     return { cancelled: operation !== undefined }
   })
 }

@@ -1,6 +1,6 @@
 import type { DesktopTray, TrayIcon } from '../../platform/Desktop.ts'
-import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import { inBackground } from '../inBackground.ts'
 import type { LoginState, ResidentControls, TrayActions } from './ResidentModeController.ts'
 
 interface Needs {
@@ -40,11 +40,11 @@ export class ResidentOsControls implements ResidentControls {
     }
     this.#icon ??= await this.#createIcon()
     this.#icon?.setMenu([
-      { kind: 'action', text: 'Open Tavrin', action: inBackground(actions.open) },
+      { kind: 'action', text: 'Open Tavrin', action: () => inBackground(actions.open()) },
       {
         kind: 'action',
         text: actions.routinesPaused ? 'Resume routines' : 'Pause routines',
-        action: inBackground(actions.toggleRoutines),
+        action: () => inBackground(actions.toggleRoutines()),
       },
       { kind: 'separator' },
       { kind: 'action', text: 'Quit Tavrin', action: actions.quit },
@@ -70,18 +70,12 @@ export class ResidentOsControls implements ResidentControls {
     const created = await tray.create({
       icon,
       tooltip: 'Tavrin',
-      open: inBackground(openMainWindow),
+      open: () => inBackground(openMainWindow()),
     })
     created?.onLost(() => {
       this.#icon = null
       onTrayLost()
     })
     return created
-  }
-}
-
-function inBackground(work: () => Promise<void>) {
-  return () => {
-    work().catch((error) => diagnostics.capture('app.failed', error))
   }
 }

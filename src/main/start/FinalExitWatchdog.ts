@@ -13,17 +13,15 @@ for second in 4 5; do sleep 1; same "$1" "$2" || exit 0; done
 kill -KILL "$1"
 `
 
-/** On macOS a quitting application can hang in the system; this ends it from outside. */
+/**
+ * Ends from outside an application that hangs while it quits: Node.js waits for every file operation
+ * that is under way, and one on a lost network drive never ends.
+ */
 export class FinalExitWatchdog {
-  #platform: NodeJS.Platform
   #armed = false
 
-  constructor(platform: NodeJS.Platform = process.platform) {
-    this.#platform = platform
-  }
-
   async arm() {
-    if (this.#platform !== 'darwin' || this.#armed) return
+    if (process.platform === 'win32' || this.#armed) return
     this.#armed = true
     try {
       const options = { encoding: 'utf8', timeout: 1000 } as const

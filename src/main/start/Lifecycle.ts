@@ -1,5 +1,5 @@
 import type { DesktopApplication } from '../../platform/Desktop.ts'
-import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import { inBackground } from '../inBackground.ts'
 import type { ResidentModeController } from '../resident/ResidentModeController.ts'
 import type { ShellState } from '../ShellState.ts'
 import type { ShutDown } from './ShutDown.ts'
@@ -29,7 +29,7 @@ export class Lifecycle {
     application.on('beforeQuit', (quit) => {
       if (this.resident?.readyToQuit || this.#stopped) return
       quit.refuse()
-      this.#stopThenQuit().catch(noteFailure)
+      inBackground(this.#stopThenQuit())
     })
   }
 
@@ -48,10 +48,6 @@ export class Lifecycle {
 
   #comeForward() {
     this.#needs.shell.windowRequested = true
-    if (this.resident) this.#needs.showMainWindow().catch(noteFailure)
+    if (this.resident) inBackground(this.#needs.showMainWindow())
   }
-}
-
-function noteFailure(error: unknown) {
-  diagnostics.capture('app.failed', error)
 }

@@ -1,13 +1,44 @@
 import type { Desktop } from '../../platform/Desktop.ts'
+import { ProductError } from '../../shared/errors/ProductError.ts'
+
+/** Runs the routines of the open workspace. */
+export interface RoutineScheduler {
+  start(): Promise<void>
+  /** Begins no further routine, and resolves when those under way have ended. */
+  quiesce(): Promise<void>
+}
+
+const noRoutines: RoutineScheduler = { start: async () => {}, quiesce: async () => {} }
 
 /** Takes the one place that this user data folder has for a running application, and starts. */
-export async function startApplication(desktop: Desktop) {
+export async function startApplication(desktop: Desktop, scheduler = noRoutines) {
   const { application } = desktop
   application.setName(application.isPackaged ? 'Tavrin' : 'Tavrin Development')
-  if (!(await application.claimInstance())) return application.exit()
+  try {
+    if (!(await application.claimInstance())) return application.exit()
 
-  // The browser needs the longest, so it starts before the services' code is even loaded.
-  application.whenReady().catch(() => {})
-  const { startServices } = await import('./startServices.ts')
-  await startServices(desktop)
+    // The browser needs the longest, so it starts before the services' code is even loaded.
+    application.whenReady().catch(() => {})
+    const { startServices } = await import('./startServices.ts')
+    await startServices(desktop, scheduler)
+  } catch (error) {
+    await tellStartFailure(desktop, error)
+    process.exitCode = 1
+    application.quit()
+  }
+}
+
+/** In a dialog too, for who started Tavrin from a menu sees no terminal. */
+async function tellStartFailure({ application, dialogs }: Desktop, error: unknown) {
+  const title = 'Tavrin could not start'
+  const isExplained = error instanceof ProductError
+  // Such a sentence says what to do; anything else needs its stack.
+  console.error(`${title}:`, isExplained ? error.message : error)
+  if (application.arguments.includes('--headless')) return
+  try {
+    await application.whenReady()
+    await dialogs.error(title, isExplained ? error.message : String(error))
+  } catch {
+    // A browser that does not start may be the very reason.
+  }
 }

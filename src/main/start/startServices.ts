@@ -4,6 +4,7 @@ import type { Desktop } from '../../platform/Desktop.ts'
 import { SetupDraftStore } from '../../setup/SetupDraftStore.ts'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
 import { sha256Hex } from '../../shared/sha256Hex.ts'
 import { WorkspaceBackupService } from '../../workspace/backup/WorkspaceBackupService.ts'
 import { sharedWriteCoordinator } from '../../workspace/coordination/sharedWriteCoordinator.ts'
@@ -13,6 +14,7 @@ import { registerAllChannels } from '../channels/registerAllChannels.ts'
 import { validateChannelSender } from '../channels/registerChannel.ts'
 import { createSendToWindow } from '../channels/sendToWindow.ts'
 import { startDiagnostics } from '../diagnostics/startDiagnostics.ts'
+import { inBackground } from '../inBackground.ts'
 import { ResidentModeController } from '../resident/ResidentModeController.ts'
 import { ResidentOsControls } from '../resident/ResidentOsControls.ts'
 import { ShellState } from '../ShellState.ts'
@@ -30,27 +32,26 @@ import { WorkspaceWatchers } from '../workspace/WorkspaceWatchers.ts'
 import { Lifecycle } from './Lifecycle.ts'
 import { migrateDevelopmentSettings } from './migrateDevelopmentSettings.ts'
 import { ShutDown } from './ShutDown.ts'
+import type { RoutineScheduler } from './startApplication.ts'
 
-/** Starts everything behind the window; a failure ends the application. */
-export async function startServices(desktop: Desktop) {
+/** Starts everything behind the window, and then the window. */
+export async function startServices(desktop: Desktop, scheduler: RoutineScheduler) {
   const shell = new ShellState()
   const log = startDiagnostics(desktop, (sender) => validateChannelSender(shell, sender))
   try {
-    await createServices(desktop, shell, log)
+    await createServices(desktop, shell, log, scheduler)
   } catch (error) {
     diagnostics.capture('app.failed', error)
-    // Such a sentence says what the computer lacks; anything else needs its stack.
-    console.error('Tavrin could not start:', error instanceof ProductError ? error.message : error)
-    process.exitCode = 1
-    desktop.application.quit()
+    // A quit takes away the browser that the start is waiting for.
+    if (!shell.quitting) throw error
   }
 }
 
-/** Creates the services that live as long as the application, and then its window. */
 async function createServices(
   desktop: Desktop,
   shell: ShellState,
   log: ReturnType<typeof startDiagnostics>,
+  scheduler: RoutineScheduler,
 ) {
   const { application, power, theme } = desktop
   const { folders } = application
@@ -77,26 +78,24 @@ async function createServices(
   })
   await log.started
 
-  const deviceKey = await loadDeviceIdentity(userData('device-identity.json'), () =>
-    sha256Hex(hostname()).slice(0, 16),
+  const deviceKey = await readOwnFile(userData('device-identity.json'), (file) =>
+    loadDeviceIdentity(file, () => sha256Hex(hostname()).slice(0, 16)),
   )
   const views = new WindowViews({ ...desktop, shell, window, send: sendToWindow })
   desktop.menu.set(
     buildApplicationMenu({
-      openInformation: (view) => {
-        views
-          .openInformationWindow(view)
-          .catch((error) => diagnostics.capture('renderer.recovery', error))
-      },
+      openInformation: (view) =>
+        inBackground(views.openInformationWindow(view), 'renderer.recovery'),
       openFeedback: () => sendToWindow('feedback.open', {}),
       openAnnouncements: () => sendToWindow('announcements.open', {}),
-      openSetup: () => views.showSetupJourney(),
+      openSetup: () => inBackground(views.showSetupJourney(), 'setup.failed'),
       openLegal: (document) => views.showLegalDocument(document),
       openDiagnostics: () => views.showDiagnostics(),
     }),
   )
 
   const settings = new SettingsStore(userData('settings.json'))
+  await readOwnFile(userData('settings.json'), () => settings.read())
   await adoptInstalledSettings(application)
 
   const manager = new WorkspaceManager(sharedWriteCoordinator)
@@ -108,11 +107,11 @@ async function createServices(
     sendToWindow,
   })
   const backups = new WorkspaceBackupService()
+  shutDown.waitFor(() => scheduler.quiesce())
   shutDown.waitFor(() => shell.workspace.setupJourney?.close())
   shutDown.waitFor(() => watchers.stopWorkspaceWatchers())
-  shutDown.release(() => {
-    for (const backup of shell.backupsUnderWay.values()) backup.abort()
-  })
+  // Waited for, since a cancelled backup still has to remove what it has copied.
+  shutDown.waitFor(() => shell.endBackups())
 
   configureSessionSecurity(desktop.session)
 
@@ -167,19 +166,34 @@ async function createServices(
       requestQuit: lifecycle.requestQuit,
       onTrayLost: () => resident.read(),
     }),
-    routines: { pauseRoutines: async () => {}, stop: () => shutDown.shutdownApplication() },
+    routines: {
+      pauseRoutines: (paused) => (paused ? scheduler.quiesce() : scheduler.start()),
+      stop: () => shutDown.shutdownApplication(),
+    },
     onChange: (state) => sendToWindow('settings.background.changed', state),
   })
   await resident.initialize()
   lifecycle.resident = resident
 
+  if (shell.quitting) return
   shell.aiDefaults.load(stored)
   theme.setSource(stored.appearance)
   if (stored.activeWorkspacePath) void openLastWorkspace(stored.activeWorkspacePath, opening)
 
   await application.whenReady()
   if (shell.quitting) return
-  await window.create({ show: !resident.launchHidden || shell.windowRequested })
+  await window.open({ show: !resident.launchHidden || shell.windowRequested })
+}
+
+/** A damaged file is never replaced, since all that the user has chosen may still be in it. */
+async function readOwnFile<T>(file: string, read: (file: string) => Promise<T>) {
+  try {
+    return await read(file)
+  } catch (cause) {
+    if (systemErrorCode(cause)) throw cause
+    const message = `${file} is damaged. Repair this file, or move it away to start without it.`
+    throw new ProductError('validation-failed', message, {}, { cause })
+  }
 }
 
 /** Only in the usual folder: one that was chosen for a trial must not touch the user's own work. */

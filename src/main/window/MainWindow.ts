@@ -3,6 +3,7 @@ import type { Desktop, DesktopWindow, ProcessGone } from '../../platform/Desktop
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { externalLinkHandler } from '../../shared/externalLinks.ts'
 import type { SendToWindow } from '../channels/registerChannel.ts'
+import { inBackground } from '../inBackground.ts'
 import type { ResidentModeController } from '../resident/ResidentModeController.ts'
 import type { ShellState } from '../ShellState.ts'
 import { RendererCrashRecovery } from './RendererCrashRecovery.ts'
@@ -23,13 +24,26 @@ interface Needs {
 /** Makes the one window, keeps it to the application's own page and brings it back. */
 export class MainWindow {
   #needs: Needs
+  #opening: Promise<DesktopWindow> | null = null
 
   constructor(needs: Needs) {
     this.#needs = needs
   }
 
-  /** Resolves when the page has loaded. */
-  async create({ show }: { show: boolean }) {
+  /** The window, made anew when it is gone; resolves when its page has loaded. */
+  async open({ show } = { show: true }) {
+    // The start and the user may ask at the same moment, and there must be only one.
+    if (!this.#opening) {
+      const window = this.current()
+      if (window) return window
+      this.#opening = this.#create(show).finally(() => {
+        this.#opening = null
+      })
+    }
+    return this.#opening
+  }
+
+  async #create(show: boolean) {
     const { desktop, shell, bridge, page } = this.#needs
     const window = await desktop.windows.create({
       title: 'Tavrin',
@@ -52,13 +66,10 @@ export class MainWindow {
     return window
   }
 
-  /** Brings the window forward, and makes a new one when it is gone. */
+  /** Brings the window forward, also after it was closed. */
   async show() {
-    const { shell } = this.#needs
-    if (shell.quitting) return
-    if (!this.current()) await this.create({ show: true })
-    const window = this.current()
-    if (window) bringForward(window)
+    if (this.#needs.shell.quitting) return
+    bringForward(await this.open())
   }
 
   current() {
@@ -104,12 +115,13 @@ export class MainWindow {
     const openLink = externalLinkHandler(
       (url) => opener.openLink(url),
       () => {
-        dialogs.message({
+        const told = dialogs.message({
           type: 'error',
           title: 'Could not open link',
           message: 'Your browser could not open this link.',
           detail: 'Try again, or copy the link and paste it into your browser.',
         })
+        inBackground(told)
       },
     )
     window.on('newWindowAsked', ({ url }) => openLink(url))
@@ -150,7 +162,7 @@ export class MainWindow {
         diagnostics.capture('renderer.recovery', error, { outcome: 'failed' })
         if (!available()) return
         const text = 'The interface could not reload. Quit and reopen Tavrin to restore it.'
-        await desktop.dialogs.error('Restore Tavrin', text)
+        inBackground(desktop.dialogs.error('Restore Tavrin', text))
       }
     })
   }

@@ -26,7 +26,7 @@ export class WindowViews {
   async openInformationWindow(view: ApplicationInformation['view']) {
     const { window, application, send } = this.#needs
     const call = ++this.#lastInformation
-    const shown = window.current() ?? (await window.create({ show: true }))
+    const shown = await window.open()
     await pageSettled(shown)
     if (call !== this.#lastInformation || shown.isDestroyed()) return
     bringForward(shown)

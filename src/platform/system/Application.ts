@@ -80,7 +80,8 @@ export class Application extends Notices<ApplicationNotices> implements DesktopA
 
   exit(code?: number) {
     this.#options.kill()
-    process.exit(code)
+    // Given `undefined`, Node.js would report a failure as success.
+    process.exit(code ?? process.exitCode)
   }
 
   /** Makes the notices that concern all windows from those of each. */
