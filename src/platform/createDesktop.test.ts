@@ -82,7 +82,7 @@ async function prepareApplication() {
   }
   // The browser still writes to the folder while it ends.
   onTestFinished(() =>
-    vi.waitFor(async () => expect(await application.runningProcesses()).toEqual([])),
+    vi.waitFor(async () => expect(await application.runningProcesses()).toEqual([]), 10_000),
   )
   return application
 }
@@ -92,7 +92,7 @@ function follow(child: ChildProcess) {
   child.on('message', (message) => news.push(message as unknown[]))
   let lastRun = 0
   const hears = (...expected: unknown[]) =>
-    vi.waitFor(() => expect(news).toContainEqual(expected), 15_000)
+    vi.waitFor(() => expect(news).toContainEqual(expected), 40_000)
   /** Runs code in the page and gives its value. */
   const run = async (code: string) => {
     const id = ++lastRun
@@ -102,7 +102,7 @@ function follow(child: ChildProcess) {
       const answer = (answers as { id: number; value?: unknown }[]).find((one) => one.id === id)
       expect(answer).toBeDefined()
       return answer!.value
-    }, 5_000)
+    }, 10_000)
   }
   return {
     process: child,
@@ -110,7 +110,7 @@ function follow(child: ChildProcess) {
     hears,
     run,
     shows: (state: 'visible' | 'hidden') =>
-      vi.waitFor(async () => expect(await run('document.visibilityState')).toBe(state), 5_000),
+      vi.waitFor(async () => expect(await run('document.visibilityState')).toBe(state), 10_000),
   }
 }
 

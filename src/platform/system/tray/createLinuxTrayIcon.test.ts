@@ -43,9 +43,9 @@ test('the panel shows the icon and its menu, and presses reach the application',
   expect(options.open).toHaveBeenCalledOnce()
 
   await panel.stop()
-  await vi.waitFor(() => expect(lost).toHaveBeenCalledOnce())
+  await expect.poll(() => lost).toHaveBeenCalledOnce()
   tray!.remove()
-  await vi.waitFor(() => expect(panel.readItem('Title')).rejects.toThrow())
+  await expect.poll(() => panel.readItem('Title').catch(() => 'gone')).toBe('gone')
 })
 
 test('there is no tray without a panel, an icon or a bus', async () => {
