@@ -1,4 +1,5 @@
 import * as z from 'zod'
+import { asMap } from '../../shared/asMap.ts'
 import { conversationLibraryPreferencesSchema } from '../../shared/records/conversations.ts'
 import { dashboardSchema } from '../../shared/records/dashboard.ts'
 import { externalAccountPreferencesSchema } from '../../shared/records/externalAccounts.ts'
@@ -115,6 +116,6 @@ function validAccountPreferences(byWorkspace: unknown) {
   return Object.fromEntries(valid)
 }
 
-function entriesOf(map: unknown): [string, unknown][] {
-  return typeof map === 'object' && map !== null && !Array.isArray(map) ? Object.entries(map) : []
+function entriesOf(map: unknown) {
+  return Object.entries(asMap(map) ?? {})
 }

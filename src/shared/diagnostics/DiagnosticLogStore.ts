@@ -3,6 +3,7 @@ import { writeFileSync } from 'node:fs'
 import { appendFile, lstat, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import * as z from 'zod'
+import { compareTexts } from '../compareTexts.ts'
 import { systemErrorCode } from '../errors/storageErrors.ts'
 import { KeyedSerialQueue } from '../KeyedSerialQueue.ts'
 import {
@@ -315,8 +316,4 @@ function inOrderOfMaking(a: DiagnosticRecord, b: DiagnosticRecord) {
     compareTexts(a.launchId, b.launchId) ||
     a.sequence - b.sequence
   )
-}
-
-function compareTexts(a: string, b: string) {
-  return a < b ? -1 : Number(a > b)
 }

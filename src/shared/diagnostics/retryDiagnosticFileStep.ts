@@ -1,8 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { systemErrorCode } from '../errors/storageErrors.ts'
+import { isBusyCode, systemErrorCode } from '../errors/storageErrors.ts'
 
 const delays = [20, 40, 60, 80, 100, 100, 100, 100]
-const busyCodes = new Set(['EPERM', 'EACCES', 'EBUSY'])
 
 /**
  * Repeats a step of the log while a virus scanner holds its file open, which only Windows allows.
@@ -15,7 +14,7 @@ export async function retryDiagnosticFileStep<T>(step: () => Promise<T>): Promis
       return await step()
     } catch (failure) {
       const delay = process.platform === 'win32' ? delays[retries] : undefined
-      if (delay === undefined || !busyCodes.has(systemErrorCode(failure) ?? '')) throw failure
+      if (delay === undefined || !isBusyCode(systemErrorCode(failure))) throw failure
       await wait(delay)
     }
   }

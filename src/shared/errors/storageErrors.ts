@@ -33,6 +33,10 @@ export function systemErrorCode(failure: unknown) {
 
 function saveFailureReason(code: string | undefined): StorageReason {
   if (code === 'ENOSPC') return 'storage-full'
-  if (code === 'EPERM' || code === 'EACCES' || code === 'EBUSY') return 'storage-busy'
-  return 'storage-unavailable'
+  return isBusyCode(code) ? 'storage-busy' : 'storage-unavailable'
+}
+
+/** Whether another program holds the file, or seems to: Windows then says that access is denied. */
+export function isBusyCode(code: string | undefined) {
+  return code === 'EPERM' || code === 'EACCES' || code === 'EBUSY'
 }

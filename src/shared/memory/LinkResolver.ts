@@ -1,3 +1,4 @@
+import { asMap } from '../asMap.ts'
 import { textList } from './classifyMemoryDocument.ts'
 import type { MemoryDocument } from './memoryDocument.ts'
 
@@ -109,9 +110,7 @@ export function documentLinkKeys(document: MemoryDocument): MemoryLinkKeys {
 }
 
 function importOrigin({ frontmatter }: MemoryDocument) {
-  const provenance = frontmatter.importProvenance
-  if (typeof provenance !== 'object' || provenance === null || Array.isArray(provenance)) return {}
-  const { originalPath, batchId } = provenance as Record<string, unknown>
+  const { originalPath, batchId } = asMap(frontmatter.importProvenance) ?? {}
   const path = typeof originalPath === 'string' && normalizeLinkTarget(originalPath)
   return {
     ...(path && { originalPath: path }),

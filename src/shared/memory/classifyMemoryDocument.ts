@@ -1,3 +1,4 @@
+import { compareTexts } from '../compareTexts.ts'
 import type { WorkspaceManifest } from '../records/workspaceManifest.ts'
 import { isInsideFolder, normalizeFolderPath } from './folderPaths.ts'
 import {
@@ -164,7 +165,7 @@ function kindOfFolder(folders: MemoryFolders, path: string) {
 }
 
 function inOrder(collections: MemoryCollection[]) {
-  return [...collections].sort((a, b) => a.order - b.order || (a.id < b.id ? -1 : 1))
+  return [...collections].sort((a, b) => a.order - b.order || compareTexts(a.id, b.id))
 }
 
 function longestPath({ paths }: MemoryCollection) {

@@ -1,3 +1,5 @@
+import { asMap } from '../asMap.ts'
+import { compareTexts } from '../compareTexts.ts'
 import type { Frontmatter, MemoryDocument } from './memoryDocument.ts'
 
 /** Fields in which copies of one memory may differ, because they tell where each copy came from. */
@@ -38,9 +40,10 @@ function areEqual(documents: MemoryDocument[], textOf: (document: MemoryDocument
 
 function comparableFields(frontmatter: Frontmatter) {
   const fields = Object.entries(frontmatter).filter(([key]) => !duplicateIdentityKeys.has(key))
-  return JSON.stringify(Object.fromEntries(fields), (_, value) =>
-    typeof value === 'object' && value !== null && !Array.isArray(value)
-      ? Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)))
-      : value,
-  )
+  return JSON.stringify(Object.fromEntries(fields), (_, value) => {
+    const map = asMap(value)
+    return map
+      ? Object.fromEntries(Object.entries(map).sort(([a], [b]) => compareTexts(a, b)))
+      : value
+  })
 }

@@ -1,4 +1,5 @@
 import { type Document, parseDocument, stringify, visit } from 'yaml'
+import { asMap } from '../asMap.ts'
 import type { Frontmatter, FrontmatterDiagnostic } from './memoryDocument.ts'
 import { readPlainFrontmatter } from './plainFrontmatter.ts'
 
@@ -52,12 +53,9 @@ function readYaml(block: string): Omit<FrontmatterReading, 'bodyOffset'> {
   } catch (error) {
     if (!diagnostics.length) diagnostics.push(diagnostic(error instanceof Error && error.message))
   }
-  const isMap = typeof value === 'object' && value !== null && !Array.isArray(value)
-  return {
-    frontmatter: isMap ? (value as Frontmatter) : {},
-    diagnostics,
-    complete: !diagnostics.length && (isMap || value === null),
-  }
+  const map = asMap(value)
+  const complete = !diagnostics.length && (map !== undefined || value === null)
+  return { frontmatter: map ?? {}, diagnostics, complete }
 }
 
 function toPlainValue(document: Document, block: string) {

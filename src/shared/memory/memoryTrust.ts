@@ -1,5 +1,6 @@
 import * as z from 'zod'
-import type { Frontmatter, MemoryDocument } from './memoryDocument.ts'
+import { asMap } from '../asMap.ts'
+import type { MemoryDocument } from './memoryDocument.ts'
 
 export const memoryTrustStatusSchema = z.enum(['accepted', 'corroborated', 'needs-review'])
 export type MemoryTrustStatus = z.infer<typeof memoryTrustStatusSchema>
@@ -61,11 +62,6 @@ export function readMemoryTrust({
     }
   }
   return undefined
-}
-
-function asMap(value: unknown) {
-  const isMap = typeof value === 'object' && value !== null && !Array.isArray(value)
-  return isMap ? (value as Frontmatter) : undefined
 }
 
 function textOrNull(value: unknown) {

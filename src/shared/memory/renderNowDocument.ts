@@ -1,3 +1,4 @@
+import { compareTexts } from '../compareTexts.ts'
 import type { MemoryValidationIssue } from '../records/memoryRepository.ts'
 import type { TimezonePreference } from '../records/timezones.ts'
 import { workingPictureSchema } from '../records/workingPicture.ts'
@@ -29,7 +30,7 @@ export function renderNowDocument(
   limits = NowSectionLimits,
 ) {
   const eligible = documents.filter(isOrienting).sort(byPath)
-  const recent = eligible.toSorted((a, b) => compareText(latestTime(b), latestTime(a)))
+  const recent = eligible.toSorted((a, b) => compareTexts(latestTime(b), latestTime(a)))
   const projects = eligible.filter(
     ({ kind, frontmatter: { status } }) =>
       kind === 'project' && (status === 'active' || status === 'at-risk'),
@@ -167,8 +168,4 @@ function byPath(a: MemoryDocument, b: MemoryDocument) {
 
 function latestTime({ updatedAt, createdAt }: MemoryDocument) {
   return updatedAt ?? createdAt ?? ''
-}
-
-function compareText(a: string, b: string) {
-  return a < b ? -1 : Number(a > b)
 }

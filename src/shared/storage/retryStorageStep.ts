@@ -1,10 +1,9 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { diagnostics } from '../diagnostics/DiagnosticsFacade.ts'
-import { systemErrorCode } from '../errors/storageErrors.ts'
+import { isBusyCode, systemErrorCode } from '../errors/storageErrors.ts'
 import type { WriteCheck } from './writeCheck.ts'
 
 const StorageRetryDelays = [25, 50, 100, 200, 400, 800, 1000]
-const busyCodes = new Set(['EPERM', 'EACCES', 'EBUSY'])
 
 /** Repeats a step while a virus scanner, sync client or editor holds the file open. */
 export async function retryStorageStep<T>(step: () => T | Promise<T>, check?: WriteCheck) {
@@ -17,7 +16,7 @@ export async function retryStorageStep<T>(step: () => T | Promise<T>, check?: Wr
       return result
     } catch (failure) {
       const delay = StorageRetryDelays[retries]
-      if (delay === undefined || !busyCodes.has(systemErrorCode(failure) ?? '')) throw failure
+      if (delay === undefined || !isBusyCode(systemErrorCode(failure))) throw failure
       await wait(delay)
     }
   }
