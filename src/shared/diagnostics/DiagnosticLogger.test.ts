@@ -37,6 +37,20 @@ test('a failure is recorded once, a repeated one is counted, and details only wh
   ])
 })
 
+test('a failure that comes again after its minute is a record of its own', async () => {
+  const { logger, clock, read } = await startLogger()
+  for (const wait of [0, 59_999, 1]) {
+    clock.now += wait
+    logger.capture('routine.run', new Error('again'))
+  }
+  clock.now += 60_000
+  expect(await read()).toEqual([
+    ['error', 'routine.run', {}],
+    ['error', 'routine.run', {}],
+    ['warn', 'logging.repeated', { count: 1 }],
+  ])
+})
+
 test('records carry the operation that they belong to, across awaits and side by side', async () => {
   const { logger, log } = await startLogger()
   logger.setWorkspace('workspace-1')
