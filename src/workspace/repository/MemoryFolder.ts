@@ -1,5 +1,7 @@
+import { readFile as readFileWithCallback } from 'node:fs'
 import { lstat, readdir, readFile, realpath, rm } from 'node:fs/promises'
 import { dirname, join, relative, sep } from 'node:path'
+import { promisify } from 'node:util'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
 import { productFolder } from '../../shared/memory/workspaceLayout.ts'
@@ -99,7 +101,7 @@ export class MemoryFolder {
 
   /** Reads a file that `listPaths` found, or nothing when it is gone by now. */
   readListed(path: string) {
-    return ifPresent(readFile(join(this.#root, path), 'utf8'))
+    return ifPresent(readQuickly(join(this.#root, path), 'utf8'))
   }
 
   /** The document at a path as `listPaths` would find it: links are none, wherever they lead. */
@@ -138,6 +140,9 @@ export class MemoryFolder {
     return (await Promise.all(found)).flat()
   }
 }
+
+// An opening reads thousands of files, and this costs less than half of the promise-based `readFile`.
+const readQuickly = promisify(readFileWithCallback)
 
 /** Whether two paths differ at most in letter case and in how accents are stored. */
 function isSameName(a: string, b: string) {

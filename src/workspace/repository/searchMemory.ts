@@ -91,10 +91,14 @@ function holdsAll(field: unknown, wanted: string[]) {
 }
 
 function searchPreview(markdown: string) {
-  // Long enough to leave 240 characters in all but a text of signs and blanks.
-  const beginning = markdown.slice(0, 2000)
-  const words = beginning.replace(/[#>*_`[\]]/g, ' ').replace(/\s+/g, ' ')
-  return cutText(words.trim(), 240)
+  // A search makes many previews while the user types, and few texts begin with so many signs and
+  // blanks that more of them must be looked at.
+  const words = plainWords(markdown.slice(0, 400))
+  return cutText(words.length > 240 ? words : plainWords(markdown.slice(0, 4000)), 240)
+}
+
+function plainWords(markdown: string) {
+  return markdown.replace(/[#>*_`[\]\s]+/g, ' ').trim()
 }
 
 function byNewest(a: MemorySearchResult, b: MemorySearchResult) {
