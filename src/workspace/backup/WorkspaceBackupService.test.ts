@@ -17,7 +17,7 @@ import { openMemory } from '../../../test/support/openMemory.ts'
 import { runBundled } from '../../../test/support/runBundled.ts'
 import type { BackupManifest, BackupProgress } from '../../shared/records/backups.ts'
 import { sha256Hex } from '../../shared/sha256Hex.ts'
-import { checkLocation } from '../workspaceLocation.ts'
+import { validateTemplate } from '../workspaceTemplate.ts'
 import { conversationSnapshotEntry, routineSnapshotEntry } from './backupLayout.ts'
 import type { SnapshotStores } from './snapshots.ts'
 import { WorkspaceBackupService } from './WorkspaceBackupService.ts'
@@ -46,7 +46,7 @@ test('a full backup holds all but derived files, and becomes the same workspace 
   await write({ ...kept, ...Object.fromEntries(left.map((path) => [path, 'text'])) })
   await write({ 'backup-manifest.json': 'of an older backup' })
   await symlink(join(root, 'vault'), join(root, 'Library', 'link'), 'junction')
-  await rm(join(root, 'Library', '.gitkeep'))
+  await rm(join(root, 'vault', 'People', '.gitkeep'))
 
   const [backup, restored] = [join(home, 'Backup'), join(home, 'new', 'Restored')]
   await mkdir(backup)
@@ -72,7 +72,7 @@ test('a full backup holds all but derived files, and becomes the same workspace 
   await service.restoreFullBackup(backup, restored)
   const rebuilt = { '.tav/identities.json': expect.any(String) }
   expect(await readTree(restored)).toMatchObject({ ...entries, ...rebuilt })
-  expect(await checkLocation(restored)).toMatchObject({ state: 'existing' })
+  await validateTemplate(restored)
   expect(await readReceipts(restored)).toMatchObject([
     { operation: 'full-workspace-restore', status: 'completed', backupId: manifest.backupId },
   ])
