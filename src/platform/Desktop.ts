@@ -334,7 +334,7 @@ export interface DesktopTheme {
 }
 
 export interface DesktopServices {
-  /** Starts a background process from a program file of the application. */
+  /** Starts a background process from a program file that lies beside the main process's own. */
   fork(program: string, name: string): ServiceProcess
   /** Two ends of a private channel; one is handed to a service with `post`. */
   createPortPair(): [ServicePort, ServicePort]
