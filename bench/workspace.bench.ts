@@ -53,13 +53,11 @@ async function measureSearch() {
   const { ask, end } = await start('memory', large, folder)
   const times: number[] = []
   const plainTimes: number[] = []
-  const options = ['--files-with-matches', '--ignore-case', '--fixed-strings', '--']
   for (const title of titles.slice(0, 10)) {
     for (let length = 1; length <= title.length; length++) {
       const search = title.slice(0, length)
       times.push(await ask({ search }))
-      const others = [...options, search, join(large, 'vault')]
-      plainTimes.push(await timeOf(() => void spawnSync('rg', others, { stdio: 'ignore' })))
+      plainTimes.push(await timeOf(() => searchPlainly(search)))
     }
   }
   await end()
@@ -72,6 +70,14 @@ async function measureSearch() {
   for (const all of [times, plainTimes]) all.sort((a, b) => a - b)
   reportShare('median', 0.5)
   reportShare('95th percentile', 0.95)
+}
+
+function searchPlainly(text: string) {
+  const options = ['--files-with-matches', '--ignore-case', '--fixed-strings']
+  const { error } = spawnSync('rg', [...options, '--', text, join(large, 'vault')], {
+    stdio: 'ignore',
+  })
+  if (error) throw error
 }
 
 async function measureBackup() {
