@@ -36,6 +36,30 @@ export class WindowFrame {
     }))
   }
 
+  /** In the middle of another window, or of the screen. */
+  async center(other: WindowFrame | undefined) {
+    const place = (await other?.readBounds()) ?? (await this.#readScreen())
+    return this.#change(({ width = 0, height = 0 }) => ({
+      left: Math.round(place.left + (place.width - width) / 2),
+      top: Math.round(place.top + (place.height - height) / 2),
+    }))
+  }
+
+  async readBounds() {
+    const { bounds } = await this.#opened.session.send('Browser.getWindowForTarget')
+    const { left = 0, top = 0, width = 0, height = 0 } = bounds
+    return { left, top, width, height }
+  }
+
+  async #readScreen() {
+    const { result } = await this.#opened.session.send('Runtime.evaluate', {
+      expression:
+        '({ left: screen.availLeft, top: screen.availTop, width: screen.availWidth, height: screen.availHeight })',
+      returnByValue: true,
+    })
+    return result.value as Awaited<ReturnType<WindowFrame['readBounds']>>
+  }
+
   /** The page tells its new size; the browser itself knows no smallest one. */
   keepMinimum() {
     const { minimumWidth, minimumHeight } = this.#options

@@ -44,6 +44,7 @@ export class Windows implements DesktopWindows {
   async openForDialog({ width, height }: WindowSize) {
     const size = { width, height, minimumWidth: width, minimumHeight: height }
     const window = await this.#add(this.dialogs, { ...size, source: blankPage })
+    await window.frame.center(this.#open[0]?.frame)
     window.show()
     return window
   }

@@ -44,5 +44,7 @@ const unwantedFeatures = [
   'InterestFeedContentSuggestions',
   'MediaRouter',
   'OptimizationHints',
+  // A second page process in reserve costs more at the start than it saves later.
+  'SpareRendererForSitePerProcess',
   'Translate',
 ]

@@ -61,6 +61,7 @@ dialog:focus { outline: none; }
 :host(.alone) dialog {
   width: 100vw; height: 100vh; max-width: none; max-height: none; border: 0; border-radius: 0;
 }
+:host(.alone) .message form { height: 100%; align-content: space-between; }
 .actions { display: flex; justify-content: flex-end; gap: 10px; }
 .actions button, .plain-button {
   min-height: 36px; min-width: 88px; padding: 6px 16px;
