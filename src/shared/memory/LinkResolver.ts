@@ -57,27 +57,36 @@ export function createLinkResolver(documents: Iterable<MemoryDocument>): LinkRes
     return index
   }
 
+  const find = (target: string, linkingDocument?: MemoryDocument) => {
+    const text = normalizeLinkTarget(target)
+    if (!text) return undefined
+    const { originalPath, importBatchId } = linkingDocument ? importOrigin(linkingDocument) : {}
+    const paths = [
+      text,
+      linkingDocument && resolveRelativeLinkTarget(target, linkingDocument.path),
+      originalPath && resolveRelativeLinkTarget(target, originalPath),
+    ]
+    const candidates = { paths, text: [text], name: [basename(text)] }
+    for (const { index, lookUp, sameImport } of steps) {
+      if (sameImport && !importBatchId) continue
+      const filed = candidates[lookUp].flatMap((key) => (key && indexOf(index).get(key)) || [])
+      const found = sameImport
+        ? filed.filter((keys) => keys.importBatchId === importBatchId)
+        : filed
+      const [first, ...others] = found.map(({ document }) => document)
+      if (first && others.every(({ path }) => path === first.path)) return first
+    }
+    return undefined
+  }
+
+  // Most links mean the same wherever they stand, and popular documents are linked to everywhere.
+  const answers = new Map<string, MemoryDocument | undefined>()
   return {
     resolve(target, linkingDocument) {
-      const text = normalizeLinkTarget(target)
-      if (!text) return undefined
-      const { originalPath, importBatchId } = linkingDocument ? importOrigin(linkingDocument) : {}
-      const paths = [
-        text,
-        linkingDocument && resolveRelativeLinkTarget(target, linkingDocument.path),
-        originalPath && resolveRelativeLinkTarget(target, originalPath),
-      ]
-      const candidates = { paths, text: [text], name: [basename(text)] }
-      for (const { index, lookUp, sameImport } of steps) {
-        if (sameImport && !importBatchId) continue
-        const filed = candidates[lookUp].flatMap((key) => (key && indexOf(index).get(key)) || [])
-        const found = sameImport
-          ? filed.filter((keys) => keys.importBatchId === importBatchId)
-          : filed
-        const [first, ...others] = found.map(({ document }) => document)
-        if (first && others.every(({ path }) => path === first.path)) return first
-      }
-      return undefined
+      const isImported = asMap(linkingDocument?.frontmatter.importProvenance) !== undefined
+      if (isImported || target.trimStart().startsWith('.')) return find(target, linkingDocument)
+      if (!answers.has(target)) answers.set(target, find(target))
+      return answers.get(target)
     },
   }
 }

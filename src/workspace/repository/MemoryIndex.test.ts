@@ -29,6 +29,18 @@ test('documents that name no id keep the one they were given, and never share it
   expect(idsByPath(await openAgain())).toEqual(after)
 })
 
+test('a new document that was taken for the one whose place it has gives the id back', async () => {
+  const { memory, root, write } = await openMemory({ 'Inbox.md': '---\nid: inbox\n---\n\nOld' })
+  await mkdir(join(root, 'vault/Archive'))
+  await rename(join(root, 'vault/Inbox.md'), join(root, 'vault/Archive/Inbox.md'))
+  await write('Inbox.md', 'New')
+  await memory.refreshFilesystemChanges([{ type: 'changed', relativePath: 'Inbox.md' }])
+  await memory.refreshFilesystemChanges([{ type: 'added', relativePath: 'Archive/Inbox.md' }])
+  expect((await memory.read('inbox')).path).toBe('Archive/Inbox.md')
+  const { id } = await memory.readByPath('Inbox.md')
+  expect(await memory.read(id)).toMatchObject({ markdown: 'New' })
+})
+
 test('the index follows what other programs do, in whatever order it hears of it', async () => {
   const { memory, root, write } = await openMemory({
     'a.md': 'One',

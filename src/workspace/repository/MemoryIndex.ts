@@ -196,6 +196,7 @@ export class MemoryIndex {
 
   /** Lets readers see the changes. */
   async #publish(folder: MemoryFolder, changes: DocumentChanges) {
+    this.#takeBackIds(changes)
     await this.#nameDocuments(folder, changes)
     try {
       await this.#files.write(folder, changes)
@@ -210,6 +211,21 @@ export class MemoryIndex {
     for (const document of changes.values()) if (document) this.#identities.remember(document)
     this.#lists = undefined
     this.revision = randomUUID()
+  }
+
+  /** A document that was only given its id needs another one once a text names that id. */
+  #takeBackIds(changes: DocumentChanges) {
+    for (const document of [...changes.values()]) {
+      if (!document?.id) continue
+      for (const holder of this.documents.withId(document.id)) {
+        const key = pathKey(holder.path)
+        if (changes.has(key) || holder.frontmatter.id === holder.id) continue
+        const unnamed = { ...holder, id: '' }
+        changes.set(key, unnamed)
+        const problems = this.#problems.get(holder)
+        if (problems) this.#problems.set(unnamed, problems)
+      }
+    }
   }
 
   /** Gives an id to the documents whose text names none. */
