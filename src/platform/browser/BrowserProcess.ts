@@ -95,6 +95,7 @@ export class BrowserProcess extends Notices<BrowserNotices> {
           filter: [{ type: 'page' }],
         }),
         setPermissions(pipe, []),
+        pipe.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
         this.#first,
       ]),
     ])

@@ -17,6 +17,7 @@ export function browserSwitches(options: { profileFolder: string; headless: bool
     '--disable-component-extensions-with-background-pages',
     '--disable-quic',
     '--disable-sync',
+    '--hide-crash-restore-bubble',
     '--metrics-recording-only',
     // The profile holds no passwords, and asking for the key store could open a question.
     '--password-store=basic',

@@ -152,6 +152,36 @@ test('a chosen file has its path, one without a place has none', async () => {
   expect(await browser.run(window, code)).toEqual([file, ''])
 })
 
+test('images fit their bounds, and a pasted one is at hand', async () => {
+  const window = await browser.open()
+  const draw = `window.draw = () => {
+    const canvas = document.createElement('canvas')
+    Object.assign(canvas, { width: 400, height: 100 }).getContext('2d')
+    return canvas
+  }`
+  const url = (await browser.run(window, `${draw}; draw().toDataURL()`)) as string
+  const bytes = Buffer.from(url.slice(url.indexOf(',') + 1), 'base64')
+  const bounds = { maximumWidth: 96, maximumHeight: 72 }
+  const small = await browser.images.resize(bytes, { ...bounds, format: 'jpeg' })
+  expect(small).toMatchObject({ width: 96, height: 24 })
+  expect(small?.bytes.subarray(0, 3).toString('hex')).toBe('ffd8ff')
+  expect(await browser.images.resize(Buffer.from('no'), { ...bounds, format: 'png' })).toBeNull()
+
+  const copy = `new Promise((resolve) => draw().toBlob(resolve)).then((image) => {
+    document.querySelector('textarea').focus()
+    return navigator.clipboard.write([new ClipboardItem({ 'image/png': image })])
+  })`
+  await browser.run(window, copy)
+  window.edit('paste')
+  await eventually(() => browser.clipboard.readImages()).toMatchObject([{ mediaType: 'image/png' }])
+  await browser.clipboard.writeText('plain')
+  window.edit('paste')
+  await eventually(() => browser.run(window, `document.querySelector('textarea').value`)).toBe(
+    'plain',
+  )
+  expect(await browser.clipboard.readImages()).toEqual([])
+})
+
 test('a yes to the microphone holds for one recording', async () => {
   const executable = await makeTalkingBrowser()
   const talking = await startTestBrowser({ executable })

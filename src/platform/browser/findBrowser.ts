@@ -6,12 +6,12 @@ export const browserVariable = 'TAVRIN_BROWSER'
 
 const linuxCommands = [
   'chromium',
-  'chromium-browser',
   'google-chrome-stable',
   'google-chrome',
   'microsoft-edge-stable',
   'microsoft-edge',
   'brave-browser',
+  'chromium-browser',
 ]
 const macPrograms = ['Chromium', 'Google Chrome', 'Microsoft Edge', 'Brave Browser']
 const windowsPrograms = [
@@ -39,12 +39,15 @@ function usualPlaces(environment: NodeJS.ProcessEnv, platform: NodeJS.Platform) 
       folders.filter((folder) => folder !== undefined).map((folder) => join(folder, program)),
     )
   }
-  const path = (environment.PATH ?? '').split(delimiter).filter((folder) => folder !== '')
+  // A snap may not write to the user data folder of another program, so it comes last.
+  const path = (environment.PATH ?? '')
+    .split(delimiter)
+    .filter((folder) => folder !== '' && !folder.startsWith('/snap/'))
   const onPath = linuxCommands.flatMap((name) => path.map((folder) => join(folder, name)))
-  if (platform !== 'darwin') return [...onPath, '/snap/bin/chromium', '/opt/google/chrome/chrome']
-  const folders = ['/Applications', join(environment.HOME ?? '', 'Applications')]
+  if (platform !== 'darwin') return [...onPath, '/opt/google/chrome/chrome', '/snap/bin/chromium']
+  const applications = ['/Applications', join(environment.HOME ?? '', 'Applications')]
   const installed = macPrograms.flatMap((name) =>
-    folders.map((folder) => join(folder, `${name}.app`, 'Contents/MacOS', name)),
+    applications.map((folder) => join(folder, `${name}.app`, 'Contents/MacOS', name)),
   )
   return [...installed, ...onPath]
 }
