@@ -1,5 +1,5 @@
 import { readFile as readFileWithCallback } from 'node:fs'
-import { lstat, readdir, readFile, realpath, rm } from 'node:fs/promises'
+import { access, lstat, readdir, readFile, realpath, rm } from 'node:fs/promises'
 import { dirname, join, relative, sep } from 'node:path'
 import { promisify } from 'node:util'
 import { ProductError } from '../../shared/errors/ProductError.ts'
@@ -107,6 +107,8 @@ export class MemoryFolder {
   /** The document at a path as `listPaths` would find it: links are none, wherever they lead. */
   async readUnlinked(path: string): Promise<DocumentFile | undefined> {
     const file = await ifPresent(realpath(join(this.#root, normalizeMemoryPath(path))))
+    // On a drive that is away nothing was deleted.
+    if (file === undefined) await access(this.#root)
     const found = file && this.#pathOf(file)
     if (!found || found.startsWith('../') || !isSameName(found, path)) return undefined
     const text = await this.readListed(found)

@@ -102,7 +102,14 @@ test('whatever stands in the place of a document, the others stay up to date', a
 })
 
 test('a workspace that cannot be read leaves the present one open', async () => {
-  const { memory } = await openMemory({ 'Plan.md': 'A plan' })
+  const { memory, root } = await openMemory({ 'Plan.md': 'A plan' })
+  await rename(join(root, 'vault'), join(root, 'away'))
+  const notices = [{ type: 'deleted', relativePath: 'Plan.md' }] as const
+  await expect(memory.refreshFilesystemChanges([...notices])).rejects.toThrow('ENOENT')
+  await expect(memory.readByPath('Plan.md')).rejects.toThrow('ENOENT')
+  expect(await memory.search({ text: 'plan' })).not.toEqual([])
+  await rename(join(root, 'away'), join(root, 'vault'))
+
   const other = await openMemory({ 'Tea.md': 'One', 'TEA.md': 'Another' }).catch((error) => error)
   expect(other).toMatchObject({ code: 'conflict', detail: { paths: expect.any(Array) } })
   await expect(memory.open('/nowhere')).rejects.toMatchObject({ code: 'ENOENT' })
