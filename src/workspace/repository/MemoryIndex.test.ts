@@ -120,8 +120,10 @@ test('relationships, suggestions and problems come from all documents but source
   const { memory } = await openMemory({
     'Projects/Bridge.md':
       '---\nid: bridge\nstatus: active\n---\n\nBuilt by [[Ada]]. See [[Nobody]].',
-    'People/Ada.md': '---\nid: ada\n---\n\nWorks on [[Bridge]], likes [[Bridge#Plans|plans]].',
-    'Notes/Old.md': '---\nid: old\nstatus: archived\n---\n\nAbout the [[Bridge]].',
+    'People/Ada.md':
+      '---\nid: ada\ncreatedAt: 2020-01-01T00:00:00Z\n---\n\nWorks on [[Bridge]], likes [[Bridge#Plans|plans]].',
+    'Notes/Old.md':
+      '---\nid: old\nstatus: archived\nupdatedAt: 2020-01-01T00:00:00+01:00\ncreatedAt: 2027-01-01T00:00:00Z\n---\n\nAbout the [[Bridge]].',
     'Sources/Bridge.source.md': '---\nid: source\n---\n\nThe bridge, in full.',
   })
   const { items, unresolvedOutgoingLinks } = await memory.listRelationships('bridge')
@@ -135,6 +137,7 @@ test('relationships, suggestions and problems come from all documents but source
     (await memory.search(query)).map(({ id }) => id)
   expect((await ids({ text: 'brdige' }))[0]).toBe('bridge')
   expect(await ids({ text: 'bridge', kinds: ['person'] })).toEqual(['ada'])
+  expect(await ids({ text: 'bridge', sort: 'recent' })).toEqual(['ada', 'old', 'bridge'])
   expect(await ids({ sort: 'suggested', limit: 2 })).toEqual(['bridge', 'ada'])
   expect(await ids({ sort: 'suggested', contextText: 'archived bridge' })).toContain('old')
   const broken = (await memory.validate()).filter(({ code }) => code === 'broken-link')

@@ -11,6 +11,8 @@ import {
 import type { MemoryIndex } from './MemoryIndex.ts'
 import { insertRanked, memoryRankScore, memoryTimestamp, type Ranked } from './rankMemory.ts'
 
+type Hit = Pick<Ranked, 'document' | 'score' | 'fields'>
+
 /** Finds the documents that answer a query, best first. Sources are no memory and never found. */
 export function searchMemory(index: MemoryIndex, request: MemorySearchRequest) {
   const query = memorySearchQuerySchema.parse(request)
@@ -21,14 +23,14 @@ export function searchMemory(index: MemoryIndex, request: MemorySearchRequest) {
   const hits = text
     ? index.search(text)
     : index.documents.all().map((document) => ({ document, score: 1, fields: [] }))
-  const results: MemorySearchResult[] = []
-  for (const { document, score, fields } of hits) {
-    if (!matchesSearchFilter(document, query)) continue
-    results.push(searchResult(document, score, fields))
-    if (query.sort !== 'recent' && results.length === query.limit) break
+  const found: Hit[] = []
+  for (const hit of hits) {
+    if (!matchesSearchFilter(hit.document, query)) continue
+    found.push(hit)
+    if (query.sort !== 'recent' && found.length === query.limit) break
   }
-  if (query.sort === 'recent') results.sort(byNewest)
-  return results.slice(0, query.limit)
+  const sorted = query.sort === 'recent' ? newestFirst(found) : found
+  return sorted.slice(0, query.limit).map(searchResult)
 }
 
 /** What the user may want to open now: close to the context, recent or still under way. */
@@ -47,15 +49,11 @@ function suggestMemory(index: MemoryIndex, query: MemorySearchQuery) {
     const timestamp = memoryTimestamp(document)
     insertRanked(ranked, { document, fields: hit?.fields ?? [], score, timestamp }, query.limit)
   }
-  return ranked.map(({ document, score, fields }) => searchResult(document, score, fields))
+  return ranked.map(searchResult)
 }
 
-function searchResult(
-  { id, path, title, kind, updatedAt, createdAt, markdown }: MemoryDocument,
-  score: number,
-  matchedFields: string[],
-): MemorySearchResult {
-  const preview = searchPreview(markdown)
+function searchResult({ document, score, fields }: Hit): MemorySearchResult {
+  const { id, path, title, kind, updatedAt, createdAt, markdown } = document
   return {
     id,
     path,
@@ -63,8 +61,8 @@ function searchResult(
     kind,
     updatedAt: updatedAt ?? createdAt ?? null,
     score,
-    preview,
-    matchedFields,
+    preview: searchPreview(markdown),
+    matchedFields: fields,
   }
 }
 
@@ -101,7 +99,12 @@ function plainWords(markdown: string) {
   return markdown.replace(/[#>*_`[\]\s]+/g, ' ').trim()
 }
 
-function byNewest(a: MemorySearchResult, b: MemorySearchResult) {
-  const timeOf = ({ updatedAt }: MemorySearchResult) => (updatedAt ? Date.parse(updatedAt) : -1)
-  return timeOf(b) - timeOf(a) || a.id.localeCompare(b.id)
+/** Hits without a time come last. */
+function newestFirst(hits: Hit[]) {
+  const timed = hits.map((hit) => {
+    const { updatedAt, createdAt } = hit.document
+    return { hit, time: Date.parse(updatedAt ?? createdAt ?? '') || Number.MIN_SAFE_INTEGER }
+  })
+  timed.sort((a, b) => b.time - a.time || a.hit.document.id.localeCompare(b.hit.document.id))
+  return timed.map(({ hit }) => hit)
 }
