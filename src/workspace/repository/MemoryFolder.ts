@@ -41,7 +41,8 @@ export class MemoryFolder {
 
   static async open(workspace: string) {
     const manifest = await readManifest(workspace)
-    const root = await realpath(join(workspace, manifest.memoryRoot))
+    // What lies outside would be missing in every backup.
+    const root = await new WorkspacePathGuard(workspace).resolve(manifest.memoryRoot)
     return new MemoryFolder(workspace, manifest, root)
   }
 

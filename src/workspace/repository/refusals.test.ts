@@ -1,4 +1,4 @@
-import { lstat, mkdir, readdir, readFile, symlink, writeFile } from 'node:fs/promises'
+import { lstat, mkdir, readdir, readFile, rename, symlink, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openMemory } from '../../../test/support/openMemory.ts'
@@ -93,6 +93,14 @@ test.each<{ name: string; code: string; change: (memory: MemoryRepository) => Pr
   const before = await contents(dirname(root))
   await expect(change(memory)).rejects.toMatchObject({ name: 'ProductError', code })
   expect(await contents(dirname(root))).toEqual(before)
+})
+
+test('refuses a workspace whose memory lies elsewhere: its backups would be without it', async () => {
+  const { root, openAgain } = await openMemory()
+  const elsewhere = join(dirname(root), 'elsewhere')
+  await rename(join(root, 'vault'), elsewhere)
+  await symlink(elsewhere, join(root, 'vault'), 'junction')
+  await expect(openAgain()).rejects.toMatchObject({ code: 'invalid-path' })
 })
 
 test('a document in another encoding survives the trash byte by byte', async () => {
