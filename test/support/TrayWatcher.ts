@@ -12,10 +12,10 @@ export class TrayWatcher extends DBusInterface {
   constructor(bus: MessageBus) {
     super(name)
     this.#bus = bus
+    bus.export('/StatusNotifierWatcher', this)
   }
 
   async start() {
-    this.#bus.export('/StatusNotifierWatcher', this)
     await this.#bus.requestName(name)
   }
 

@@ -3,6 +3,8 @@ import { ProductError } from '../../shared/errors/ProductError.ts'
 import { inBackground } from '../inBackground.ts'
 import type { LoginState, ResidentControls, TrayActions } from './ResidentModeController.ts'
 
+const panelStartMs = 5000
+
 interface Needs {
   tray: DesktopTray
   icon: string
@@ -73,8 +75,10 @@ export class ResidentOsControls implements ResidentControls {
       open: () => inBackground(openMainWindow()),
     })
     created?.onLost(() => {
-      this.#icon = null
+      this.dispose()
       onTrayLost()
+      // A panel that was only started anew shows the icon again.
+      setTimeout(onTrayLost, panelStartMs).unref()
     })
     return created
   }

@@ -37,9 +37,16 @@ import type { RoutineScheduler } from './startApplication.ts'
 /** Starts everything behind the window, and then the window. */
 export async function startServices(desktop: Desktop, scheduler: RoutineScheduler) {
   const shell = new ShellState()
+  const shutDown = new ShutDown(shell)
   const log = startDiagnostics(desktop, (sender) => validateChannelSender(shell, sender))
   try {
-    await createServices(desktop, shell, log, scheduler)
+    const created = createServices({ desktop, shell, shutDown, log, scheduler })
+    // An early quit must not cut off the first writing of a file.
+    shutDown.waitFor(() => created)
+    const { window, resident } = await created
+    await desktop.application.whenReady()
+    if (shell.quitting) return
+    await window.open({ show: !resident.launchHidden || shell.windowRequested })
   } catch (error) {
     diagnostics.capture('app.failed', error)
     // A quit takes away the browser that the start is waiting for.
@@ -47,18 +54,20 @@ export async function startServices(desktop: Desktop, scheduler: RoutineSchedule
   }
 }
 
-async function createServices(
-  desktop: Desktop,
-  shell: ShellState,
-  log: ReturnType<typeof startDiagnostics>,
-  scheduler: RoutineScheduler,
-) {
+interface Foundations {
+  desktop: Desktop
+  shell: ShellState
+  shutDown: ShutDown
+  log: ReturnType<typeof startDiagnostics>
+  scheduler: RoutineScheduler
+}
+
+async function createServices({ desktop, shell, shutDown, log, scheduler }: Foundations) {
   const { application, power, theme } = desktop
   const { folders } = application
   const userData = (name: string) => join(folders.userData, name)
   const program = (name: string) => join(dirname(process.argv[1]!), name)
   const sendToWindow = createSendToWindow(shell)
-  const shutDown = new ShutDown(shell)
 
   const window: MainWindow = new MainWindow({
     shell,
@@ -164,7 +173,7 @@ async function createServices(
       icon: join(folders.resources, application.isPackaged ? 'tavrin.png' : 'icons/tavrin.png'),
       openMainWindow: () => window.show(),
       requestQuit: lifecycle.requestQuit,
-      onTrayLost: () => resident.read(),
+      onTrayLost: () => inBackground(resident.read()),
     }),
     routines: {
       pauseRoutines: (paused) => (paused ? scheduler.quiesce() : scheduler.start()),
@@ -175,14 +184,12 @@ async function createServices(
   await resident.initialize()
   lifecycle.resident = resident
 
-  if (shell.quitting) return
   shell.aiDefaults.load(stored)
   theme.setSource(stored.appearance)
-  if (stored.activeWorkspacePath) void openLastWorkspace(stored.activeWorkspacePath, opening)
-
-  await application.whenReady()
-  if (shell.quitting) return
-  await window.open({ show: !resident.launchHidden || shell.windowRequested })
+  if (stored.activeWorkspacePath && !shell.quitting) {
+    void openLastWorkspace(stored.activeWorkspacePath, opening)
+  }
+  return { window, resident }
 }
 
 /** A damaged file is never replaced, since all that the user has chosen may still be in it. */

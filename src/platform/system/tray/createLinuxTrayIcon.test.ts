@@ -1,3 +1,4 @@
+import { createServer } from 'node:net'
 import { sessionBus } from '@jellybrick/dbus-next'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startSessionBus } from '../../../../test/support/startSessionBus.ts'
@@ -57,5 +58,10 @@ test('there is no tray without a panel, an icon or a bus', async () => {
   panel.IsStatusNotifierHostRegistered = true
   expect(await createLinuxTrayIcon({ ...options, icon: 'package.json' })).toBeNull()
   vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', 'unix:path=/nowhere')
+  expect(await createLinuxTrayIcon(options)).toBeNull()
+
+  const silent = createServer().listen(`\0silent-bus-${process.pid}`)
+  onTestFinished(() => void silent.close())
+  vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', `unix:abstract=silent-bus-${process.pid}`)
   expect(await createLinuxTrayIcon(options)).toBeNull()
 })

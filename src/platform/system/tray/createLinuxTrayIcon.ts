@@ -10,13 +10,18 @@ const watcherPath = '/StatusNotifierWatcher'
 // Where the desktop looks for the icon of whoever registers under a name.
 const itemPath = '/StatusNotifierItem'
 const menuPath = '/StatusNotifierItem/Menu'
+const patience = 2000
 
 export const createLinuxTrayIcon: DesktopTray['create'] = async ({ icon, tooltip, open }) => {
   const pixmap = await readPixmap(icon).catch(() => null)
   if (!pixmap) return null
   const bus = sessionBus()
   // A bus that cannot be reached is told by this event alone: no call would ever be answered.
-  const failed = new Promise<never>((_, reject) => (bus as EventEmitter).on('error', reject))
+  const failed = new Promise<never>((_, reject) => {
+    ;(bus as EventEmitter).on('error', reject)
+    // The application waits for its tray, and must start beside a panel that hangs.
+    setTimeout(reject, patience, new Error('The desktop does not answer.')).unref()
+  })
   const item = new TrayItem({ title: tooltip, icon: pixmap, menuPath, open })
   return Promise.race([showIcon(bus, item), failed]).catch(() => {
     bus.disconnect()
