@@ -150,7 +150,8 @@ function pageOptions(...plugins) {
   return {
     configFile: false,
     root: pageFolder,
-    base: './',
+    // The page is served at the root of its own origin, whatever its route is called.
+    base: '/',
     logLevel: 'warn',
     build: {
       outDir: join(projectFolder, 'dist/main_window'),

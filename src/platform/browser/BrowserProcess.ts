@@ -40,12 +40,17 @@ interface BrowserNotices {
   lost: () => void
 }
 
-/** The running browser and its pages. */
+/**
+ * The browser and its pages. Chromium ends with its last window, so the next one starts it again.
+ */
 export class BrowserProcess extends Notices<BrowserNotices> {
   #options: BrowserProcessOptions
   #executable = ''
   #child: ChildProcess | undefined
-  #pipe: BrowserPipe | undefined
+  #running: Promise<BrowserPipe> | undefined
+  #stopped: Promise<unknown> = Promise.resolve()
+  /** Of every page that is in a window. */
+  #targetIds = new Set<string>()
   /** The window that came with the start, until somebody wants it. */
   #first: Promise<OpenedPage> | undefined
   #wanted: ((page: OpenedPage) => void)[] = []
@@ -55,12 +60,75 @@ export class BrowserProcess extends Notices<BrowserNotices> {
     this.#options = options
   }
 
-  get pipe() {
-    if (!this.#pipe) throw new Error('The browser is not running.')
-    return this.#pipe
+  async start() {
+    this.#running ??= this.#launch()
+    await this.#running.catch((error) => {
+      this.#running = undefined
+      throw error
+    })
   }
 
-  async start() {
+  /** A window with a page that has nothing to show yet. */
+  async openPage(size: WindowSize): Promise<OpenedPage> {
+    const pipe = await this.#runningPipe()
+    const first = this.#first
+    this.#first = undefined
+    if (first) return first
+    const opened = this.#nextPage()
+    if (this.#options.headless) {
+      const window = { url: 'about:blank', newWindow: true, ...size }
+      await pipe.send('Target.createTarget', window)
+      return opened
+    }
+    // A second start hands its window to the browser that has the profile, and ends.
+    const messenger = spawn(this.#executable, this.#windowSwitches(size), { stdio: 'ignore' })
+    const lost = new Promise<never>((_, reject) => {
+      messenger.once('error', reject)
+      this.#child?.once('exit', () => {
+        // It must not become a browser of its own.
+        messenger.kill()
+        reject(new Error('The browser ended before its window was open.'))
+      })
+    })
+    return Promise.race([opened, lost])
+  }
+
+  closePage(targetId: string) {
+    if (!this.#targetIds.delete(targetId)) return
+    if (this.#targetIds.size === 0) this.stop()
+    else this.#send('Target.closeTarget', { targetId })
+  }
+
+  /** A page that is in no window. */
+  async openHiddenPage(): Promise<OpenedPage> {
+    const pipe = await this.#runningPipe()
+    const page = { url: 'about:blank', hidden: true }
+    const { targetId } = await pipe.send('Target.createTarget', page)
+    const { sessionId } = await pipe.send('Target.attachToTarget', { targetId, flatten: true })
+    return { targetId, session: pipe.session(sessionId) }
+  }
+
+  /** Ends the browser, the hard way if it takes long. */
+  async stop() {
+    const child = this.#child
+    if (child) {
+      this.#stopped = new Promise((resolve) => child.once('exit', resolve))
+      this.#send('Browser.close', undefined)
+      this.#forget()
+      const timer = setTimeout(() => child.kill('SIGKILL'), 3000)
+      child.once('exit', () => clearTimeout(timer))
+    }
+    await this.#stopped
+  }
+
+  async #runningPipe() {
+    await this.start()
+    return this.#running!
+  }
+
+  async #launch() {
+    // The profile is free only when its last browser has ended.
+    await this.#stopped
     this.#executable = this.#options.executable ?? (await findBrowser()) ?? ''
     if (!this.#executable) {
       const help = `on Debian: sudo apt-get install chromium; ${browserVariable} can name another place`
@@ -72,8 +140,7 @@ export class BrowserProcess extends Notices<BrowserNotices> {
     await mkdir(this.#options.profileFolder(), { recursive: true })
     const child = spawn(
       this.#executable,
-      // The last switch lets the browser live on without a window.
-      ['--remote-debugging-pipe', '--keep-alive-for-test', ...this.#windowSwitches(firstSize)],
+      ['--remote-debugging-pipe', ...this.#windowSwitches(firstSize)],
       { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] },
     )
     const ended = new Promise<never>((_, reject) => {
@@ -82,6 +149,7 @@ export class BrowserProcess extends Notices<BrowserNotices> {
     })
     const [, , , out, input] = child.stdio
     const pipe = new BrowserPipe(input as Readable, out as Writable)
+    this.#wanted = []
     this.#followPages(pipe)
     this.#first = this.#nextPage()
     await Promise.race([
@@ -99,53 +167,13 @@ export class BrowserProcess extends Notices<BrowserNotices> {
         this.#first,
       ]),
     ])
-    this.#pipe = pipe
     this.#child = child
     child.once('exit', () => {
       if (this.#child !== child) return
       this.#forget()
       this.emit('lost')
     })
-  }
-
-  /** A window with a page that has nothing to show yet. */
-  async openPage(size: WindowSize): Promise<OpenedPage> {
-    const first = this.#first
-    this.#first = undefined
-    if (first) return first
-    const opened = this.#nextPage()
-    if (this.#options.headless) {
-      const { width, height } = size
-      const url = 'about:blank'
-      await this.pipe.send('Target.createTarget', { url, newWindow: true, width, height })
-    } else {
-      // A second start hands its window to the browser that has the profile, and ends.
-      spawn(this.#executable, this.#windowSwitches(size), { stdio: 'ignore' })
-    }
-    return opened
-  }
-
-  /** A page that is in no window. */
-  async openHiddenPage(): Promise<OpenedPage> {
-    const { pipe } = this
-    const { targetId } = await pipe.send('Target.createTarget', {
-      url: 'about:blank',
-      hidden: true,
-    })
-    const { sessionId } = await pipe.send('Target.attachToTarget', { targetId, flatten: true })
-    return { targetId, session: pipe.session(sessionId) }
-  }
-
-  /** Ends the browser, the hard way if it takes long. */
-  async stop() {
-    const child = this.#child
-    if (!child) return
-    const ended = new Promise<void>((resolve) => child.once('exit', () => resolve()))
-    this.pipe.send('Browser.close').catch(() => {})
-    this.#forget()
-    const timer = setTimeout(() => child.kill('SIGKILL'), 3000)
-    await ended
-    clearTimeout(timer)
+    return pipe
   }
 
   #followPages(pipe: BrowserPipe) {
@@ -153,11 +181,18 @@ export class BrowserProcess extends Notices<BrowserNotices> {
       // A hidden page is none of these.
       if (type !== 'page') return
       const wanted = this.#wanted.shift()
-      if (wanted) wanted({ targetId, session: pipe.session(sessionId) })
-      // The page or the user opened a browser window past the layer.
-      else pipe.send('Target.closeTarget', { targetId }).catch(() => {})
+      if (wanted) {
+        this.#targetIds.add(targetId)
+        wanted({ targetId, session: pipe.session(sessionId) })
+      } else {
+        // The page or the user opened a browser window past the layer.
+        this.#send('Target.closeTarget', { targetId })
+      }
     })
-    pipe.on('Target.targetDestroyed', ({ targetId }) => this.emit('pageClosed', targetId))
+    pipe.on('Target.targetDestroyed', ({ targetId }) => {
+      this.emit('pageClosed', targetId)
+      this.closePage(targetId)
+    })
     pipe.on('Target.targetCrashed', ({ targetId, status, errorCode }) => {
       const reason = status === 'crashed' || status === 'killed' ? status : 'unknown'
       this.emit('pageCrashed', targetId, { reason, exitCode: errorCode })
@@ -168,11 +203,17 @@ export class BrowserProcess extends Notices<BrowserNotices> {
     return new Promise<OpenedPage>((resolve) => this.#wanted.push(resolve))
   }
 
+  /** For what needs no answer, and no longer matters if the browser has ended. */
+  #send(...[method, parameters]: Parameters<BrowserPipe['send']>) {
+    this.#running?.then((pipe) => pipe.send(method, parameters)).catch(() => {})
+  }
+
   #forget() {
     this.#child = undefined
-    this.#pipe = undefined
+    this.#running = undefined
     this.#first = undefined
     this.#wanted = []
+    this.#targetIds.clear()
     this.emit('ended')
   }
 

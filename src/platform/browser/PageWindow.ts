@@ -153,9 +153,7 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
   }
 
   destroy() {
-    if (this.#destroyed) return
     this.#leaving = true
-    this.page.send('Page.close').catch(() => {})
     this.ended()
   }
 
@@ -201,7 +199,7 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
     await Promise.all([theme.apply(this.page), zoom.apply(this.page)])
   }
 
-  /** The browser has closed the window. */
+  /** The browser has closed the window, or does so now. */
   ended() {
     if (this.#destroyed) return
     this.#destroyed = true
@@ -246,7 +244,7 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
     const page = this.page
     page.on('Page.frameNavigated', ({ frame }) => {
       if (frame.parentId) return
-      this.#url = frame.unreachableUrl ?? frame.url
+      this.#url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? '')
       if (frame.unreachableUrl) {
         this.emit('loadFailed', { code: -2, description: 'The page could not be loaded.' })
       }

@@ -53,7 +53,10 @@ export class Windows implements DesktopWindows {
     const opened = await this.#browser.openPage(options)
     const window = new PageWindow(++this.#lastId, opened, options, this.#needs)
     group.push(window)
-    window.on('closed', () => group.splice(group.indexOf(window), 1))
+    window.on('closed', () => {
+      group.splice(group.indexOf(window), 1)
+      this.#browser.closePage(opened.targetId)
+    })
     try {
       await window.open()
     } catch (error) {

@@ -21,6 +21,8 @@ beforeAll(async () => {
 afterAll(() => browser?.close())
 
 test('the page sees one frozen object and speaks through it alone', async () => {
+  const begun: string[] = []
+  browser.channels.handle('begin', ({ frame }) => begun.push(frame.url))
   browser.channels.handle('echo', (sender, ...values) => ({ frame: sender.frame, values }))
   browser.channels.handle('fail', () => {
     throw new Error('{"code":"not-found","message":"Nothing there"}')
@@ -28,6 +30,7 @@ test('the page sees one frozen object and speaks through it alone', async () => 
   const window = await browser.open()
 
   expect(window.url).toMatch(/^file:.*testPage\/index\.html$/)
+  expect(begun).toEqual([window.url])
   expect(await browser.run(window, 'tav.invoke("echo", { a: 1 }, "b")')).toEqual({
     frame: { url: window.url, isMainFrame: true },
     values: [{ a: 1 }, 'b'],
@@ -130,9 +133,9 @@ test('a route of the page outlives a reload, with the headers of every response'
   const start = window.url
   browser.session.setResponseHeaders({ 'Content-Security-Policy': "img-src 'none'" })
   onTestFinished(() => browser.session.setResponseHeaders({}))
-  await browser.run(window, 'history.pushState(null, "", "/settings/models?open=1")')
+  await browser.run(window, 'history.pushState(null, "", "/settings/models?open=1#last")')
   await window.reload()
-  expect(window.url).toBe(`${start}?open=1`)
+  expect(window.url).toBe(`${start}?open=1#last`)
   const blocked = `new Promise((resolve) => {
     addEventListener('securitypolicyviolation', (event) => resolve(event.violatedDirective))
     new Image().src = '/picture.png'

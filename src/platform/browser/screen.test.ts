@@ -53,7 +53,7 @@ test.skipIf(reason !== '')(
     await eventually(() => window.isDestroyed()).toBe(true)
     expect(notices).toEqual(['hide', 'show', 'minimize', 'restore', 'closed'])
 
-    // The browser lives on, and the next window opens in it.
+    // The browser ends with its last window, and starts again for the next.
     expect(await browser.run(await browser.open(), 'document.title')).toBe('Tavrin')
   },
 )

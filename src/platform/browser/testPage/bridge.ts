@@ -6,3 +6,6 @@ publish('tav', {
   onRun: (listener: (payload: unknown) => void) => listen('run', listener),
   onEvent: (listener: (payload: unknown) => void) => listen('event', listener),
 })
+
+// A bridge may speak before there is a page.
+request('begin').catch(() => {})
