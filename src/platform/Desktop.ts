@@ -247,7 +247,10 @@ export interface DesktopOpener {
 }
 
 export interface DesktopMenu {
-  /** Replaces the application menu. */
+  /**
+   * Replaces the application menu. It is drawn in a strip above the page, whose height the page's
+   * styles find as `--menu-bar-height`; a page that fills the window subtracts it from `100vh`.
+   */
   set(menus: Menu[]): void
 }
 
