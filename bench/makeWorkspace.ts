@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 import { renderFrontmatterDocument } from '../src/shared/memory/frontmatter.ts'
 import type { MemoryCollection, MemoryKind } from '../src/shared/memory/memoryDocument.ts'
 import { memoryRoot } from '../src/shared/memory/workspaceLayout.ts'
-import { defaultCommunicationStyle } from '../src/shared/records/communication.ts'
+import { defaultCommunicationStyle } from '../src/shared/records/defaultCommunicationStyle.ts'
 import { createWorkspace } from '../src/workspace/createWorkspace.ts'
 import { writeManifest } from '../src/workspace/workspaceTemplate.ts'
 

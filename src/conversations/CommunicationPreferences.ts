@@ -4,8 +4,8 @@ import {
   type CommunicationSnapshot,
   type CommunicationStyle,
   communicationStyleSchema,
-  defaultCommunicationStyle,
 } from '../shared/records/communication.ts'
+import { defaultCommunicationStyle } from '../shared/records/defaultCommunicationStyle.ts'
 import { readManifest } from '../workspace/readManifest.ts'
 import type { MemoryRepository } from '../workspace/repository/MemoryRepository.ts'
 

@@ -2,7 +2,7 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
-import { defaultCommunicationStyle } from '../shared/records/communication.ts'
+import { defaultCommunicationStyle } from '../shared/records/defaultCommunicationStyle.ts'
 import type { SetupDraft } from '../shared/records/setupJourney.ts'
 import { SetupDraftStore } from './SetupDraftStore.ts'
 

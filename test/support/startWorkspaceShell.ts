@@ -26,7 +26,7 @@ import type {
   RequestInput,
   ResponseOf,
 } from '../../src/shared/contract/ChannelContract.ts'
-import { defaultCommunicationStyle } from '../../src/shared/records/communication.ts'
+import { defaultCommunicationStyle } from '../../src/shared/records/defaultCommunicationStyle.ts'
 import type { OnboardingIdentity } from '../../src/shared/records/setupJourney.ts'
 import { WorkspaceWriteCoordinator } from '../../src/workspace/coordination/WorkspaceWriteCoordinator.ts'
 import { MemoryRepository } from '../../src/workspace/repository/MemoryRepository.ts'

@@ -1,5 +1,5 @@
 import type {} from '../../bridge/bridge.ts'
-import { defaultCommunicationStyle } from '../../shared/records/communication.ts'
+import { defaultCommunicationStyle } from '../../shared/records/defaultCommunicationStyle.ts'
 
 const { tav } = window
 const find = <T extends HTMLElement>(id: string) => document.getElementById(id) as T

@@ -11,14 +11,6 @@ export const communicationStyleSchema = z.strictObject({
 })
 export type CommunicationStyle = z.infer<typeof communicationStyleSchema>
 
-export const defaultCommunicationStyle: Readonly<CommunicationStyle> = {
-  style: 'direct',
-  length: 'balanced',
-  tone: 'warm',
-  challenge: 'balanced',
-  custom: '',
-}
-
 export const communicationSnapshotSchema = z.object({
   preferences: communicationStyleSchema,
   /** What an update must name as its expected revision. */
