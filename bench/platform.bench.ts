@@ -17,7 +17,7 @@ await Promise.all([
   buildTestApplication(folder),
   build(processOptions('main', 'bench/measuredStart.ts', measuredStart)),
 ])
-const executable = (await findBrowser())!
+const executable = findBrowser()!
 
 // The first start of each makes its profile.
 await stop((await startProgram(measuredStart)).process)

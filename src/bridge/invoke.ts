@@ -13,7 +13,7 @@ export async function invoke<C extends RequestChannel>(
   channel: C,
   payload: RequestInput<C>,
 ): Promise<ResponseOf<C>> {
-  const records = requestRecords(channel)
+  const records = await requestRecords(channel)
   const asked = records.request.parse(payload)
   // Joins this call's record in the log with those that the main process makes of it.
   const operationId = crypto.randomUUID()

@@ -1,4 +1,5 @@
-import { ChannelContract } from '../shared/contract/ChannelContract.ts'
+import type { ResponseOf } from '../shared/contract/ChannelContract.ts'
+import { requestRecords } from './contract.ts'
 import { invoke } from './invoke.ts'
 
 const { pathOfFile, request } = globalThis.pageMessaging
@@ -19,5 +20,6 @@ export async function registerConversationFiles(dropped: ArrayLike<File>) {
       ? invoke('conversation.context.register-clipboard-images', { maximumItems: images.length })
       : [],
   ])
-  return ChannelContract['conversation.context.choose'].response.parse(answers.flat())
+  const { response } = await requestRecords('conversation.context.choose')
+  return response.parse(answers.flat()) as ResponseOf<'conversation.context.choose'>
 }

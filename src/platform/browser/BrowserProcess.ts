@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { mkdir } from 'node:fs/promises'
+import { mkdirSync } from 'node:fs'
 import type { Readable, Writable } from 'node:stream'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { ProcessGone } from '../Desktop.ts'
@@ -48,7 +48,7 @@ export class BrowserProcess extends Notices<BrowserNotices> {
   #executable = ''
   #child: ChildProcess | undefined
   #running: Promise<BrowserPipe> | undefined
-  #stopped: Promise<unknown> = Promise.resolve()
+  #stopped: Promise<unknown> | undefined
   /** Of every page that is in a window. */
   #targetIds = new Set<string>()
   /** The window that came with the start, until somebody wants it. */
@@ -128,8 +128,9 @@ export class BrowserProcess extends Notices<BrowserNotices> {
 
   async #launch() {
     // The profile is free only when its last browser has ended.
-    await this.#stopped
-    this.#executable = this.#options.executable ?? (await findBrowser()) ?? ''
+    if (this.#stopped) await this.#stopped
+    // From here to its start without a wait: whatever else the application does then goes on beside.
+    this.#executable = this.#options.executable ?? findBrowser() ?? ''
     if (!this.#executable) {
       const help = `on Debian: sudo apt-get install chromium; ${browserVariable} can name another place`
       throw new ProductError(
@@ -137,7 +138,7 @@ export class BrowserProcess extends Notices<BrowserNotices> {
         `Tavrin needs Chromium, Chrome, Edge or Brave (${help}).`,
       )
     }
-    await mkdir(this.#options.profileFolder(), { recursive: true })
+    mkdirSync(this.#options.profileFolder(), { recursive: true })
     const child = spawn(
       this.#executable,
       ['--remote-debugging-pipe', ...this.#windowSwitches(firstSize)],
@@ -162,11 +163,12 @@ export class BrowserProcess extends Notices<BrowserNotices> {
           flatten: true,
           filter: [{ type: 'page' }],
         }),
-        setPermissions(pipe, []),
         pipe.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
         this.#first,
       ]),
     ])
+    // Long in force when the page has loaded, and slower than the first window.
+    setPermissions(pipe, []).catch(() => {})
     this.#child = child
     child.once('exit', () => {
       if (this.#child !== child) return

@@ -217,7 +217,7 @@ async function makeTalkingBrowser() {
   const folder = await mkdtemp(join(tmpdir(), 'tavrin-microphone-'))
   onTestFinished(() => rm(folder, { recursive: true }))
   const program = join(folder, 'browser')
-  const command = `exec "${await findBrowser()}" "$@" --use-fake-device-for-media-stream`
+  const command = `exec "${findBrowser()}" "$@" --use-fake-device-for-media-stream`
   await writeFile(program, `#!/bin/sh\n${command}\n`, { mode: 0o755 })
   return program
 }

@@ -13,9 +13,9 @@ test('a named browser comes first, then the best that can run', async () => {
     await writeFile(program, '', { mode: 0o755 })
   }
   const environment = { PATH: [first, second].join(delimiter) }
-  expect(await findBrowser(environment, 'linux')).toBe(join(second, 'chromium'))
+  expect(findBrowser(environment, 'linux')).toBe(join(second, 'chromium'))
   await chmod(join(second, 'chromium'), 0o644)
-  expect(await findBrowser(environment, 'linux')).toBe(join(first, 'google-chrome'))
+  expect(findBrowser(environment, 'linux')).toBe(join(first, 'google-chrome'))
   const named = { ...environment, [browserVariable]: '/opt/other' }
-  expect(await findBrowser(named, 'linux')).toBe('/opt/other')
+  expect(findBrowser(named, 'linux')).toBe('/opt/other')
 })

@@ -1,4 +1,4 @@
-import { access, constants } from 'node:fs/promises'
+import { accessSync, constants } from 'node:fs'
 import { delimiter, join } from 'node:path'
 
 /** Names the browser to use where several, or none that is known, are installed. */
@@ -22,13 +22,8 @@ const windowsPrograms = [
 ]
 
 /** The program file of a browser that can show the window, or null when none is installed. */
-export async function findBrowser(environment = process.env, platform = process.platform) {
-  const named = environment[browserVariable]
-  if (named) return named
-  for (const file of usualPlaces(environment, platform)) {
-    if (await canRun(file)) return file
-  }
-  return null
+export function findBrowser(environment = process.env, platform = process.platform) {
+  return environment[browserVariable] || (usualPlaces(environment, platform).find(canRun) ?? null)
 }
 
 function usualPlaces(environment: NodeJS.ProcessEnv, platform: NodeJS.Platform) {
@@ -52,9 +47,11 @@ function usualPlaces(environment: NodeJS.ProcessEnv, platform: NodeJS.Platform) 
   return [...installed, ...onPath]
 }
 
-async function canRun(file: string) {
-  return access(file, constants.X_OK).then(
-    () => true,
-    () => false,
-  )
+function canRun(file: string) {
+  try {
+    accessSync(file, constants.X_OK)
+    return true
+  } catch {
+    return false
+  }
 }

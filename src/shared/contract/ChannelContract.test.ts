@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { ChannelContract, type RequestChannel, type RequestInput } from './ChannelContract.ts'
+import { loadChannel } from './loadChannel.ts'
 
 // A name that two families share would silently lose one of its channels.
 test('holds every channel of every family', () => {
@@ -49,6 +50,14 @@ const attachment = {
 } as const
 const profile = { providerId: 'anthropic', modelId: null, reasoningOptionId: null }
 const briefing = { routineId: 'daily-briefing', rebuild: true } as const
+
+test('each channel can be loaded with its family alone', async () => {
+  for (const [channel, entry] of Object.entries(ChannelContract)) {
+    expect(await loadChannel(channel), channel).toBe(entry)
+  }
+  expect(await loadChannel('memory.forget')).toBeUndefined()
+  expect(await loadChannel('constructor.name')).toBeUndefined()
+})
 
 describe('requests', () => {
   const accepts = <C extends RequestChannel>(
