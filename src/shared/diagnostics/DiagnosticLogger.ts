@@ -47,6 +47,7 @@ interface Happening {
 
 const maintenanceMs = 3_600_000
 const notificationMs = 5000
+const expiryMs = 5000
 
 /**
  * The main process's log, for its own events and for those of the other processes. Recording never
@@ -70,6 +71,7 @@ export class DiagnosticLogger implements DiagnosticsTarget {
   #clearing = false
   #closed = false
   #flushing: Promise<void> | undefined
+  #nextFlush: NodeJS.Timeout | undefined
   #dropped = 0
   #reportedDrops = 0
   #debugUntil = 0
@@ -86,12 +88,8 @@ export class DiagnosticLogger implements DiagnosticsTarget {
 
   /** What was recorded before waits and is written now. Never fails: `status` tells. */
   async start() {
-    const flush = () => {
-      this.#expire()
-      this.flush()
-    }
     this.#timers = [
-      setInterval(flush, DiagnosticLimits.flushMs).unref(),
+      setInterval(() => this.#expire(), expiryMs).unref(),
       setInterval(() => this.maintain(), maintenanceMs).unref(),
     ]
     try {
@@ -99,6 +97,7 @@ export class DiagnosticLogger implements DiagnosticsTarget {
       this.#generation = generation
       this.#available = true
       if (uncleanExits > 0) this.emit('app.unclean-exit', { count: uncleanExits })
+      this.#flushSoon()
     } catch {
       this.#available = false
     }
@@ -170,6 +169,7 @@ export class DiagnosticLogger implements DiagnosticsTarget {
     if (this.#clearing || !this.#available || this.#queue.length === 0) return Promise.resolve()
     this.#flushing = this.#write(this.#queue.takeAll()).finally(() => {
       this.#flushing = undefined
+      if (this.#queue.length > 0) this.#flushSoon()
       this.#notify()
     })
     return this.#flushing
@@ -192,6 +192,7 @@ export class DiagnosticLogger implements DiagnosticsTarget {
       await this.#store.maintain()
       this.#adopt(await this.#store.generation())
       this.#available = true
+      this.#flushSoon()
     } catch {
       this.#available = false
     }
@@ -277,6 +278,7 @@ export class DiagnosticLogger implements DiagnosticsTarget {
 
   async close() {
     for (const timer of this.#timers) clearInterval(timer)
+    clearTimeout(this.#nextFlush)
     this.#reportRepeats(Number.POSITIVE_INFINITY)
     this.#reportDrops()
     await this.#flushAll()
@@ -318,6 +320,15 @@ export class DiagnosticLogger implements DiagnosticsTarget {
     this.#sequence++
     this.#lose(this.#queue.add(record))
     if (this.#queue.length >= DiagnosticLimits.flushRecords) this.flush()
+    else this.#flushSoon()
+  }
+
+  /** No steady interval: it would keep an idle computer's processor from its rest. */
+  #flushSoon() {
+    this.#nextFlush ??= setTimeout(() => {
+      this.#nextFlush = undefined
+      this.flush()
+    }, DiagnosticLimits.flushMs).unref()
   }
 
   async #write(records: DiagnosticRecord[]) {
