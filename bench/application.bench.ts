@@ -1,0 +1,87 @@
+import { fork } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import { once } from 'node:events'
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { SettingsStore } from '../src/main/settings/SettingsStore.ts'
+import { buildApplication } from '../test/support/buildApplication.ts'
+import { findProcesses } from '../test/support/findProcesses.ts'
+import { makeWorkspace } from './makeWorkspace.ts'
+import { medianTimes, report } from './report.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'tavrin-bench-'))
+process.on('exit', () => rmSync(folder, { recursive: true }))
+const workspace = join(folder, 'Work')
+const userData = join(folder, 'data')
+const { program, remove } = await buildApplication()
+process.on('exit', remove)
+await makeWorkspace(workspace, 10_000)
+await new SettingsStore(join(userData, 'settings.json')).setActiveWorkspace(workspace, true)
+
+await measureStart()
+await measureRest()
+
+async function measureStart() {
+  // The first start makes the browser's profile, and gives ids to the documents of other programs.
+  await (await startApplication())()
+  const [start, reading] = await medianTimes(5, startApplication, readPlainly)
+  report('Start until 10,000 documents are open, against reading them', start, reading)
+}
+
+async function measureRest() {
+  const stop = await startApplication()
+  // Until the search index is built and the memory that it took is free again.
+  await wait(30_000)
+  const ids = findProcesses(userData)
+  const before = ids.map(processorTime)
+  await wait(60_000)
+  const times = ids.map((id, index) => processorTime(id) - before[index]!)
+  const sum = (values: number[]) => values.reduce((total, value) => total + value, 0)
+  for (const [index, id] of ids.entries()) {
+    console.log(`  ${nameOf(id)}: ${megabytes(id).toFixed(0)} MB, ${times[index]} ms`)
+  }
+  console.log(`All processes at rest: ${sum(ids.map(megabytes)).toFixed(0)} MB`)
+  report('Processor time in a minute at rest, against 1 % of a core', sum(times), 600, 1)
+  await stop()
+}
+
+/** Resolves when the page knows the open workspace; answers how to end the application. */
+async function startApplication() {
+  const child = fork(program, ['--headless', `--user-data-dir=${userData}`])
+  await once(child, 'message')
+  child.send({ id: 1, channel: 'workspace.current', payload: {} })
+  const [{ value }] = await once(child, 'message')
+  if (value.path !== workspace) throw new Error('The workspace did not open.')
+  return async () => {
+    child.kill()
+    await once(child, 'exit')
+  }
+}
+
+function readPlainly() {
+  for (const entry of readdirSync(join(workspace, 'vault'), { recursive: true })) {
+    const path = join(workspace, 'vault', String(entry))
+    if (path.endsWith('.md')) createHash('sha256').update(readFileSync(path, 'utf8')).digest('hex')
+  }
+}
+
+function nameOf(id: number) {
+  const command = readFileSync(`/proc/${id}/cmdline`, 'latin1')
+  const [, kind] = /--type=([\w-]+)/.exec(command) ?? []
+  return kind ?? (command.includes(program) ? 'main process' : 'browser')
+}
+
+/** Its own memory and its share of what it has in common with others. */
+function megabytes(id: number) {
+  const [, kilobytes] = /^Pss: +(\d+)/m.exec(readFileSync(`/proc/${id}/smaps_rollup`, 'latin1'))!
+  return Number(kilobytes) / 1000
+}
+
+/** In milliseconds. */
+function processorTime(id: number) {
+  const fields = readFileSync(`/proc/${id}/stat`, 'latin1').split(') ')[1]!.split(' ')
+  // User and system time, in the hundredths of a second that Linux counts in.
+  return (Number(fields[11]) + Number(fields[12])) * 10
+}

@@ -1,0 +1,84 @@
+import { execFileSync } from 'node:child_process'
+import { mkdir, readdir, readFile, truncate, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { buildApplication } from './support/buildApplication.ts'
+import { runApplication } from './support/runApplication.ts'
+import { identity, makeHome } from './support/startWorkspaceShell.ts'
+
+let built: Awaited<ReturnType<typeof buildApplication>>
+beforeAll(async () => {
+  built = await buildApplication()
+})
+afterAll(() => built?.remove())
+
+test('damaged settings end the start with advice, and stay as they are', async () => {
+  const userData = await makeHome()
+  const file = join(userData, 'settings.json')
+  await writeFile(file, '{ "schemaVersion": 4, "appearance": "da')
+  const { code, errors } = await runApplication(built.program, userData).ended
+  expect(code).toBe(1)
+  expect(errors).toBe(
+    `Tavrin could not start: ${file} is damaged. Repair this file, or move it away to start without it.\n`,
+  )
+  expect(await readFile(file, 'utf8')).toBe('{ "schemaVersion": 4, "appearance": "da')
+})
+
+const orderly = { code: 0, signal: null, errors: '' }
+
+// Side by side, for the longest waits 15 seconds for routines that never end.
+test('a quit leaves nothing behind, whatever is under way', { timeout: 60_000 }, async () => {
+  const start = async () => {
+    const home = await makeHome()
+    return { home, application: runApplication(built.program, join(home, 'data')) }
+  }
+  const quitWhileStarting = async () => {
+    const { home, application } = await start()
+    const started = async () => expect(await readdir(join(home, 'data'))).toContain('diagnostics')
+    await vi.waitFor(started, { timeout: 20_000, interval: 1 })
+    application.quit()
+    expect(await application.ended).toEqual(orderly)
+    expect((await readdir(join(home, 'data'))).filter((name) => /tmp/.test(name))).toEqual([])
+    return application
+  }
+
+  const quitDuringBackup = async () => {
+    const { home, application } = await start()
+    const [path, backups] = [join(home, 'Work'), join(home, 'Backups')]
+    await mkdir(backups)
+    await application.nextPage()
+    await application.invoke('workspace.create', { path, personalization: identity })
+    await writeFile(join(path, 'Library/Film.mov'), '')
+    await truncate(join(path, 'Library/Film.mov'), 2 ** 30)
+    const request = { operationId: 'backup', destination: join(backups, 'Today') }
+    application.invoke('backup.create', request).catch(() => {})
+    await vi.waitFor(async () => expect(await readdir(backups)).toHaveLength(1), 20_000)
+    application.quit()
+    expect(await application.ended).toEqual(orderly)
+    expect(await readdir(backups)).toEqual([])
+    return application
+  }
+
+  const quitWhenNothingAnswers = async () => {
+    const { home, application } = await start()
+    const folder = join(home, 'Lost/.tav')
+    await mkdir(folder, { recursive: true })
+    // Opening a pipe waits until somebody writes to it, as a lost network drive does.
+    execFileSync('mkfifo', [join(folder, 'manifest.json')])
+    await application.nextPage()
+    application.invoke('workspace.checkLocation', { path: join(home, 'Lost') }).catch(() => {})
+    await application.order('hangRoutines')
+    application.quit()
+    expect(await application.ended).toEqual({ ...orderly, code: null, signal: 'SIGKILL' })
+    return application
+  }
+
+  const ended = await Promise.all([
+    quitWhileStarting(),
+    quitDuringBackup(),
+    quitWhenNothingAnswers(),
+  ])
+  for (const { processes } of ended) {
+    await vi.waitFor(() => expect(processes()).toEqual([]), 10_000)
+  }
+})
