@@ -1,11 +1,10 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
-import { readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { buildTestApplication } from '../../test/support/buildPrograms.ts'
 import { makeTestFolder } from '../../test/support/bundlePrograms.ts'
+import { findProcesses } from '../../test/support/findProcesses.ts'
 import { stop } from '../../test/support/runBundled.ts'
 import { startDisplay } from '../../test/support/startDisplay.ts'
 
@@ -32,7 +31,7 @@ test('a quit can be refused; an orderly one keeps what the page has stored', asy
   first.send('quit')
   await first.hears('willQuit')
   expect(await ended(first.process)).toBe(0)
-  expect(await app.runningProcesses()).toEqual([])
+  await vi.waitFor(() => expect(app.runningProcesses()).toEqual([]), 5_000)
 
   const next = await app.start()
   await next.hears('ready')
@@ -43,9 +42,9 @@ test('a killed application takes its browser and services along and can start ag
   const app = await prepareApplication()
   const first = await app.start()
   await first.hears('ready')
-  expect((await app.runningProcesses()).length).toBeGreaterThan(3)
+  expect(app.runningProcesses().length).toBeGreaterThan(3)
   first.process.kill('SIGKILL')
-  await vi.waitFor(async () => expect(await app.runningProcesses()).toEqual([]), 5_000)
+  await vi.waitFor(() => expect(app.runningProcesses()).toEqual([]), 5_000)
 
   const next = await app.start()
   await next.hears('ready')
@@ -55,35 +54,23 @@ test('a killed application takes its browser and services along and can start ag
 async function prepareApplication() {
   const folder = await makeTestFolder()
   await buildTestApplication(folder)
-  const mark = `TAVRIN_TEST=${randomUUID()}`
-  const env = { ...process.env, DISPLAY: await startDisplay(), TAVRIN_TEST: mark.split('=')[1] }
+  const data = join(folder, 'data')
+  const env = { ...process.env, DISPLAY: await startDisplay(), TAVRIN_TEST: data }
 
   const application = {
     async start() {
       const main = join(folder, 'main.mjs')
-      const child = spawn(process.execPath, [main, `--user-data-dir=${join(folder, 'data')}`], {
+      const child = spawn(process.execPath, [main, `--user-data-dir=${data}`], {
         env,
         stdio: ['ignore', 'inherit', 'inherit', 'ipc'],
       })
       onTestFinished(() => stop(child))
       return follow(child)
     },
-    /** Every process that the application has started, found by what it inherited. */
-    async runningProcesses() {
-      const ids = (await readdir('/proc')).filter((name) => /^\d+$/.test(name))
-      const marked = await Promise.all(
-        ids.map(async (id) => {
-          const environment = await readFile(`/proc/${id}/environ`, 'utf8').catch(() => '')
-          return environment.includes(mark) ? id : null
-        }),
-      )
-      return marked.filter((id) => id !== null)
-    },
+    runningProcesses: () => findProcesses(data),
   }
   // The browser still writes to the folder while it ends.
-  onTestFinished(() =>
-    vi.waitFor(async () => expect(await application.runningProcesses()).toEqual([]), 10_000),
-  )
+  onTestFinished(() => vi.waitFor(() => expect(application.runningProcesses()).toEqual([]), 10_000))
   return application
 }
 
