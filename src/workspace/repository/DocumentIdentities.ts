@@ -1,3 +1,4 @@
+import { recordIdSchema } from '../../shared/records/scalars.ts'
 import { sha256Hex } from '../../shared/sha256Hex.ts'
 import { pathKey } from './memoryPaths.ts'
 
@@ -30,7 +31,8 @@ export class DocumentIdentities {
     isTaken: (id: string) => Promise<boolean>,
   ) {
     const remembered = [this.atPath(path), this.#byRevision.get(revision)]
-    for (const id of remembered) if (id && !(await isTaken(id))) return id
+    for (const id of remembered)
+      if (id && recordIdSchema.safeParse(id).success && !(await isTaken(id))) return id
     // A document that was moved away keeps the id that it got here, and a new one may take its place.
     for (let attempt = 1; ; attempt++) {
       const place = attempt === 1 ? path : `${path}:${attempt}`

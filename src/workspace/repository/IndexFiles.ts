@@ -1,11 +1,10 @@
 import { readFile, stat } from 'node:fs/promises'
 import * as z from 'zod'
-import {
-  type MemoryIdentityRecord,
-  memoryIdentityRecordSchema,
-} from '../../shared/records/memoryRepository.ts'
+import { asMap } from '../../shared/asMap.ts'
+import type { MemoryIdentityRecord } from '../../shared/records/memoryRepository.ts'
 import type { DocumentChanges } from './DocumentTable.ts'
 import { ListText } from './ListText.ts'
+import { LongWork } from './LongWork.ts'
 import type { MemoryFolder } from './MemoryFolder.ts'
 import { writeTextFile } from './writeTextFile.ts'
 
@@ -35,7 +34,7 @@ export class IndexFiles {
     try {
       const text = await readFile(identityFile(folder), 'utf8')
       const { records } = identityFileSchema.parse(JSON.parse(text))
-      return records.flatMap((record) => memoryIdentityRecordSchema.safeParse(record).data ?? [])
+      return records.filter(isIdentity)
     } catch {
       return []
     }
@@ -47,16 +46,19 @@ export class IndexFiles {
   }
 
   async write(folder: MemoryFolder, changes: DocumentChanges) {
+    const work = new LongWork()
     for (const [key, document] of changes) {
+      if (work.isPauseDue) await work.pause()
       if (!document) {
         this.#identities.delete(key)
         this.#revisions.delete(key)
         continue
       }
       const { id, path, revision } = document
-      const identity = JSON.stringify({ id, path, revision }, null, 2).replaceAll('\n', '\n    ')
-      this.#identities.set(key, `\n    ${identity}`)
-      this.#revisions.set(key, `\n    ${JSON.stringify(path)}: "${revision}"`)
+      const [idText, pathText] = [JSON.stringify(id), JSON.stringify(path)]
+      const fields = [`"id": ${idText}`, `"path": ${pathText}`, `"revision": "${revision}"`]
+      this.#identities.set(key, `\n    {\n      ${fields.join(',\n      ')}\n    }`)
+      this.#revisions.set(key, `\n    ${pathText}: "${revision}"`)
     }
     await Promise.all([this.#writeRevisions(folder), this.#writeIdentities(folder)])
   }
@@ -83,6 +85,12 @@ export class IndexFiles {
     this.#mayBeCurrent = false
     this.#knownVersion = await fileVersion(file)
   }
+}
+
+/** A schema would take 40 ms for 10,000 documents, while the user waits for the list of them. */
+function isIdentity(record: unknown): record is MemoryIdentityRecord {
+  const { id, path, revision } = asMap(record) ?? {}
+  return [id, path, revision].every((value) => typeof value === 'string')
 }
 
 function identityFile(folder: MemoryFolder) {

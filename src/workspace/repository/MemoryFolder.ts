@@ -1,6 +1,6 @@
 import { readFile as readFileWithCallback } from 'node:fs'
 import { access, lstat, readdir, readFile, realpath, rm } from 'node:fs/promises'
-import { dirname, join, relative, sep } from 'node:path'
+import { join, relative, sep } from 'node:path'
 import { promisify } from 'node:util'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
@@ -87,17 +87,19 @@ export class MemoryFolder {
 
   /** Removes half-written files that a crash left. Only for who has the workspace's turn. */
   async removeLeftovers() {
-    const inMemory = (await this.#listFiles('')).map((path) => join(this.#root, path))
+    const inMemory = (await this.#listFiles('')).filter(isTemporaryFile)
     const own = ['.', 'indexes', 'transactions'].map(async (name) => {
-      const folder = this.productPath(name)
-      return (await readdir(folder).catch(() => [])).map((file) => join(folder, file))
+      const files = await readdir(this.productPath(name)).catch(() => [])
+      // Other services save files of theirs beside the identities, and take no turn for it.
+      const isOwn = (file: string) => name !== '.' || file.startsWith('identities.json')
+      const leftovers = files.filter((file) => isTemporaryFile(file) && isOwn(file))
+      return leftovers.map((file) => this.productPath(name, file))
     })
-    // Other services save files of theirs beside the identities, and take no turn for it.
-    const identities = this.productPath('identities.json')
-    const isOwn = (file: string) =>
-      dirname(file) !== dirname(identities) || file.startsWith(identities)
-    const files = [...inMemory, ...(await Promise.all(own)).flat()].filter(isOwn)
-    await Promise.all(files.filter(isTemporaryFile).map((file) => rm(file, { force: true })))
+    const files = [
+      ...inMemory.map((path) => join(this.#root, path)),
+      ...(await Promise.all(own)).flat(),
+    ]
+    await Promise.all(files.map((file) => rm(file, { force: true })))
   }
 
   /** Reads a file that `listPaths` found, or nothing when it is gone by now. */

@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto'
-import { setImmediate as letOthersWork } from 'node:timers/promises'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { readMemoryDocument } from '../../shared/identity/readMemoryDocument.ts'
@@ -15,12 +14,11 @@ import { sha256Hex } from '../../shared/sha256Hex.ts'
 import { DocumentIdentities } from './DocumentIdentities.ts'
 import { DocumentLinks } from './DocumentLinks.ts'
 import { type DocumentChanges, DocumentTable } from './DocumentTable.ts'
+import { DocumentWords } from './DocumentWords.ts'
 import { IndexFiles } from './IndexFiles.ts'
 import { inParallel } from './inParallel.ts'
 import type { DocumentFile, MemoryFolder } from './MemoryFolder.ts'
 import { isMemoryPath, normalizeMemoryPath, pathKey } from './memoryPaths.ts'
-import { type SearchField, searchFields, searchFieldWeights } from './searchFields.ts'
-import { WordIndex } from './WordIndex.ts'
 
 /**
  * Knows every document of a workspace's memory as it was when last published. Readers wait for
@@ -31,10 +29,10 @@ export class MemoryIndex {
   revision: string = randomUUID()
   readonly documents = new DocumentTable()
   readonly links = new DocumentLinks(this.documents)
+  readonly words = new DocumentWords(this.documents)
   #folder: MemoryFolder
   #files: IndexFiles
   #identities = new DocumentIdentities()
-  #words = new WordIndex<SearchField>(searchFieldWeights)
   #lists: { memories: MemoryDocument[]; sources: MemoryDocument[] } | undefined
   /** What was wrong with the front matter of the few documents where anything was. */
   #problems = new WeakMap<MemoryDocument, FrontmatterDiagnostic[]>()
@@ -56,14 +54,6 @@ export class MemoryIndex {
       this.#lists = { memories, sources: [...sources] }
     }
     return this.#lists
-  }
-
-  /** The documents that have words of the text, best first, made as far as they are wanted. */
-  *search(text: string) {
-    for (const { id, score, fields } of this.#words.search(text)) {
-      const document = this.documents.get(id)
-      if (document) yield { document, score, fields }
-    }
   }
 
   /** What is wrong with the front matter of a document that this index has read. */
@@ -88,21 +78,7 @@ export class MemoryIndex {
     return this.#publishing.run('repository-index', async () => {
       for (const identity of await this.#files.readIdentities(folder))
         this.#identities.remember(identity)
-      const paths = await folder.listPaths()
-      const read = await inParallel(paths, async (path) => {
-        const text = await folder.readListed(path)
-        return text === undefined ? undefined : this.#read(folder, path, text)
-      })
-      const documents = new Map<string, MemoryDocument>()
-      for (const document of read) {
-        if (!document) continue
-        const other = documents.get(pathKey(document.path))
-        if (other) {
-          const message = 'Memory paths collide after portable path normalization'
-          throw new ProductError('conflict', message, { paths: [other.path, document.path] })
-        }
-        documents.set(pathKey(document.path), document)
-      }
+      const documents = await this.#readAll(folder)
       const changes: DocumentChanges = new Map()
       for (const [key] of this.documents.entries())
         if (!documents.has(key)) changes.set(key, undefined)
@@ -112,6 +88,29 @@ export class MemoryIndex {
       this.documents.release({ has: () => true })
       this.#folder = folder
     })
+  }
+
+  async #readAll(folder: MemoryFolder) {
+    const documents = new Map<string, MemoryDocument>()
+    const paths = await folder.listPaths()
+    while (paths.length) {
+      // Reading many files at once spares half of the time: the threads that read fall asleep between
+      // single ones, and to wake them takes longer than to read.
+      const batch = paths.splice(0, 250)
+      const texts = await Promise.all(batch.map((path) => folder.readListed(path)))
+      for (const [index, text] of texts.entries()) {
+        if (text === undefined) continue
+        const document = this.#read(folder, batch[index]!, text)
+        const key = pathKey(document.path)
+        const other = documents.get(key)
+        if (other) {
+          const message = 'Memory paths collide after portable path normalization'
+          throw new ProductError('conflict', message, { paths: [other.path, document.path] })
+        }
+        documents.set(key, document)
+      }
+    }
+    return documents
   }
 
   /** Takes in what changed in these files, whoever changed them. */
@@ -205,7 +204,7 @@ export class MemoryIndex {
       // user, for instance on a full disk.
       diagnostics.capture('storage.failed', failure, { stage: 'storage', outcome: 'failed' })
     }
-    await this.#indexWords(changes)
+    this.words.learnChanged(changes)
     this.links.forgetChanged(changes)
     this.documents.apply(changes)
     for (const document of changes.values()) if (document) this.#identities.remember(document)
@@ -247,20 +246,6 @@ export class MemoryIndex {
       const { workspaceId } = folder.manifest
       document!.id = await this.#identities.identify(document!, workspaceId, isTaken)
       holders.set(document!.id, document!.path)
-    }
-  }
-
-  async #indexWords(changes: DocumentChanges) {
-    let pausedAt = performance.now()
-    for (const [key, after] of changes) {
-      const before = this.documents.get(key)
-      if (before?.revision === after?.revision && before?.path === after?.path) continue
-      if (before) this.#words.remove(key, searchFields(before))
-      if (after) this.#words.add(key, searchFields(after))
-      // The words of a whole memory take seconds. The application must answer meanwhile.
-      if (performance.now() - pausedAt < 15) continue
-      await letOthersWork()
-      pausedAt = performance.now()
     }
   }
 }

@@ -1,28 +1,25 @@
+const blockBits = 20
+/** Also the longest that a list can become. */
+const blockSize = 2 ** blockBits
+
 /**
- * Many growing lists of 32-bit numbers in one block of memory. An index of words has a hundred
+ * Many growing lists of 32-bit numbers in few blocks of memory. An index of words has a hundred
  * thousand lists, most of them short: an array for each would cost several times its content.
  */
 export class NumberLists {
-  /** The numbers of all lists. Replaced when it grows: don't keep it across an `add`. */
-  pool = new Int32Array(1024)
+  #blocks = [new Int32Array(blockSize)]
+  /** Where unused memory begins, counted through all blocks. */
   #used = 0
-  /** Of each list: where it begins in the pool, how many numbers it has and for how many is room. */
+  /** Of each list: where it begins, how many numbers it has and for how many is room. */
   #starts = new Uint32Array(256)
   #lengths = new Uint32Array(256)
   #rooms = new Uint32Array(256)
   /** Where lists were that outgrew their room, by the size of that room. */
   #free = new Map<number, number[]>()
 
-  start(list: number) {
-    return this.#starts[list] ?? 0
-  }
-
-  end(list: number) {
-    return this.start(list) + this.lengthOf(list)
-  }
-
-  lengthOf(list: number) {
-    return this.#lengths[list] ?? 0
+  /** The numbers of a list. Valid until the next change. */
+  get(list: number) {
+    return this.#part(this.#starts[list] ?? 0, this.#lengths[list] ?? 0)
   }
 
   add(list: number, value: number) {
@@ -32,22 +29,31 @@ export class NumberLists {
       this.#rooms = enlarged(this.#rooms, list + 1)
     }
     if (this.#lengths[list] === this.#rooms[list]) this.#giveRoom(list)
-    this.pool[this.end(list)] = value
+    const end = this.#starts[list]! + this.#lengths[list]!
+    this.#blocks[end >>> blockBits]![end & (blockSize - 1)] = value
     this.#lengths[list]! += 1
   }
 
   /** The last number of the list takes the place of the removed one. */
-  removeAt(list: number, position: number) {
+  removeAt(list: number, index: number) {
+    const numbers = this.get(list)
+    numbers[index] = numbers.at(-1)!
     this.#lengths[list]! -= 1
-    this.pool[position] = this.pool[this.end(list)]!
+  }
+
+  #part(start: number, length: number) {
+    const offset = start & (blockSize - 1)
+    return this.#blocks[start >>> blockBits]!.subarray(offset, offset + length)
   }
 
   #giveRoom(list: number) {
     const room = this.#rooms[list]!
     const largerRoom = room * 2 || 1
     const start = this.#free.get(largerRoom)?.pop() ?? this.#take(largerRoom)
-    this.pool.copyWithin(start, this.start(list), this.end(list))
-    if (room) this.#release(room, this.start(list))
+    if (room) {
+      this.#part(start, room).set(this.get(list))
+      this.#release(room, this.#starts[list]!)
+    }
     this.#starts[list] = start
     this.#rooms[list] = largerRoom
   }
@@ -59,15 +65,16 @@ export class NumberLists {
   }
 
   #take(room: number) {
+    if ((this.#used % blockSize) + room > blockSize) this.#used = this.#blocks.length * blockSize
     const start = this.#used
+    if (start === this.#blocks.length * blockSize) this.#blocks.push(new Int32Array(blockSize))
     this.#used += room
-    if (this.#used > this.pool.length) this.pool = enlarged(this.pool, this.#used)
     return start
   }
 }
 
 /** A copy with room for at least so many numbers, and some more so that it seldom has to grow. */
-export function enlarged<T extends Int32Array | Uint32Array | Float32Array | Uint8Array>(
+export function enlarged<T extends Uint32Array | Float32Array | Uint8Array>(
   numbers: T,
   needed: number,
 ) {

@@ -1,5 +1,6 @@
 import { enlarged, NumberLists } from './NumberLists.ts'
-import { forEachWord, spellingDistance } from './words.ts'
+import { Vocabulary } from './Vocabulary.ts'
+import { wordsOf } from './words.ts'
 
 export interface WordHit<Field> {
   id: string
@@ -8,8 +9,6 @@ export interface WordHit<Field> {
   fields: Field[]
 }
 
-/** Which part of a word may be spelled differently. */
-const fuzziness = 0.15
 /** An entry has 20 bits for the number of its text. */
 const highestText = 2 ** 20
 const smallestWeight = 2 ** -8
@@ -29,10 +28,8 @@ const weightOfLevel = Float32Array.from(
  */
 export class WordIndex<Field extends string> {
   #fields: [field: Field, weight: number][]
-  /** The number of each word, and by that number its spelling, its letters and its texts. */
-  #words = new Map<string, number>()
-  #spellings: string[] = []
-  #letters = new Uint32Array(1024)
+  #vocabulary = new Vocabulary()
+  /** By the number of each word. */
   #entries = new NumberLists()
   /** The number of each text, and by that number its id. */
   #texts = new Map<string, number>()
@@ -64,13 +61,8 @@ export class WordIndex<Field extends string> {
     const number = this.#texts.get(id)
     if (number === undefined) return
     this.#weigh(text, (word) => {
-      const { pool } = this.#entries
-      const end = this.#entries.end(word)
-      for (let position = this.#entries.start(word); position < end; position++) {
-        if (pool[position]! >>> 12 !== number) continue
-        this.#entries.removeAt(word, position)
-        return
-      }
+      const index = this.#entries.get(word).findIndex((entry) => entry >>> 12 === number)
+      if (index >= 0) this.#entries.removeAt(word, index)
     })
     this.#texts.delete(id)
     this.#unusedNumbers.push(number)
@@ -80,9 +72,7 @@ export class WordIndex<Field extends string> {
   *search(query: string): Generator<WordHit<Field>> {
     const scores = new Float32Array(this.#ids.length)
     const fields = new Uint8Array(this.#ids.length)
-    const wanted = new Set<string>()
-    forEachWord(query, (word) => wanted.add(word))
-    for (const word of wanted) this.#score(word, scores, fields)
+    for (const word of new Set(wordsOf(query))) this.#score(word, scores, fields)
     for (const text of bestFirst(scores)) {
       const found = this.#fields.filter((_, index) => fields[text]! & (1 << index))
       yield { id: this.#ids[text]!, score: scores[text]!, fields: found.map(([field]) => field) }
@@ -94,11 +84,11 @@ export class WordIndex<Field extends string> {
     if (this.#best.length < scores.length) this.#best = new Float32Array(scores.length * 2)
     const best = this.#best
     let count = 0
-    for (const [word, closeness] of this.#similarWords(wanted)) {
-      const { pool } = this.#entries
-      const end = this.#entries.end(word)
-      for (let position = this.#entries.start(word); position < end; position++) {
-        const entry = pool[position]!
+    for (const [word, closeness] of this.#vocabulary.similarWords(wanted)) {
+      const entries = this.#entries.get(word)
+      // Over such numbers `for … of` takes half as long again, and this runs at each letter typed.
+      for (let index = 0; index < entries.length; index++) {
+        const entry = entries[index]!
         const text = entry >>> 12
         const weight = closeness * weightOfLevel[entry & 63]!
         fields[text]! |= (entry >>> 6) & 63
@@ -112,36 +102,14 @@ export class WordIndex<Field extends string> {
     best.fill(0)
   }
 
-  #similarWords(wanted: string) {
-    const similar: [word: number, closeness: number][] = []
-    const letters = lettersOf(wanted)
-    const tolerance = Math.round(wanted.length * fuzziness)
-    for (let word = 0; word < this.#spellings.length; word++) {
-      // Comparing the letters first spares nearly every comparison of spellings.
-      const difference = this.#letters[word]! ^ letters
-      const mayBegin = (difference & letters) === 0
-      const mayBeClose = tolerance > 0 && countBits(difference) <= 2 * tolerance
-      if (!mayBegin && !mayBeClose) continue
-      const spelling = this.#spellings[word]!
-      if (mayBegin && spelling.startsWith(wanted)) {
-        const isWhole = spelling.length === wanted.length
-        similar.push([word, isWhole ? 1 : 0.3 + (0.5 * wanted.length) / spelling.length])
-      } else if (mayBeClose && Math.abs(spelling.length - wanted.length) <= tolerance) {
-        const distance = spellingDistance(spelling, wanted, tolerance)
-        if (distance <= tolerance) similar.push([word, 0.4 / distance])
-      }
-    }
-    return similar
-  }
-
   /** Gives each word of a text once, with the fields that hold it, as bits, and its weight. */
   #weigh(text: Record<Field, string>, use: (word: number, fields: number, weight: number) => void) {
     const all: number[] = []
     for (const [index, [field, fieldWeight]] of this.#fields.entries()) {
       const words: number[] = []
       let length = 0
-      forEachWord(text[field], (spelling) => {
-        const word = this.#words.get(spelling) ?? this.#addWord(spelling)
+      this.#vocabulary.forEachNumber(text[field], (word) => {
+        if (word >= this.#counts.length) this.#makeRoom(word + 1)
         if (this.#counts[word]! === 0) words.push(word)
         this.#counts[word]! += 1
         length += 1
@@ -162,20 +130,10 @@ export class WordIndex<Field extends string> {
     }
   }
 
-  #addWord(spelling: string) {
-    const word = this.#spellings.length
-    // A part of a text keeps the whole text in memory, a copy doesn't.
-    const copy = Buffer.from(spelling).toString()
-    this.#words.set(copy, word)
-    this.#spellings.push(copy)
-    if (word >= this.#letters.length) {
-      this.#letters = enlarged(this.#letters, word + 1)
-      this.#counts = enlarged(this.#counts, word + 1)
-      this.#found = enlarged(this.#found, word + 1)
-      this.#weights = enlarged(this.#weights, word + 1)
-    }
-    this.#letters[word] = lettersOf(copy)
-    return word
+  #makeRoom(needed: number) {
+    this.#counts = enlarged(this.#counts, needed)
+    this.#found = enlarged(this.#found, needed)
+    this.#weights = enlarged(this.#weights, needed)
   }
 }
 
@@ -190,18 +148,4 @@ function bestFirst(scores: Float32Array) {
     if (bits[text]) ranks[count++] = bits[text]! * highestText + (highestText - 1 - text)
   const sorted = ranks.subarray(0, count).sort().reverse()
   return Uint32Array.from(sorted, (rank) => highestText - 1 - (rank % highestText))
-}
-
-/** One bit for each letter that the word has, whatever its place. Some letters share a bit. */
-function lettersOf(word: string) {
-  let letters = 0
-  for (let index = 0; index < word.length; index++) letters |= 1 << (word.charCodeAt(index) & 31)
-  return letters >>> 0
-}
-
-function countBits(bits: number) {
-  // Adds them up in pairs, then in fours and so on: this runs for every known word.
-  const pairs = bits - ((bits >>> 1) & 0x55555555)
-  const fours = (pairs & 0x33333333) + ((pairs >>> 2) & 0x33333333)
-  return Math.imul((fours + (fours >>> 4)) & 0x0f0f0f0f, 0x01010101) >>> 24
 }

@@ -14,14 +14,14 @@ import { insertRanked, memoryRankScore, memoryTimestamp, type Ranked } from './r
 type Hit = Pick<Ranked, 'document' | 'score' | 'fields'>
 
 /** Finds the documents that answer a query, best first. Sources are no memory and never found. */
-export function searchMemory(index: MemoryIndex, request: MemorySearchRequest) {
+export async function searchMemory(index: MemoryIndex, request: MemorySearchRequest) {
   const query = memorySearchQuerySchema.parse(request)
   const text = query.text.trim()
   if (query.sort === 'suggested' || (query.sort === 'recent' && !text))
     return suggestMemory(index, query)
 
   const hits = text
-    ? index.search(text)
+    ? await index.words.search(text)
     : index.documents.all().map((document) => ({ document, score: 1, fields: [] }))
   const found: Hit[] = []
   for (const hit of hits) {
@@ -34,10 +34,11 @@ export function searchMemory(index: MemoryIndex, request: MemorySearchRequest) {
 }
 
 /** What the user may want to open now: close to the context, recent or still under way. */
-function suggestMemory(index: MemoryIndex, query: MemorySearchQuery) {
+async function suggestMemory(index: MemoryIndex, query: MemorySearchQuery) {
   const ranks = new Map<MemoryDocument, { rank: number; fields: string[] }>()
-  for (const { document, fields } of index.search(query.contextText ?? ''))
-    ranks.set(document, { rank: ranks.size, fields })
+  const context = query.contextText?.trim()
+  const hits = context ? await index.words.search(context) : []
+  for (const { document, fields } of hits) ranks.set(document, { rank: ranks.size, fields })
   const excluded = new Set(query.excludeIds)
   const now = Date.now()
   const ranked: Ranked[] = []

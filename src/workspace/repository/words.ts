@@ -1,20 +1,35 @@
 /** For each code unit whether it belongs to a word: 0 while unknown, 1 when it does, 2 when not. */
 const kinds = new Uint8Array(65_536)
 
-/** Gives every word of a text in lower case: the runs of letters, digits and signs such as emoji. */
-export function forEachWord(text: string, use: (word: string) => void) {
-  const lower = text.toLowerCase()
+/**
+ * Gives the place of every word in a lower-case text, and a digest of its letters. Words are the runs of
+ * letters, digits and signs such as emoji.
+ */
+export function forEachWord(
+  text: string,
+  use: (start: number, end: number, digest: number) => void,
+) {
   let start = -1
-  for (let index = 0; index < lower.length; index++) {
-    const unit = lower.charCodeAt(index)
+  let digest = 0
+  for (let index = 0; index < text.length; index++) {
+    const unit = text.charCodeAt(index)
     if ((kinds[unit] || kindOf(unit)) === 1) {
       if (start < 0) start = index
+      digest = Math.imul(digest ^ unit, 0x01000193)
     } else if (start >= 0) {
-      use(lower.slice(start, index))
+      use(start, index, digest)
       start = -1
+      digest = 0
     }
   }
-  if (start >= 0) use(lower.slice(start))
+  if (start >= 0) use(start, text.length, digest)
+}
+
+export function wordsOf(text: string) {
+  const lower = text.toLowerCase()
+  const words: string[] = []
+  forEachWord(lower, (start, end) => words.push(lower.slice(start, end)))
+  return words
 }
 
 function kindOf(unit: number) {

@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest'
+import { memoryDocument } from '../../../test/support/memoryDocument.ts'
+import { DocumentTable } from './DocumentTable.ts'
+import { DocumentWords } from './DocumentWords.ts'
+
+test('searches wait for the words of many documents, and for what changes while these are learned', async () => {
+  const table = new DocumentTable()
+  const words = new DocumentWords(table)
+  const change = (numbers: number[], text?: string) => {
+    const documents = numbers.map((number) => {
+      const path = `${number}.md`
+      return [path, text === undefined ? undefined : memoryDocument(path, text)] as const
+    })
+    words.learnChanged(new Map(documents))
+    table.apply(new Map(documents))
+  }
+  const numbers = Array.from({ length: 500 }, (_, number) => number)
+  change(numbers, `common before ${numbers.map((number) => `x${number}`).join(' ')}`)
+  change([0, 499], 'common after')
+  change([1, 498])
+  change([1], 'common again')
+  const count = async (text: string) => [...(await words.search(text))].length
+  const counts = ['common', 'before', 'after', 'again'].map(count)
+  expect(await Promise.all(counts)).toEqual([499, 496, 2, 1])
+})
