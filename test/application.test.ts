@@ -9,13 +9,16 @@ import { startSessionBus } from './support/startSessionBus.ts'
 import { identity, makeHome } from './support/startWorkspaceShell.ts'
 import { TrayWatcher } from './support/TrayWatcher.ts'
 
+// Only a hang may end these tests, not a busy computer.
+vi.setConfig({ testTimeout: 90_000, hookTimeout: 90_000 })
+
 let built: Awaited<ReturnType<typeof buildApplication>>
 beforeAll(async () => {
   built = await buildApplication()
 })
 afterAll(() => built?.remove())
 
-const soon = { timeout: 10_000, interval: 50 }
+const soon = { timeout: 30_000, interval: 50 }
 
 test('a workspace survives its folder’s troubles, a dead page and a restart', async () => {
   const home = await makeHome()

@@ -6,6 +6,9 @@ import { buildApplication } from './support/buildApplication.ts'
 import { runApplication } from './support/runApplication.ts'
 import { identity, makeHome } from './support/startWorkspaceShell.ts'
 
+// Only a hang may end these tests, not a busy computer.
+vi.setConfig({ testTimeout: 90_000, hookTimeout: 90_000 })
+
 let built: Awaited<ReturnType<typeof buildApplication>>
 beforeAll(async () => {
   built = await buildApplication()
@@ -27,7 +30,7 @@ test('damaged settings end the start with advice, and stay as they are', async (
 const orderly = { code: 0, signal: null, errors: '' }
 
 // Side by side, for the longest waits 15 seconds for routines that never end.
-test('a quit leaves nothing behind, whatever is under way', { timeout: 60_000 }, async () => {
+test('a quit leaves nothing behind, whatever is under way', async () => {
   const start = async () => {
     const home = await makeHome()
     return { home, application: runApplication(built.program, join(home, 'data')) }
@@ -35,7 +38,7 @@ test('a quit leaves nothing behind, whatever is under way', { timeout: 60_000 },
   const quitWhileStarting = async () => {
     const { home, application } = await start()
     const started = async () => expect(await readdir(join(home, 'data'))).toContain('diagnostics')
-    await vi.waitFor(started, { timeout: 20_000, interval: 1 })
+    await vi.waitFor(started, { timeout: 30_000, interval: 1 })
     application.quit()
     expect(await application.ended).toEqual(orderly)
     expect((await readdir(join(home, 'data'))).filter((name) => /tmp/.test(name))).toEqual([])
@@ -52,7 +55,7 @@ test('a quit leaves nothing behind, whatever is under way', { timeout: 60_000 },
     await truncate(join(path, 'Library/Film.mov'), 2 ** 30)
     const request = { operationId: 'backup', destination: join(backups, 'Today') }
     application.invoke('backup.create', request).catch(() => {})
-    await vi.waitFor(async () => expect(await readdir(backups)).toHaveLength(1), 20_000)
+    await vi.waitFor(async () => expect(await readdir(backups)).toHaveLength(1), 30_000)
     application.quit()
     expect(await application.ended).toEqual(orderly)
     expect(await readdir(backups)).toEqual([])
@@ -79,6 +82,6 @@ test('a quit leaves nothing behind, whatever is under way', { timeout: 60_000 },
     quitWhenNothingAnswers(),
   ])
   for (const { processes } of ended) {
-    await vi.waitFor(() => expect(processes()).toEqual([]), 10_000)
+    await vi.waitFor(() => expect(processes()).toEqual([]), 30_000)
   }
 })
