@@ -9,9 +9,6 @@ import { startSessionBus } from './support/startSessionBus.ts'
 import { identity, makeHome } from './support/startWorkspaceShell.ts'
 import { TrayWatcher } from './support/TrayWatcher.ts'
 
-// Only a hang may end these tests, not a busy computer.
-vi.setConfig({ testTimeout: 90_000, hookTimeout: 90_000 })
-
 let built: Awaited<ReturnType<typeof buildApplication>>
 beforeAll(async () => {
   built = await buildApplication()

@@ -6,9 +6,6 @@ import { buildApplication } from './support/buildApplication.ts'
 import { runApplication } from './support/runApplication.ts'
 import { identity, makeHome } from './support/startWorkspaceShell.ts'
 
-// Only a hang may end these tests, not a busy computer.
-vi.setConfig({ testTimeout: 90_000, hookTimeout: 90_000 })
-
 let built: Awaited<ReturnType<typeof buildApplication>>
 beforeAll(async () => {
   built = await buildApplication()
