@@ -1,6 +1,10 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { toMemorySummary } from '../../shared/memory/documentText.ts'
-import type { Frontmatter } from '../../shared/memory/memoryDocument.ts'
+import type {
+  Frontmatter,
+  MemoryDocument,
+  MemorySummary,
+} from '../../shared/memory/memoryDocument.ts'
 import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
 import type { ShellState } from '../ShellState.ts'
 import { explainingFolderFailures } from '../workspace/workspaceFailure.ts'
@@ -21,7 +25,7 @@ export function registerMemoryChannels(
     if (frontmatter.recordRole === 'obligation') refuseTask()
   }
 
-  register('memory.list', async ({ kind }) => (await memory.list(kind)).map(toMemorySummary))
+  register('memory.list', async ({ kind }) => (await memory.list(kind)).map(summaryOf))
   register('memory.read', ({ documentId }) => memory.read(documentId))
   register('memory.search', (query) => memory.search(query))
   register('memory.validate', () => memory.validate())
@@ -60,4 +64,12 @@ function refuseTaskFrontmatter(frontmatter: Frontmatter = {}) {
 
 function refuseTask(): never {
   throw new ProductError('policy-blocked', 'Tasks must be changed through the task controls.')
+}
+
+// The window asks for the whole list again and again, and most documents are still the same ones.
+const summaries = new WeakMap<MemoryDocument, MemorySummary>()
+function summaryOf(document: MemoryDocument) {
+  const summary = summaries.get(document) ?? toMemorySummary(document)
+  summaries.set(document, summary)
+  return summary
 }
