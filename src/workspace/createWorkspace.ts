@@ -26,6 +26,8 @@ export async function createWorkspace(path: string, identity: OnboardingIdentity
   await mkdir(dirname(target), { recursive: true })
   const staging = join(dirname(target), `.${basename(target)}.creating-${randomUUID()}`)
   try {
+    // Alone, since in a place that takes no folders, such as /proc, a recursive call never ends.
+    await mkdir(staging)
     await populateTemplate(staging, validIdentity, chosen)
     await validateTemplate(staging)
     // Refuses a folder that somebody filled in the meantime.

@@ -90,6 +90,8 @@ async function attempt(work: () => Promise<unknown>) {
 
 function describe(error: unknown) {
   const { message } = error as Error
+  // The system's own words, which name a file that the user has never seen.
+  if (/\bE[A-Z]{3,}: /.test(message)) return 'Tavrin cannot use this folder. Choose another one.'
   try {
     return JSON.parse(message.slice(message.indexOf('{'))).message
   } catch {
