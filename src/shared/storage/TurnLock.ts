@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { lstat, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { lstat, mkdir, readdir, readFile, rename, unlink, writeFile } from 'node:fs/promises'
 import { uptime } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -89,26 +89,43 @@ export class TurnLock {
   async #runWithClaim<T>(work: () => Promise<T>, deadline: number) {
     const name = `claim-${process.pid}-${randomUUID()}.json`
     const path = join(this.#folder, name)
-    const temporary = `${path}.tmp`
     ownClaims.add(name)
     try {
       // Announced before choosing: whoever chooses the same number must see that we were choosing.
-      await writeClaim(path, 0)
+      await this.#announce(path)
       const others = await this.#otherClaims(name)
-      const ticket = 1 + Math.max(0, ...others.map((claim) => claim.ticket))
-      if (!Number.isSafeInteger(ticket)) throw this.#options.busyError()
-      await writeClaim(temporary, ticket)
-      await this.#options.retry(() => rename(temporary, path))
-      const own = { name, ticket }
-      while ((await this.#otherClaims(name)).some((claim) => isBefore(claim, own))) {
-        this.#assertStillWaiting(deadline)
-        await wait(pollMs)
-      }
+      // Without others no number is needed: whoever comes now takes this claim for one that is still
+      // choosing, and waits for it.
+      if (others.length) await this.#queueUp(name, others, deadline)
       return await work()
     } finally {
       ownClaims.delete(name)
       // A claim that stays behind is taken away by the next process that lists them.
-      await this.#removeClaim(path).catch((failure) => this.#options.onCleanupFailed?.(failure))
+      const removal = this.#options.retry(() => removeIfPresent(path))
+      await removal.catch((failure) => this.#options.onCleanupFailed?.(failure))
+    }
+  }
+
+  async #queueUp(name: string, others: Claim[], deadline: number) {
+    const ticket = 1 + Math.max(0, ...others.map((claim) => claim.ticket))
+    if (!Number.isSafeInteger(ticket)) throw this.#options.busyError()
+    const path = join(this.#folder, name)
+    await writeClaim(`${path}.tmp`, ticket)
+    await this.#options.retry(() => rename(`${path}.tmp`, path))
+    const own = { name, ticket }
+    while ((await this.#otherClaims(name)).some((claim) => isBefore(claim, own))) {
+      this.#assertStillWaiting(deadline)
+      await wait(pollMs)
+    }
+  }
+
+  async #announce(path: string) {
+    try {
+      await writeClaim(path, 0)
+    } catch (failure) {
+      if (systemErrorCode(failure) !== 'ENOENT') throw failure
+      await mkdir(this.#folder, { recursive: true, mode: 0o700 })
+      await writeClaim(path, 0)
     }
   }
 
@@ -157,7 +174,7 @@ export class TurnLock {
 
   async #removeClaim(path: string) {
     const files = [path, `${path}.tmp`]
-    const removals = files.map((file) => this.#options.retry(() => rm(file, { force: true })))
+    const removals = files.map((file) => this.#options.retry(() => removeIfPresent(file)))
     const results = await Promise.allSettled(removals)
     for (const result of results) if (result.status === 'rejected') throw result.reason
   }
@@ -165,6 +182,15 @@ export class TurnLock {
 
 function writeClaim(path: string, ticket: number) {
   return writeFile(path, JSON.stringify({ ticket }), { flag: 'wx', mode: 0o600 })
+}
+
+/** In one step, which matters at every change; `rm` would take several. */
+async function removeIfPresent(path: string) {
+  try {
+    await unlink(path)
+  } catch (failure) {
+    if (systemErrorCode(failure) !== 'ENOENT') throw failure
+  }
 }
 
 function isBefore(claim: Claim, own: Claim) {

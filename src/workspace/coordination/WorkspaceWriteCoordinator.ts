@@ -1,5 +1,5 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
-import { mkdir, realpath } from 'node:fs/promises'
+import { realpath } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError, WorkspaceBusyError } from '../../shared/errors/ProductError.ts'
@@ -54,7 +54,6 @@ export class WorkspaceWriteCoordinator {
     const workspace = workspaceKey(root)
     const claims = join(this.#folder, sha256Hex(workspace))
     try {
-      await mkdir(claims, { recursive: true, mode: 0o700 })
       const lock = new TurnLock(claims, {
         waitMs: Math.min(Math.max(waitMs, 0), this.#waitMs),
         busyError: () => new WorkspaceBusyError(),
