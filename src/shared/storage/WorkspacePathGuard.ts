@@ -2,7 +2,6 @@ import { access, lstat, realpath, stat } from 'node:fs/promises'
 import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
 import { ProductError } from '../errors/ProductError.ts'
 import { isUnsafePathSegment } from '../memory/folderPaths.ts'
-import { pathExists } from './pathExists.ts'
 
 interface Options {
   /** Lets the path lead into the system's own folder. */
@@ -41,16 +40,18 @@ export class WorkspacePathGuard {
     const root = await this.getRootRealPath()
     const target = join(root, ...segments)
     if (!isInside(root, target)) refuse('The path escapes the workspace')
+    const existing = await realpath(target).catch(() => undefined)
+    if (existing) {
+      if (!isInside(root, existing)) refuse('A symlink escapes the workspace')
+      return existing
+    }
     const folder = await realpath(await nearestFolder(target))
     if (!isInside(root, folder)) {
       // No link is to blame when the workspace itself is gone, for instance with its drive.
       await access(root)
       refuse('A symlink escapes the workspace')
     }
-    if (!(await pathExists(target))) return target
-    const realTarget = await realpath(target)
-    if (!isInside(root, realTarget)) refuse('A symlink escapes the workspace')
-    return realTarget
+    return target
   }
 }
 

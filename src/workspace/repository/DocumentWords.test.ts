@@ -11,7 +11,7 @@ test('searches wait for the words of many documents, and for what changes while 
       const path = `${number}.md`
       return [path, text === undefined ? undefined : memoryDocument(path, text)] as const
     })
-    words.learnChanged(new Map(documents))
+    words.learn(new Map(documents))
     table.apply(new Map(documents))
   }
   const numbers = Array.from({ length: 500 }, (_, number) => number)

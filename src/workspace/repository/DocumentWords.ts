@@ -1,5 +1,4 @@
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
-import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import type { DocumentChanges, DocumentTable } from './DocumentTable.ts'
 import { LongWork } from './LongWork.ts'
 import { type SearchField, searchFields, searchFieldWeights } from './searchFields.ts'
@@ -12,8 +11,8 @@ import { WordIndex } from './WordIndex.ts'
 export class DocumentWords {
   #table: DocumentTable
   #index = new WordIndex<SearchField>(searchFieldWeights)
-  /** By key, the documents that have yet to be learned and what is known in place of each. */
-  #changed = new Map<string, { known?: MemoryDocument; present?: MemoryDocument }>()
+  /** What has yet to be learned. */
+  #changes: DocumentChanges = new Map()
   #isLearning = false
   #learned = Promise.resolve()
 
@@ -27,27 +26,24 @@ export class DocumentWords {
     return this.#search(text)
   }
 
-  /** To be told of changes before the table takes them in. */
-  learnChanged(changes: DocumentChanges) {
-    for (const [key, present] of changes) {
-      const known = this.#changed.has(key) ? this.#changed.get(key)!.known : this.#table.get(key)
-      this.#changed.set(key, { known, present })
-    }
-    if (!this.#isLearning) this.#learned = this.#learn()
+  learn(changes: DocumentChanges) {
+    for (const [key, document] of changes) this.#changes.set(key, document)
+    if (!this.#isLearning) this.#learned = this.#learnAll()
   }
 
-  async #learn() {
+  async #learnAll() {
     this.#isLearning = true
     try {
       const work = new LongWork()
+      // Whoever made the change needs not wait for this.
+      await work.pause()
       // This also comes to what changes meanwhile.
-      for (const key of this.#changed.keys()) {
+      for (const key of this.#changes.keys()) {
         if (work.isPauseDue) await work.pause()
-        const { known, present } = this.#changed.get(key)!
-        this.#changed.delete(key)
-        if (known?.revision === present?.revision && known?.path === present?.path) continue
-        if (known) this.#index.remove(key, searchFields(known))
-        if (present) this.#index.add(key, searchFields(present))
+        const document = this.#changes.get(key)
+        this.#changes.delete(key)
+        if (document) this.#index.set(key, searchFields(document))
+        else this.#index.delete(key)
       }
     } catch (failure) {
       // Documents that search does not find are better than none at all.

@@ -20,6 +20,8 @@ import { inParallel } from './inParallel.ts'
 import type { DocumentFile, MemoryFolder } from './MemoryFolder.ts'
 import { isMemoryPath, normalizeMemoryPath, pathKey } from './memoryPaths.ts'
 
+type WrittenText = Pick<DocumentFile, 'path' | 'text'>
+
 /**
  * Knows every document of a workspace's memory as it was when last published. Readers wait for
  * nothing: a publish changes at once all that they see.
@@ -67,7 +69,7 @@ export class MemoryIndex {
   }
 
   /** The document that this text makes at this path, whether it is indexed yet or not. */
-  async parse({ path, text }: DocumentFile) {
+  async parse({ path, text }: WrittenText) {
     const document = this.#read(this.#folder, path, text)
     await this.#nameDocuments(this.#folder, new Map([[pathKey(path), document]]))
     return document
@@ -118,15 +120,18 @@ export class MemoryIndex {
     return this.#publishing.run('repository-index', () =>
       this.#refresh(
         changes.map(({ relativePath }) => relativePath),
-        signal,
+        { signal },
       ),
     )
   }
 
-  /** Takes in a change that was just saved, and with it those that other processes made. */
-  refreshSaved(paths: string[]) {
+  /**
+   * Takes in a change that was just saved, and with it those that other processes made. A text that
+   * was written needs not be read again.
+   */
+  refreshSaved(paths: string[], written?: WrittenText) {
     return this.#publishing.run('repository-index', async () => {
-      await this.#refresh([...paths, ...(await this.#pathsChangedElsewhere())])
+      await this.#refresh([...paths, ...(await this.#pathsChangedElsewhere())], { written })
     })
   }
 
@@ -142,7 +147,10 @@ export class MemoryIndex {
     ].map(({ path }) => path)
   }
 
-  async #refresh(paths: string[], signal?: AbortSignal) {
+  async #refresh(
+    paths: string[],
+    { signal, written }: { signal?: AbortSignal; written?: WrittenText } = {},
+  ) {
     const spellings = new Map<string, Set<string>>()
     for (const path of paths.map(normalizeMemoryPath).filter(isMemoryPath)) {
       const known = spellings.get(pathKey(path))
@@ -156,7 +164,11 @@ export class MemoryIndex {
     await inParallel([...spellings], async ([key, paths]) => {
       signal?.throwIfAborted()
       const indexed = this.documents.get(key)
-      const document = await this.#readFirst(indexed ? [...paths, indexed.path] : [...paths])
+      // Only what is indexed is certainly no link.
+      const document =
+        indexed && indexed.path === written?.path
+          ? this.#read(this.#folder, written.path, written.text)
+          : await this.#readFirst(indexed ? [...paths, indexed.path] : [...paths])
       if (document === indexed) return
       changes.set(key, document)
       if (indexed) before.push(indexed)
@@ -204,7 +216,7 @@ export class MemoryIndex {
       // user, for instance on a full disk.
       diagnostics.capture('storage.failed', failure, { stage: 'storage', outcome: 'failed' })
     }
-    this.words.learnChanged(changes)
+    this.words.learn(changes)
     this.links.forgetChanged(changes)
     this.documents.apply(changes)
     for (const document of changes.values()) if (document) this.#identities.remember(document)
@@ -232,11 +244,10 @@ export class MemoryIndex {
     const unnamed = [...changes.values()].filter((document) => document?.id === '')
     if (!unnamed.length) return
     const holders = new Map<string, string>()
-    for (const [key, { id, path }] of this.documents.entries())
-      if (!changes.has(key)) holders.set(id, path)
     for (const document of changes.values()) if (document) holders.set(document.id, document.path)
     const isTaken = async (id: string) => {
-      const holder = holders.get(id)
+      const others = this.documents.withId(id).map(({ path }) => path)
+      const holder = holders.get(id) ?? others.find((path) => !changes.has(pathKey(path)))
       return holder !== undefined && (await folder.exists(holder))
     }
     // A document that stayed where it was keeps its id, whatever else now has the same text.

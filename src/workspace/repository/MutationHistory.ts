@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir, open, readFile } from 'node:fs/promises'
-import { dirname } from 'node:path'
+import { readFile } from 'node:fs/promises'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
 import type { MemoryMutation } from '../../shared/memory/memoryDocument.ts'
@@ -13,7 +12,7 @@ import { sha256Hex } from '../../shared/sha256Hex.ts'
 import { pathExists } from '../../shared/storage/pathExists.ts'
 import type { MemoryFolder } from './MemoryFolder.ts'
 import { assertMutationScopeCurrent, currentJournal } from './mutationScope.ts'
-import { writeTextFile } from './writeTextFile.ts'
+import { openInFolder, writeTextFile } from './writeTextFile.ts'
 
 type PlannedMutation = Omit<MutationRecord, 'mutationId' | 'occurredAt'> &
   Partial<Pick<MutationRecord, 'mutationId'>>
@@ -56,9 +55,9 @@ export class MutationHistory {
     return prepared
   }
 
-  /** Records a change that was made. */
-  async record(prepared: MutationRecord): Promise<MemoryMutation> {
-    await this.#write(prepared)
+  /** Records a change that was made, or one that is under way as soon as it is made. */
+  async record(prepared: MutationRecord, change?: Promise<void>): Promise<MemoryMutation> {
+    await this.#write(prepared, change)
     await this.appendLedger('mutation', prepared)
     const mutation = mutationResult(prepared)
     await currentJournal()?.committed(mutation)
@@ -83,7 +82,7 @@ export class MutationHistory {
       throw new ProductError('conflict', message)
     }
     const path = this.#contentPath(revision)
-    if (!(await pathExists(path))) await writeTextFile(path, text)
+    if (!(await pathExists(path))) await writeTextFile(path, text, { isNew: true })
     else if (sha256Hex(await readFile(path)) !== revision) {
       const message = 'The saved original version could not be verified.'
       throw new ProductError('uncertain-outcome', message, { revision })
@@ -101,8 +100,7 @@ export class MutationHistory {
   /** Adds a line to the account of everything that was done, which only people read. */
   async appendLedger(type: string, value: unknown) {
     const path = this.#productPath('actions', 'ledger.jsonl')
-    await mkdir(dirname(path), { recursive: true })
-    const file = await open(path, 'a')
+    const file = await openInFolder(path, 'a')
     const { size } = await file.stat()
     try {
       const entry = { schemaVersion: 1, type, value, occurredAt: new Date().toISOString() }
@@ -117,8 +115,12 @@ export class MutationHistory {
     }
   }
 
-  #write(record: MutationRecord) {
-    return writeTextFile(this.#recordPath(record.mutationId), JSON.stringify(record, null, 2))
+  #write(record: MutationRecord, change?: Promise<void>) {
+    const path = this.#recordPath(record.mutationId)
+    return writeTextFile(path, JSON.stringify(record, null, 2), {
+      isNew: true,
+      beforeReplacing: () => change,
+    })
   }
 
   #recordPath(token: string) {

@@ -34,11 +34,15 @@ export class NumberLists {
     this.#lengths[list]! += 1
   }
 
-  /** The last number of the list takes the place of the removed one. */
-  removeAt(list: number, index: number) {
-    const numbers = this.get(list)
-    numbers[index] = numbers.at(-1)!
-    this.#lengths[list]! -= 1
+  /** Leaves in all lists only the numbers that are wanted. */
+  filter(isWanted: (value: number) => boolean) {
+    for (let list = 0; list < this.#lengths.length; list++) {
+      const numbers = this.get(list)
+      let length = 0
+      for (let index = 0; index < numbers.length; index++)
+        if (isWanted(numbers[index]!)) numbers[length++] = numbers[index]!
+      this.#lengths[list] = length
+    }
   }
 
   #part(start: number, length: number) {

@@ -3,7 +3,7 @@ import { WordIndex } from './WordIndex.ts'
 
 function makeIndex(texts: Record<string, { title: string; body: string }>) {
   const index = new WordIndex({ title: 5, body: 1 })
-  for (const [id, text] of Object.entries(texts)) index.add(id, text)
+  for (const [id, text] of Object.entries(texts)) index.set(id, text)
   return index
 }
 
@@ -31,9 +31,9 @@ test.each([
 test('what is removed or replaced is found no more, in an index of any size', () => {
   const text = (number: number) => ({ title: `t${number}`, body: `common x${number % 50}` })
   const index = makeIndex({})
-  for (let number = 0; number < 2000; number++) index.add(`${number}`, text(number))
-  for (let number = 0; number < 2000; number += 2) index.remove(`${number}`, text(number))
-  for (let number = 0; number < 2000; number += 4) index.add(`new ${number}`, text(number + 1))
+  for (let number = 0; number < 2000; number++) index.set(`${number}`, text(number))
+  for (let number = 0; number < 2000; number += 2) index.delete(`${number}`)
+  for (let number = 0; number < 2000; number += 4) index.set(`new ${number}`, text(number + 1))
   expect([...index.search('common')]).toHaveLength(1500)
   const expected = Array.from({ length: 40 }, (_, index) => `${index * 50 + 7}`)
   const added = Array.from({ length: 20 }, (_, index) => `new ${index * 100 + 56}`)

@@ -11,6 +11,7 @@ export interface WordHit<Field> {
 
 /** An entry has 20 bits for the number of its text. */
 const highestText = 2 ** 20
+const mostRemoved = 1000
 const smallestWeight = 2 ** -8
 const levelsPerDoubling = 5
 /** The weights that an entry can have, by their level. */
@@ -34,6 +35,8 @@ export class WordIndex<Field extends string> {
   /** The number of each text, and by that number its id. */
   #texts = new Map<string, number>()
   #ids: string[] = []
+  /** Numbers of texts that are gone, while entries still name them. */
+  #removed = new Set<number>()
   #unusedNumbers: number[] = []
   /** What the word that is being looked for is worth in each text; zero between words. */
   #best = new Float32Array(0)
@@ -46,7 +49,8 @@ export class WordIndex<Field extends string> {
     this.#fields = Object.entries(weights) as [Field, number][]
   }
 
-  add(id: string, text: Record<Field, string>) {
+  set(id: string, text: Record<Field, string>) {
+    this.delete(id)
     const number = this.#unusedNumbers.pop() ?? this.#ids.length
     this.#texts.set(id, number)
     this.#ids[number] = id
@@ -56,16 +60,13 @@ export class WordIndex<Field extends string> {
     })
   }
 
-  /** Takes the same text with which it was added. */
-  remove(id: string, text: Record<Field, string>) {
+  delete(id: string) {
     const number = this.#texts.get(id)
     if (number === undefined) return
-    this.#weigh(text, (word) => {
-      const index = this.#entries.get(word).findIndex((entry) => entry >>> 12 === number)
-      if (index >= 0) this.#entries.removeAt(word, index)
-    })
     this.#texts.delete(id)
-    this.#unusedNumbers.push(number)
+    this.#removed.add(number)
+    // To look for each word's entry takes longer than to learn a new text.
+    if (this.#removed.size >= mostRemoved) this.#dropRemoved()
   }
 
   /** The texts that match, best first. */
@@ -74,6 +75,7 @@ export class WordIndex<Field extends string> {
     const fields = new Uint8Array(this.#ids.length)
     for (const word of new Set(wordsOf(query))) this.#score(word, scores, fields)
     for (const text of bestFirst(scores)) {
+      if (this.#removed.has(text)) continue
       const found = this.#fields.filter((_, index) => fields[text]! & (1 << index))
       yield { id: this.#ids[text]!, score: scores[text]!, fields: found.map(([field]) => field) }
     }
@@ -100,6 +102,12 @@ export class WordIndex<Field extends string> {
     const rarity = Math.log(1 + this.#texts.size / (count + 0.5))
     for (let text = 0; text < scores.length; text++) scores[text]! += rarity * best[text]!
     best.fill(0)
+  }
+
+  #dropRemoved() {
+    this.#entries.filter((entry) => !this.#removed.has(entry >>> 12))
+    this.#unusedNumbers.push(...this.#removed)
+    this.#removed.clear()
   }
 
   /** Gives each word of a text once, with the fields that hold it, as bits, and its weight. */

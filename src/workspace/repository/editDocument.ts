@@ -3,15 +3,17 @@ import { renderFrontmatterDocument } from '../../shared/memory/frontmatter.ts'
 import type { Frontmatter, MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import { sha256Hex } from '../../shared/sha256Hex.ts'
 import { readTextFile } from '../readTextFile.ts'
+import { finishAll } from './finishAll.ts'
 import { pathKey } from './memoryPaths.ts'
 import { assertMutationScopeCurrent } from './mutationScope.ts'
 import { assertExpectedRevision, findDocument, type OpenMemory } from './OpenMemory.ts'
 import { writeTextFile } from './writeTextFile.ts'
 
-/** A document together with the exact text of its file. */
+/** A document together with the exact text of its file, and the real path of that. */
 export interface EditableDocument {
   document: MemoryDocument
   text: string
+  file: string
 }
 
 /**
@@ -30,15 +32,13 @@ export async function editDocument(
     const { document } = editable
     assertExpectedRevision(document, expectedRevision)
     assertRewritable(memory, document)
-    const mutation = await rewriteDocument(memory, editable, renew(document))
-    await memory.index.refreshSaved([document.path])
-    return mutation
+    return rewriteDocument(memory, editable, renew(document))
   })
 }
 
 export async function readEditable(memory: OpenMemory, path: string): Promise<EditableDocument> {
   const file = await memory.folder.readEditable(path)
-  if (file) return { document: await memory.index.parse(file), text: file.text }
+  if (file) return { document: await memory.index.parse(file), text: file.text, file: file.file }
   throw new ProductError('not-found', 'Memory document not found', { path })
 }
 
@@ -50,15 +50,16 @@ export function assertRewritable({ index }: OpenMemory, document: MemoryDocument
   throw new ProductError('validation-failed', message, { path: document.path })
 }
 
-/** Replaces the text of a document, and keeps the old one. Fails when another program is faster. */
+/**
+ * Replaces the text of a document, keeps the old one, and lets the index follow. Fails when another
+ * program is faster.
+ */
 export async function rewriteDocument(
-  { folder, history }: OpenMemory,
-  { document, text }: EditableDocument,
+  { history, index }: OpenMemory,
+  { document, text, file }: EditableDocument,
   newText: string,
 ) {
   const { id: documentId, path, revision } = document
-  const file = await folder.locate(path)
-  await history.retain(revision, text)
   const prepared = await history.prepare({
     documentId,
     operation: 'write',
@@ -67,14 +68,19 @@ export async function rewriteDocument(
     beforeRevision: revision,
     afterRevision: sha256Hex(newText),
   })
-  await writeTextFile(file, newText, {
+  const replacing = writeTextFile(file, newText, {
+    meanwhile: () => history.retain(revision, text),
     beforeReplacing: async () => {
       if ((await readTextFile(file)) !== text)
         throw new ProductError('conflict', 'Memory changed before it could be saved.', { path })
       await assertMutationScopeCurrent()
     },
   })
-  return history.record(prepared)
+  const [mutation] = await finishAll([
+    history.record(prepared, replacing),
+    replacing.then(() => index.refreshSaved([path], { path, text: newText })),
+  ])
+  return mutation
 }
 
 /** The whole text of a document's file, exactly as it will be read back. */

@@ -95,6 +95,17 @@ test.each<{ name: string; code: string; change: (memory: MemoryRepository) => Pr
   expect(await contents(dirname(root))).toEqual(before)
 })
 
+test('a text that cannot be kept is not replaced, and no change is recorded', async () => {
+  const { memory, root, read } = await openMemory({ 'Plan.md': 'A plan' })
+  const { revision } = await memory.readByPath('Plan.md')
+  const history = join(root, '.tav/history')
+  await mkdir(join(history, 'content'), { recursive: true })
+  await writeFile(join(history, 'content', `${revision}.md`), 'Damaged')
+  await expect(append(memory, 'Plan.md')).rejects.toMatchObject({ code: 'uncertain-outcome' })
+  expect(await read('Plan.md')).toBe('A plan')
+  expect(await readdir(join(history, 'mutations'))).toEqual([])
+})
+
 test('refuses a workspace whose memory lies elsewhere: its backups would be without it', async () => {
   const { root, openAgain } = await openMemory()
   const elsewhere = join(dirname(root), 'elsewhere')

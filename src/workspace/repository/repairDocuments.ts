@@ -21,7 +21,7 @@ export interface PathRepairRequest {
 export function repairByPath(memory: OpenMemory, request: PathRepairRequest) {
   return memory.edits.run(pathKey(request.path), async () => {
     const editable = await readEditable(memory, request.path)
-    const { id: currentId, path } = editable.document
+    const { id: currentId } = editable.document
     assertExpectedRevision(editable.document, request.expectedRevision)
     const wanted = request.frontmatter.id
     const id = typeof wanted === 'string' ? wanted : currentId
@@ -29,9 +29,7 @@ export function repairByPath(memory: OpenMemory, request: PathRepairRequest) {
       throw new ProductError('conflict', 'The replacement identity is already in use.')
     const frontmatter = { ...request.frontmatter, id, updatedAt: new Date().toISOString() }
     const text = documentText(frontmatter, request.markdown)
-    const mutation = await rewriteDocument(memory, editable, text)
-    await memory.index.refreshSaved([path])
-    return mutation
+    return rewriteDocument(memory, editable, text)
   })
 }
 

@@ -71,9 +71,7 @@ function undoWrite(
     const editable = await readEditable(memory, path)
     assertUnchangedSince(record, editable.document.revision)
     const text = await memory.history.readContent(beforeRevision)
-    const mutation = await rewriteDocument(memory, editable, text)
-    await memory.index.refreshSaved([path])
-    return mutation
+    return rewriteDocument(memory, editable, text)
   })
 }
 

@@ -1,12 +1,17 @@
 import { randomUUID } from 'node:crypto'
-import { chmod, mkdir, open, rm, stat } from 'node:fs/promises'
+import { type FileHandle, mkdir, open, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
 import { replaceFile } from '../../shared/storage/fileReplacer.ts'
+import { finishAll } from './finishAll.ts'
 
 interface Options {
+  /** Runs while the content is written. The file is replaced when both are done. */
+  meanwhile?: () => Promise<void>
   /** Runs when everything is ready. Its failure leaves the file as it was. */
   beforeReplacing?: () => void | Promise<void>
+  /** Whether no file can be there whose permissions the new one must get. */
+  isNew?: boolean
   /** False for a file that is made anew at every start: it need not outlive a loss of power. */
   isDurable?: boolean
 }
@@ -15,21 +20,22 @@ interface Options {
 export async function writeTextFile(
   path: string,
   content: string | Uint8Array,
-  { beforeReplacing, isDurable = true }: Options = {},
+  { meanwhile, beforeReplacing, isNew = false, isDurable = true }: Options = {},
 ) {
   // Only the beginning of a long name leaves room for the rest.
   const name = `${basename(path).slice(0, 50)}.tmp-${randomUUID()}`
   const temporary = join(dirname(path), name)
   try {
-    const file = await openInFolder(temporary)
+    const file = await openInFolder(temporary, 'w')
     try {
-      await file.writeFile(content)
-      if (isDurable) await file.sync()
+      const write = async () => {
+        await file.writeFile(content)
+        if (isDurable) await file.sync()
+      }
+      await finishAll([meanwhile?.(), write(), isNew ? undefined : copyMode(path, file)])
     } finally {
       await file.close()
     }
-    const replaced = await stat(path).catch(() => undefined)
-    if (replaced) await chmod(temporary, replaced.mode & 0o7777)
     await beforeReplacing?.()
     await replaceFile(temporary, path)
   } catch (failure) {
@@ -43,12 +49,19 @@ export function isTemporaryFile(path: string) {
   return /\.tmp-[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/.test(path)
 }
 
-async function openInFolder(path: string) {
+/** Gives a file the permissions of another one, if there is one. */
+async function copyMode(path: string, file: FileHandle) {
+  const present = await stat(path).catch(() => undefined)
+  if (present) await file.chmod(present.mode & 0o7777)
+}
+
+/** Opens a file for writing; makes its folder when that is missing. */
+export async function openInFolder(path: string, flags: 'w' | 'a') {
   try {
-    return await open(path, 'w')
+    return await open(path, flags)
   } catch (failure) {
     if (systemErrorCode(failure) !== 'ENOENT') throw failure
     await mkdir(dirname(path), { recursive: true })
-    return open(path, 'w')
+    return open(path, flags)
   }
 }
