@@ -42,9 +42,9 @@ async function measureOpening() {
     plain.push(await run('plainIndex', join(large, 'vault')))
   }
   const median = (all: Figures[], name: string) => middle(all.map((figures) => figures[name]!))
-  const opening = median(own, 'opening')
-  report('Opening, against indexing the texts', opening, median(plain, 'indexing'), 1.5)
-  report('Until the list is there, against reading the texts', opening, median(plain, 'reading'))
+  const [listing, opening] = [median(own, 'listing'), median(own, 'opening')]
+  report('Until the list is there, against reading the texts', listing, median(plain, 'reading'))
+  report('Until searches answer, against indexing', opening, median(plain, 'indexing'), 1.5)
   const [size, plainSize] = [median(own, 'megabytes'), median(plain, 'megabytes')]
   report('Memory, against the texts and their index', size, plainSize, undefined, 'MB')
 }

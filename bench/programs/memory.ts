@@ -6,17 +6,19 @@ import { timeOf } from '../report.ts'
 export type MemoryOrder = { search: string } | { change: number }
 
 // The application's side of the measurements. Answers first after how many milliseconds the list of
-// documents was there and how many megabytes the process then has, later how long each order took.
+// documents was there, after how many the first search was answered, and how many megabytes the process
+// then has; later how long each order took.
 const [root = '', turns] = process.argv.slice(2)
 const memory = new MemoryRepository({ writes: new WorkspaceWriteCoordinator(30_000, turns) })
-const opening = await timeOf(async () => {
+const listing = await timeOf(async () => {
   await memory.open(root)
   await memory.list()
 })
+const searching = await timeOf(() => memory.search({ text: 'a' }))
 const notes = await memory.list('note')
 process.on('message', async (order: MemoryOrder) => process.send!(await follow(order)))
 globalThis.gc!()
-process.send!({ opening, megabytes: process.memoryUsage.rss() / 1e6 })
+process.send!({ listing, opening: listing + searching, megabytes: process.memoryUsage.rss() / 1e6 })
 
 async function follow(order: MemoryOrder) {
   if ('search' in order) return timeOf(() => memory.search({ text: order.search }))

@@ -6,6 +6,7 @@ import {
 } from '../../shared/memory/LinkResolver.ts'
 import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import type { DocumentChanges, DocumentTable } from './DocumentTable.ts'
+import { LongWork } from './LongWork.ts'
 import { pathKey } from './memoryPaths.ts'
 
 /**
@@ -16,7 +17,7 @@ export class DocumentLinks {
   #table: DocumentTable
   #resolver: LinkResolver | undefined
   /** The keys of the documents that link to each document. */
-  #backlinks: Map<string, Set<string>> | undefined
+  #backlinks: Promise<Map<string, Set<string>>> | undefined
 
   constructor(table: DocumentTable) {
     this.#table = table
@@ -29,10 +30,11 @@ export class DocumentLinks {
     return found && this.#table.get(found.path)
   }
 
-  backlinks({ path }: MemoryDocument) {
+  /** The documents that link to this one. */
+  async backlinks({ path }: MemoryDocument) {
     this.#backlinks ??= this.#findBacklinks()
-    const keys = this.#backlinks.get(pathKey(path)) ?? []
-    return Array.from(keys, (key) => this.#table.get(key)!)
+    const keys = (await this.#backlinks).get(pathKey(path)) ?? []
+    return Array.from(keys).flatMap((key) => this.#table.get(key) ?? [])
   }
 
   /** To be told of changes before the table takes them in. */
@@ -48,9 +50,11 @@ export class DocumentLinks {
     }
   }
 
-  #findBacklinks() {
+  async #findBacklinks() {
     const backlinks = new Map<string, Set<string>>()
+    const work = new LongWork()
     for (const [key, source] of this.#table.entries()) {
+      if (work.isPauseDue) await work.pause()
       for (const link of source.links) {
         const target = this.resolve(link, source)
         if (!target) continue

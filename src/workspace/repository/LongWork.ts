@@ -1,7 +1,7 @@
 import { setImmediate } from 'node:timers/promises'
 
 /** The longest time for which the application may leave its user without an answer. */
-const longestTurnMs = 5
+const longestTurnMs = 1
 
 /** Lets others work in between: `if (work.isPauseDue) await work.pause()` stands before each small step. */
 export class LongWork {

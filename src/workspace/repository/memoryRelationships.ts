@@ -16,6 +16,7 @@ export async function listRelationships(
   source: MemoryDocument,
   read: (document: MemoryDocument) => Promise<MemoryDocument>,
 ): Promise<RelatedDocuments> {
+  const backlinks = await index.links.backlinks(source)
   const directions = new Map<MemoryDocument, Direction[]>()
   const unresolved = new Set<string>()
   for (const link of source.links) {
@@ -23,7 +24,7 @@ export async function listRelationships(
     if (!target) unresolved.add(link)
     else if (target.id !== source.id) directions.set(target, ['outgoing'])
   }
-  for (const document of index.links.backlinks(source)) {
+  for (const document of backlinks) {
     if (document.id !== source.id)
       directions.set(document, [...(directions.get(document) ?? []), 'backlink'])
   }
