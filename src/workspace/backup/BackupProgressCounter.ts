@@ -21,16 +21,13 @@ export class BackupProgressCounter {
   }
 
   copied({ path, size }: BackupEntry) {
-    this.add(size)
+    this.#done = { files: this.#done.files + 1, bytes: this.#done.bytes + size }
     this.report('copying', path)
   }
 
-  add(size: number) {
-    this.#done = { files: this.#done.files + 1, bytes: this.#done.bytes + size }
-  }
-
-  /** What was copied is all there is, whatever was expected. */
-  copiedAll() {
+  /** This is all there is, whatever was expected. */
+  copiedAll(files: number, bytes: number) {
+    this.#done = { files, bytes }
     this.#total = this.#done
     this.report('validating')
   }
@@ -39,9 +36,10 @@ export class BackupProgressCounter {
     this.#tell?.({
       phase,
       completedFiles: this.#done.files,
-      totalFiles: this.#total.files,
+      // A workspace in use may grow while it is copied.
+      totalFiles: Math.max(this.#total.files, this.#done.files),
       completedBytes: this.#done.bytes,
-      totalBytes: this.#total.bytes,
+      totalBytes: Math.max(this.#total.bytes, this.#done.bytes),
       currentPath,
     })
   }

@@ -1,6 +1,7 @@
 import { once } from 'node:events'
 import { renameSync, rmSync } from 'node:fs'
 import {
+  copyFile,
   mkdir,
   readdir,
   readFile,
@@ -12,7 +13,7 @@ import {
 } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import Database from 'better-sqlite3'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { openMemory } from '../../../test/support/openMemory.ts'
 import { runBundled } from '../../../test/support/runBundled.ts'
 import type { BackupManifest, BackupProgress } from '../../shared/records/backups.ts'
@@ -94,6 +95,66 @@ test('a database is copied whole while another process writes it', async () => {
   expect(count('first')).toBeGreaterThanOrEqual(5000)
   expect(count('first')).toBe(count('second'))
   copy.close()
+})
+
+test('a database whose program was killed is copied as it was before the unfinished change', async () => {
+  const { root, home } = await makeWorkspace()
+  const path = join(root, 'Library/killed.sqlite')
+  const living = new Database(join(home, 'living.sqlite'))
+  living.exec(`CREATE TABLE numbers (value); INSERT INTO numbers SELECT 1 FROM
+    (WITH RECURSIVE c(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM c WHERE n < 9000) SELECT n FROM c)`)
+  // So small a cache that the half of the change is in the file before its end.
+  living.exec('PRAGMA cache_size = 1; BEGIN; UPDATE numbers SET value = 2')
+  await copyFile(living.name, path)
+  await copyFile(`${living.name}-journal`, `${path}-journal`)
+  living.close()
+
+  await service.createFullBackup(root, join(home, 'Backup'))
+  const folder = join(home, 'Backup', 'Library')
+  expect(await readdir(folder)).toEqual(['.gitkeep', 'killed.sqlite'])
+  const copy = new Database(join(folder, 'killed.sqlite'), { readonly: true })
+  expect(copy.prepare('SELECT DISTINCT value FROM numbers').pluck().all()).toEqual([1])
+  copy.close()
+})
+
+test('a locked database is waited for while the application goes on', async () => {
+  const { root, home } = await makeWorkspace()
+  const other = new Database(join(root, 'Library/locked.sqlite'))
+  other.exec('CREATE TABLE numbers (value); BEGIN EXCLUSIVE; INSERT INTO numbers VALUES (1)')
+  // Comes only if nothing stops this process.
+  const unlock = setTimeout(() => other.exec('COMMIT'), 300)
+  onTestFinished(() => {
+    clearTimeout(unlock)
+    other.close()
+  })
+  await service.createFullBackup(root, join(home, 'Backup'))
+  const copy = new Database(join(home, 'Backup/Library/locked.sqlite'), { readonly: true })
+  expect(copy.prepare('SELECT value FROM numbers').pluck().all()).toEqual([1])
+  copy.close()
+})
+
+test('a folder that is renamed during the copy is in the backup once, under its new name', async () => {
+  const { root, home, write } = await makeWorkspace()
+  const names = Array.from({ length: 200 }, (_, index) => `${index}.md`)
+  await write(Object.fromEntries(names.map((name) => [`vault/Old/${name}`, name])))
+  // The record of a change that ends before the copy does.
+  const change = '.tav/transactions/change.json'
+  await write({ [change]: '{}' })
+  const backup = join(home, 'Backup')
+  let copied = 0
+  const { entryCount } = await service.createFullBackup(root, backup, {
+    onProgress({ phase }) {
+      if (phase !== 'copying' || ++copied !== 100) return
+      renameSync(join(root, 'vault/Old'), join(root, 'vault/New'))
+      rmSync(join(root, change))
+    },
+  })
+  const files = Object.keys(await readTree(backup))
+  const memories = files.filter((path) => /^vault\/(Old|New)\//.test(path))
+  expect(memories.sort()).toEqual(names.map((name) => `vault/New/${name}`).sort())
+  expect(files).not.toContain(change)
+  expect(entryCount).toBe(files.length - 2)
+  await service.restoreFullBackup(backup, join(home, 'Restored'))
 })
 
 test('a file that is removed meanwhile is passed over, a workspace that is gone is a failure', async () => {
@@ -268,7 +329,7 @@ test.each(['copying', 'validating'])(
     const left = names.find((name) => name.startsWith('.Backup.backing-up-'))!
     expect(names).not.toContain('Backup')
     await expect(service.restoreFullBackup(join(home, left), join(home, 'New'))).rejects.toThrow(
-      'Only a version-3 full workspace backup can be restored.',
+      'backup-manifest.json',
     )
     await service.createFullBackup(root, backup)
     await service.restoreFullBackup(backup, join(home, 'New'))

@@ -41,6 +41,7 @@ export class WorkspaceBackupService {
       name: 'backup',
       stagingLabel: 'backing-up',
       isIncluded: isBackupIncluded,
+      addedFiles: 0,
       addRecords: (place) => addSnapshots(this.#needs, place),
     })
   }
@@ -53,6 +54,7 @@ export class WorkspaceBackupService {
       name: 'memory export',
       stagingLabel: 'exporting',
       isIncluded: (path) => isPathWithin(memoryRoot, path),
+      addedFiles: 1,
       addRecords: addLibraryProvenance,
     })
   }

@@ -20,8 +20,20 @@ const skippedFolders = new Set(['.git', 'node_modules'])
  */
 const databaseCompanion = /\.sqlite-(wal|shm|journal)$/i
 
-/** The files below the root that belong into the backup. Links are never followed. */
 export async function listBackupFiles(root: string, isIncluded: (path: string) => boolean) {
+  const paths = await listBackupPaths(root, isIncluded)
+  return inParallel(paths, async (path): Promise<BackupFile> => {
+    // A file that is gone by now is passed over when its turn comes.
+    const size = await lstat(join(root, path)).then(
+      (entry) => entry.size,
+      () => 0,
+    )
+    return { path, size }
+  })
+}
+
+/** The files below the root that belong into the backup. Links are never followed. */
+export async function listBackupPaths(root: string, isIncluded: (path: string) => boolean) {
   const paths: string[] = []
   const readFolder = (folder: string) => {
     const place = join(root, folder)
@@ -41,14 +53,7 @@ export async function listBackupFiles(root: string, isIncluded: (path: string) =
     }
   }
   await visit('')
-  return inParallel(paths, async (path): Promise<BackupFile> => {
-    // A file that is gone by now is passed over when its turn comes.
-    const size = await lstat(join(root, path)).then(
-      (entry) => entry.size,
-      () => 0,
-    )
-    return { path, size }
-  })
+  return paths
 }
 
 export function totalSize(files: { size: number }[]) {

@@ -2,7 +2,6 @@ import { createReadStream } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { ProductError } from '../../shared/errors/ProductError.ts'
-import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
 import {
   type BackupManifest,
   backupEntrySchema,
@@ -14,21 +13,11 @@ import { hashFile } from './copyFile.ts'
 
 /** The manifest of a folder that is a full backup. Its files are yet to be checked. */
 export async function readRestorableManifest(backup: string): Promise<BackupManifest> {
-  const refuse = (cause?: unknown) => {
-    const message = 'Only a version-3 full workspace backup can be restored.'
-    return new ProductError('validation-failed', message, {}, { cause })
-  }
-  const text = await readFile(join(backup, backupManifestFile), 'utf8').catch((failure) => {
-    throw systemErrorCode(failure) === 'ENOENT' ? refuse(failure) : failure
-  })
-  let manifest: BackupManifest
-  try {
-    manifest = backupManifestSchema.parse(JSON.parse(text))
-  } catch (failure) {
-    throw refuse(failure)
-  }
-  if (manifest.kind !== 'full-workspace' || !manifest.restorable) throw refuse()
-  return manifest
+  const text = await readFile(join(backup, backupManifestFile), 'utf8')
+  const manifest = backupManifestSchema.parse(JSON.parse(text))
+  if (manifest.kind === 'full-workspace' && manifest.restorable) return manifest
+  const message = 'Only a version-3 full workspace backup can be restored.'
+  throw new ProductError('validation-failed', message)
 }
 
 /** Fails unless the ledger is the one that the manifest speaks of and stays inside the backup. */

@@ -1,7 +1,9 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir, writeFile } from 'node:fs/promises'
+import { mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import { isPathWithin } from '../../shared/memory/folderPaths.ts'
+import { productFolder } from '../../shared/memory/workspaceLayout.ts'
 import {
   type BackupEntry,
   type BackupManifest,
@@ -20,8 +22,23 @@ import { copyDatabase } from './copyDatabase.ts'
 import { copyFile, hashFile } from './copyFile.ts'
 import { eachInParallel } from './eachInParallel.ts'
 import { requireSpace } from './freeSpace.ts'
-import { type BackupFile, listBackupFiles, totalSize, wasRemoved } from './listBackupFiles.ts'
+import {
+  type BackupFile,
+  listBackupFiles,
+  listBackupPaths,
+  totalSize,
+  wasRemoved,
+} from './listBackupFiles.ts'
 import { publishFolder, removeStaging } from './publishFolder.ts'
+
+/** Somebody who saves all the time must not keep a backup from ending. */
+const mostRounds = 5
+
+/**
+ * Changes of memory under way. The record of one that began after its documents were copied would
+ * keep the restored workspace from opening.
+ */
+const changes = `${productFolder}/transactions`
 
 export interface BackupPlan {
   kind: BackupManifest['kind']
@@ -30,6 +47,8 @@ export interface BackupPlan {
   name: string
   stagingLabel: string
   isIncluded: (path: string) => boolean
+  /** How many files more than the workspace's are sure to be written. */
+  addedFiles: number
   /** Writes what comes from elsewhere than the workspace's files. */
   addRecords: (place: BackupPlace) => Promise<AddedRecords>
 }
@@ -62,7 +81,7 @@ export async function writeBackup(
   let manifest: BackupManifest
   try {
     const files = await listBackupFiles(source, plan.isIncluded)
-    progress.expect(files.length, totalSize(files))
+    progress.expect(files.length + plan.addedFiles, totalSize(files))
     await requireSpace(target, totalSize(files), plan.name)
     const place = { source, staging, workspaceManifest, signal }
     manifest = await writeBackupFolder(plan, place, files, progress)
@@ -90,24 +109,12 @@ async function writeBackupFolder(
   files: BackupFile[],
   progress: BackupProgressCounter,
 ) {
-  const { source, staging, workspaceManifest, signal } = place
-  const entries: BackupEntry[] = []
+  const { staging, workspaceManifest } = place
   await mkdir(staging, { recursive: true })
-  await eachInParallel(files, async ({ path }) => {
-    signal?.throwIfAborted()
-    const copy = await copyIntoBackup(source, staging, path, signal)
-    if (!copy) return
-    entries.push({ path, ...copy })
-    progress.copied({ path, ...copy })
-  })
-
+  const entries = await copyWorkspaceInUse(plan, place, files, progress)
   const { paths, facts } = await plan.addRecords(place)
-  for (const path of paths) {
-    const entry = { path, ...(await hashFile(join(staging, path))) }
-    entries.push(entry)
-    progress.add(entry.size)
-  }
-  progress.copiedAll()
+  for (const path of paths) entries.push({ path, ...(await hashFile(join(staging, path))) })
+  progress.copiedAll(entries.length, totalSize(entries))
 
   const ledger = entries.map((entry) => `${JSON.stringify(entry)}\n`).join('')
   await writeFile(join(staging, backupEntriesFile), ledger, { flag: 'wx', mode: 0o600 })
@@ -131,6 +138,41 @@ async function writeBackupFolder(
   } satisfies BackupManifest)
   await writeJsonAtomically(join(staging, backupManifestFile), manifest)
   return manifest
+}
+
+/**
+ * Copies until nothing has come or gone meanwhile. Otherwise a folder that is renamed during a long
+ * copy would be missing under both names.
+ */
+async function copyWorkspaceInUse(
+  plan: BackupPlan,
+  { source, staging, signal }: BackupPlace,
+  files: BackupFile[],
+  progress: BackupProgressCounter,
+) {
+  const entries = new Map<string, BackupEntry>()
+  let missing = files.map(({ path }) => path)
+  for (let round = 1; ; round++) {
+    await eachInParallel(missing, async (path) => {
+      signal?.throwIfAborted()
+      const copy = await copyIntoBackup(source, staging, path, signal)
+      if (!copy) return
+      const entry = { path, ...copy }
+      entries.set(path, entry)
+      progress.copied(entry)
+    })
+    if (round === mostRounds) break
+
+    const present = new Set(await listBackupPaths(source, plan.isIncluded))
+    const gone = [...entries.keys()].filter((path) => !present.has(path))
+    for (const path of gone) {
+      entries.delete(path)
+      await rm(join(staging, path))
+    }
+    missing = [...present].filter((path) => !entries.has(path) && !isPathWithin(changes, path))
+    if (!gone.length && !missing.length) break
+  }
+  return [...entries.values()]
 }
 
 /** Nothing for a file that was removed since the listing: the workspace stays in use meanwhile. */
