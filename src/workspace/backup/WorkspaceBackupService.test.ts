@@ -214,6 +214,25 @@ test('an export holds the memories and where the library came from, and is never
   )
 })
 
+test('tells whether a synchronized folder can be written, and leaves nothing in it', async () => {
+  const { home, write } = await makeWorkspace()
+  await write({ '../synced/a.txt': 'text' })
+  const folder = join(home, 'synced')
+  expect(await service.validateMaterializedFolder(folder)).toEqual({
+    readable: true,
+    writable: true,
+    renameAtomic: true,
+    detail: 'Read, write, and rename probes completed.',
+  })
+  expect(await readdir(folder)).toEqual(['a.txt'])
+  expect(await service.validateMaterializedFolder(join(home, 'none'))).toMatchObject({
+    readable: false,
+    writable: false,
+    renameAtomic: false,
+    detail: expect.stringContaining('ENOENT'),
+  })
+})
+
 const plan = 'vault/Notes/Plan.md'
 const ledgerFile = 'backup-entries.ndjson'
 
