@@ -73,7 +73,7 @@ export class IndexFiles {
     const file = folder.productPath('indexes', `memory-${this.#deviceKey}.json`)
     const text = this.#revisions.between(opening, '\n  }\n}')
     // Every opening makes it anew, so it need not outlive a loss of power.
-    await writeTextFile(file, text, { isNew: true, isDurable: false })
+    await writeTextFile(file, text, { isDurable: false })
   }
 
   async #writeIdentities(folder: MemoryFolder) {

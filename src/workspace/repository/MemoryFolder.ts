@@ -22,8 +22,6 @@ export interface DocumentFile {
   /** In the letter case that the file has. */
   path: string
   text: string
-  /** The real path. */
-  file: string
 }
 
 /** The folders of an open workspace: where memory lies and where its history is kept. */
@@ -117,7 +115,7 @@ export class MemoryFolder {
     const found = file && this.#pathOf(file)
     if (!found || found.startsWith('../') || !isSameName(found, path)) return undefined
     const text = await this.readListed(found)
-    return text === undefined ? undefined : { path: found, text, file }
+    return text === undefined ? undefined : { path: found, text }
   }
 
   async #read(
@@ -129,7 +127,7 @@ export class MemoryFolder {
     if (text === undefined) return undefined
     const found = this.#pathOf(file)
     // A link has the name by which it was asked for, not that of the file to which it leads.
-    return { path: isSameName(found, path) ? found : normalizeMemoryPath(path), text, file }
+    return { path: isSameName(found, path) ? found : normalizeMemoryPath(path), text }
   }
 
   #pathOf(file: string) {

@@ -20,8 +20,6 @@ import { inParallel } from './inParallel.ts'
 import type { DocumentFile, MemoryFolder } from './MemoryFolder.ts'
 import { isMemoryPath, normalizeMemoryPath, pathKey } from './memoryPaths.ts'
 
-type WrittenText = Pick<DocumentFile, 'path' | 'text'>
-
 /**
  * Knows every document of a workspace's memory as it was when last published. Readers wait for
  * nothing: a publish changes at once all that they see.
@@ -69,7 +67,7 @@ export class MemoryIndex {
   }
 
   /** The document that this text makes at this path, whether it is indexed yet or not. */
-  async parse({ path, text }: WrittenText) {
+  async parse({ path, text }: DocumentFile) {
     const document = this.#read(this.#folder, path, text)
     await this.#nameDocuments(this.#folder, new Map([[pathKey(path), document]]))
     return document
@@ -126,10 +124,10 @@ export class MemoryIndex {
   }
 
   /**
-   * Takes in a change that was just saved, and with it those that other processes made. A text that
-   * was written needs not be read again.
+   * Takes in a change that was just saved, and with it those that other processes made. The text that
+   * a document was given needs not be read again.
    */
-  refreshSaved(paths: string[], written?: WrittenText) {
+  refreshSaved(paths: string[], written?: DocumentFile) {
     return this.#publishing.run('repository-index', async () => {
       await this.#refresh([...paths, ...(await this.#pathsChangedElsewhere())], { written })
     })
@@ -149,7 +147,7 @@ export class MemoryIndex {
 
   async #refresh(
     paths: string[],
-    { signal, written }: { signal?: AbortSignal; written?: WrittenText } = {},
+    { signal, written }: { signal?: AbortSignal; written?: DocumentFile },
   ) {
     const spellings = new Map<string, Set<string>>()
     for (const path of paths.map(normalizeMemoryPath).filter(isMemoryPath)) {
@@ -164,11 +162,11 @@ export class MemoryIndex {
     await inParallel([...spellings], async ([key, paths]) => {
       signal?.throwIfAborted()
       const indexed = this.documents.get(key)
-      // Only what is indexed is certainly no link.
-      const document =
-        indexed && indexed.path === written?.path
-          ? this.#read(this.#folder, written.path, written.text)
-          : await this.#readFirst(indexed ? [...paths, indexed.path] : [...paths])
+      // Any other path may be a link, and links are no documents.
+      const isWritten = written !== undefined && written.path === indexed?.path
+      const document = isWritten
+        ? this.#read(this.#folder, written.path, written.text)
+        : await this.#readFirst(indexed ? [...paths, indexed.path] : [...paths])
       if (document === indexed) return
       changes.set(key, document)
       if (indexed) before.push(indexed)

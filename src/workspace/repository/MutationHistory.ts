@@ -55,9 +55,9 @@ export class MutationHistory {
     return prepared
   }
 
-  /** Records a change that was made, or one that is under way as soon as it is made. */
-  async record(prepared: MutationRecord, change?: Promise<void>): Promise<MemoryMutation> {
-    await this.#write(prepared, change)
+  /** Records a change that was made. */
+  async record(prepared: MutationRecord): Promise<MemoryMutation> {
+    await this.#write(prepared)
     await this.appendLedger('mutation', prepared)
     const mutation = mutationResult(prepared)
     await currentJournal()?.committed(mutation)
@@ -82,7 +82,7 @@ export class MutationHistory {
       throw new ProductError('conflict', message)
     }
     const path = this.#contentPath(revision)
-    if (!(await pathExists(path))) await writeTextFile(path, text, { isNew: true })
+    if (!(await pathExists(path))) await writeTextFile(path, text)
     else if (sha256Hex(await readFile(path)) !== revision) {
       const message = 'The saved original version could not be verified.'
       throw new ProductError('uncertain-outcome', message, { revision })
@@ -115,12 +115,9 @@ export class MutationHistory {
     }
   }
 
-  #write(record: MutationRecord, change?: Promise<void>) {
+  #write(record: MutationRecord) {
     const path = this.#recordPath(record.mutationId)
-    return writeTextFile(path, JSON.stringify(record, null, 2), {
-      isNew: true,
-      beforeReplacing: () => change,
-    })
+    return writeTextFile(path, JSON.stringify(record, null, 2))
   }
 
   #recordPath(token: string) {

@@ -9,11 +9,10 @@ import { assertMutationScopeCurrent } from './mutationScope.ts'
 import { assertExpectedRevision, findDocument, type OpenMemory } from './OpenMemory.ts'
 import { writeTextFile } from './writeTextFile.ts'
 
-/** A document together with the exact text of its file, and the real path of that. */
+/** A document together with the exact text of its file. */
 export interface EditableDocument {
   document: MemoryDocument
   text: string
-  file: string
 }
 
 /**
@@ -38,7 +37,7 @@ export async function editDocument(
 
 export async function readEditable(memory: OpenMemory, path: string): Promise<EditableDocument> {
   const file = await memory.folder.readEditable(path)
-  if (file) return { document: await memory.index.parse(file), text: file.text, file: file.file }
+  if (file) return { document: await memory.index.parse(file), text: file.text }
   throw new ProductError('not-found', 'Memory document not found', { path })
 }
 
@@ -55,11 +54,12 @@ export function assertRewritable({ index }: OpenMemory, document: MemoryDocument
  * program is faster.
  */
 export async function rewriteDocument(
-  { history, index }: OpenMemory,
-  { document, text, file }: EditableDocument,
+  { folder, history, index }: OpenMemory,
+  { document, text }: EditableDocument,
   newText: string,
 ) {
   const { id: documentId, path, revision } = document
+  const file = await folder.locate(path)
   const prepared = await history.prepare({
     documentId,
     operation: 'write',
@@ -68,7 +68,7 @@ export async function rewriteDocument(
     beforeRevision: revision,
     afterRevision: sha256Hex(newText),
   })
-  const replacing = writeTextFile(file, newText, {
+  await writeTextFile(file, newText, {
     meanwhile: () => history.retain(revision, text),
     beforeReplacing: async () => {
       if ((await readTextFile(file)) !== text)
@@ -77,8 +77,8 @@ export async function rewriteDocument(
     },
   })
   const [mutation] = await finishAll([
-    history.record(prepared, replacing),
-    replacing.then(() => index.refreshSaved([path], { path, text: newText })),
+    history.record(prepared),
+    index.refreshSaved([path], { path, text: newText }),
   ])
   return mutation
 }

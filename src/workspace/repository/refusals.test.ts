@@ -103,7 +103,7 @@ test('a text that cannot be kept is not replaced, and no change is recorded', as
   await writeFile(join(history, 'content', `${revision}.md`), 'Damaged')
   await expect(append(memory, 'Plan.md')).rejects.toMatchObject({ code: 'uncertain-outcome' })
   expect(await read('Plan.md')).toBe('A plan')
-  expect(await readdir(join(history, 'mutations'))).toEqual([])
+  expect(await readdir(history)).toEqual(['content'])
 })
 
 test('refuses a workspace whose memory lies elsewhere: its backups would be without it', async () => {

@@ -10,8 +10,6 @@ interface Options {
   meanwhile?: () => Promise<void>
   /** Runs when everything is ready. Its failure leaves the file as it was. */
   beforeReplacing?: () => void | Promise<void>
-  /** Whether no file can be there whose permissions the new one must get. */
-  isNew?: boolean
   /** False for a file that is made anew at every start: it need not outlive a loss of power. */
   isDurable?: boolean
 }
@@ -20,7 +18,7 @@ interface Options {
 export async function writeTextFile(
   path: string,
   content: string | Uint8Array,
-  { meanwhile, beforeReplacing, isNew = false, isDurable = true }: Options = {},
+  { meanwhile, beforeReplacing, isDurable = true }: Options = {},
 ) {
   // Only the beginning of a long name leaves room for the rest.
   const name = `${basename(path).slice(0, 50)}.tmp-${randomUUID()}`
@@ -32,7 +30,7 @@ export async function writeTextFile(
         await file.writeFile(content)
         if (isDurable) await file.sync()
       }
-      await finishAll([meanwhile?.(), write(), isNew ? undefined : copyMode(path, file)])
+      await finishAll([meanwhile?.(), write(), copyMode(path, file)])
     } finally {
       await file.close()
     }
