@@ -55,6 +55,23 @@ test('the user answers a message, and the page notices nothing of it', async () 
   ])
 })
 
+test("the page's own code cannot answer for the user", async () => {
+  const window = await browser.open()
+  const chosen = browser.dialogs.open({ title: 'Choose a folder', choose: 'folders' })
+  await readAloud(window, 'dialog')
+  await browser.run(
+    window,
+    `for (const element of document.documentElement.children) {
+      for (let y = 0; y < innerHeight; y += 10) {
+        const place = { clientX: innerWidth / 2, clientY: y, detail: 1 }
+        element.dispatchEvent(new MouseEvent('dblclick', place))
+      }
+    }`,
+  )
+  await press(window, 'Escape')
+  expect(await chosen).toBeNull()
+})
+
 test('files are chosen by keyboard, of the wanted kind only', async () => {
   const window = await browser.open()
   const folder = join(browser.folder, 'documents')

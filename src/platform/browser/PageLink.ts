@@ -11,6 +11,8 @@ import { pageOrigin } from './browserSwitches.ts'
 
 const worldName = 'desktop'
 
+type PageQuestion = Extract<FromPage, ['question', ...unknown[]]>
+
 /** The layer's own world in one frame of the page. */
 interface World {
   id: number
@@ -70,8 +72,9 @@ export class PageLink {
     const scripts = await Promise.all(
       [this.#needs.pageScript, bridge].map((file) => file && readScript(file)),
     )
-    // Frames of the page and pages from elsewhere have nothing to speak with.
-    const isOwnPage = `window === window.top && location.origin === ${JSON.stringify(pageOrigin)}`
+    // Frames of the page and pages from elsewhere have nothing to speak with, nor has a page that
+    // was made of data: its origin is ours, but its text need not be.
+    const isOwnPage = `window === window.top && location.href.startsWith('${pageOrigin}/')`
     const add = (script: string, world?: string) =>
       this.#page.send('Page.addScriptToEvaluateOnNewDocument', {
         source: `if (${isOwnPage}) {${script}\n}`,
@@ -142,14 +145,21 @@ export class PageLink {
     } else if (kind === 'file') {
       this.#deliver(world, ['answer', message[1], await this.#pathOfFile(world, message[1])])
     } else if (kind === 'question') {
-      const [, id, question, value] = message
-      const { allowMedia } = this.#needs
-      const questions: Partial<PageQuestions> = { allowMedia, ...this.fileQuestions }
-      const answer = await questions[question]?.(value as never)
-      this.#deliver(world, ['answer', id, answer])
+      this.#deliver(world, await this.#answerQuestion(message))
     } else {
       const [, id, channel, values] = message
       this.#deliver(world, await this.#needs.answer(world.isMainFrame, id, channel, values))
+    }
+  }
+
+  async #answerQuestion([, id, question, value]: PageQuestion): Promise<ToPage> {
+    const { allowMedia } = this.#needs
+    const questions: Partial<PageQuestions> = { allowMedia, ...this.fileQuestions }
+    try {
+      return ['answer', id, await questions[question]?.(value as never)]
+    } catch (error) {
+      // The page's code can put senseless values into such a question, and may go while it waits.
+      return ['failure', id, String(error)]
     }
   }
 

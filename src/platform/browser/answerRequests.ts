@@ -2,7 +2,7 @@ import type { Protocol } from 'devtools-protocol'
 import type { OpenedPage } from './BrowserProcess.ts'
 import { pageOrigin } from './browserSwitches.ts'
 import type { PageSource } from './PageFiles.ts'
-import { answerPreview, previewAddress } from './previews.ts'
+import { answerPreview, previewAddress, previewUses } from './previews.ts'
 import type { Session } from './Session.ts'
 
 export interface Answer {
@@ -23,9 +23,10 @@ export function answerRequests({ targetId, session: page }: OpenedPage, needs: R
   const { source, session, navigating } = needs
 
   const answer = async ({ request, resourceType, frameId }: Protocol.Fetch.RequestPausedEvent) => {
+    const preview = previewAddress(request.url)
+    if (preview && !previewUses.has(resourceType)) return 'refused'
     const isDocument = resourceType === 'Document'
     if (isDocument && frameId === targetId && !navigating(request.url)) return 'refused'
-    const preview = previewAddress(request.url)
     if (preview && session.previewHandler) {
       return answerPreview(session.previewHandler, preview, request, resourceType)
     }

@@ -27,8 +27,8 @@ export function browserSwitches(options: { profileFolder: string; headless: bool
     '--disable-renderer-backgrounding',
     '--disable-background-timer-throttling',
     `--disable-features=${unwantedFeatures.join(',')}`,
-    // The page's origin is no one's on any network, so nothing may look for it ahead of time.
-    '--dns-prefetch-disable',
+    // The page's origin is no one's on any network, so nothing that passes the layer may find it.
+    `--host-resolver-rules=MAP ${new URL(pageOrigin).hostname} ~NOTFOUND`,
     ...(options.headless ? ['--headless', '--hide-scrollbars=false'] : []),
     // Chromium refuses to run as root with its sandbox, and without it shows a bar over the page.
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),

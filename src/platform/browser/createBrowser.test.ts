@@ -105,6 +105,36 @@ test('frames and pages from elsewhere have nothing to speak with', async () => {
   expect(() => window.send('event', 1)).toThrow(WindowGoneError)
 })
 
+test('a document of the user is never a page or a script of ours', async () => {
+  const reached: unknown[] = []
+  browser.channels.handle('reached', (_, from) => reached.push(from))
+  const speak = (from: string) => `window.top.tav.invoke('reached', '${from}')`
+  browser.session.handlePreviews(async ({ url }) => {
+    const isScript = url.endsWith('script')
+    const body = isScript ? speak('script') : `<script>${speak('document')}</script>`
+    const type = isScript ? 'text/javascript' : 'text/html'
+    return { status: 200, headers: { 'Content-Type': type }, body }
+  })
+  const window = await browser.open()
+  const loadAll = `new Promise((resolve) => {
+    for (const tag of ['iframe', 'script']) {
+      const element = document.createElement(tag)
+      element.onerror = element.onload = resolve
+      element.src = '/tav-preview://library/' + tag
+      document.body.append(element)
+    }
+  }).then(() => { location.href = '/tav-preview://library/page' })`
+  await browser.run(window, loadAll)
+  // The page's own code is still there to answer.
+  expect(await browser.run(window, 'document.title')).toBe('Tavrin')
+
+  const made = `new Blob([${JSON.stringify(`<script>${speak('blob')}</script>`)}], { type: 'text/html' })`
+  const loaded = nextNotice(window, 'loaded')
+  browser.run(window, `location.href = URL.createObjectURL(${made})`).catch(() => {})
+  await Promise.race([loaded, new Promise((resolve) => setTimeout(resolve, 1000))])
+  expect(reached).toEqual([])
+})
+
 test('the page asks for what it may not do itself', async () => {
   const window = await browser.open()
   const asked: string[] = []

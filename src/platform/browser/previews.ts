@@ -7,6 +7,17 @@ const scheme = 'tav-preview:'
 /** Where the page's own code finds previews, since `fetch` takes no scheme of ours. */
 export const previewPath = `${pageOrigin}/${scheme}`
 
+/**
+ * The user's documents come from anywhere. As a page or a script of our own origin, one of them
+ * could do whatever the application's page can; so they are only ever data.
+ */
+export const previewUses = new Set<Protocol.Network.ResourceType>([
+  'Image',
+  'Media',
+  'Fetch',
+  'XHR',
+])
+
 /** A media file reaches the page in pieces of this size, so that a long film needs no more room. */
 const pieceSize = 2 * 1024 * 1024
 

@@ -9,7 +9,8 @@ export function guardPage({ ask, notify }: DesktopConnection) {
   askBeforeClosing()
 
   window.addEventListener('desktop-media', async (event) => {
-    await ask.allowMedia(JSON.parse((event as CustomEvent<string>).detail))
+    // After a failure the browser's own refusal answers the page.
+    await ask.allowMedia(JSON.parse((event as CustomEvent<string>).detail)).catch(() => {})
     window.dispatchEvent(new CustomEvent('desktop-media-answer'))
   })
   window.addEventListener('desktop-media-end', () => ask.allowMedia([]))
@@ -19,7 +20,7 @@ export function guardPage({ ask, notify }: DesktopConnection) {
     if (!link?.href || event.defaultPrevented) return
     const wantsWindow =
       event.button === 1 || event.ctrlKey || event.metaKey || event.shiftKey || link.target !== ''
-    const isWeb = /^(https?|blob|data):$/.test(link.protocol)
+    const isWeb = /^https?:$/.test(link.protocol)
     if (!wantsWindow && isWeb) return
     event.preventDefault()
     notify('newWindow', link.href)
@@ -31,7 +32,8 @@ export function guardPage({ ask, notify }: DesktopConnection) {
   listenLast('auxclick', openElsewhere)
 
   listenLast('keydown', (event) => {
-    if (event.defaultPrevented) return
+    // Keys that the page makes up are not the user's.
+    if (event.defaultPrevented || !event.isTrusted) return
     const keys = keysOf(event)
     const action = menuKeys[keys]
     if (action || browserKeys.has(keys)) event.preventDefault()

@@ -34,7 +34,8 @@ export function surface() {
   opened.adoptedStyleSheets = [styles]
   for (const type of shielded) {
     const shield = (event: Event) => {
-      if (event.target !== host) return
+      // The page could otherwise press the buttons of a dialog, and choose a file for the user.
+      if (event.target !== host || !event.isTrusted) return
       event.stopImmediatePropagation()
       if (event instanceof UIEvent) {
         targetOf(event, opened)?.dispatchEvent(new SurfaceEvent(`surface:${type}`, event))
