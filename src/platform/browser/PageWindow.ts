@@ -111,9 +111,15 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
 
   async reload() {
     const hadFocus = this.#focused
-    await this.#loaded(() => this.page.send('Page.reload'))
-    // A new page process starts without it.
-    if (hadFocus) this.focus()
+    await this.#loaded(() =>
+      this.link.isConnected
+        ? // Asked by the browser, a living page would first raise its question about leaving, and
+          // that brings a hidden window back.
+          this.page.send('Runtime.evaluate', { expression: 'location.reload()' })
+        : this.page.send('Page.reload'),
+    )
+    // A new page process starts without it. A window that was put away meanwhile would come back.
+    if (hadFocus && this.isVisible() && !this.isMinimized()) this.focus()
   }
 
   show() {
@@ -301,6 +307,8 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
   }
 
   #mayNavigate(url: string) {
+    // A real file is none of the page's own, though its address looks like theirs.
+    if (url.startsWith('file:')) return false
     const address = this.#options.source.addressOf(url)
     if (this.#isRefused('navigationAsked', { url: address })) return false
     this.emit('navigating', { url: address, isMainFrame: true, isSamePage: false })

@@ -47,11 +47,20 @@ test.skipIf(reason !== '')(
     window.focus()
     await eventually(() => window.isMinimized()).toBe(false)
 
+    window.hide()
+    await eventually(state).toBe('unsavedhidden')
+    await window.reload()
+    expect(await state()).toBe('hidden')
+    window.show()
+
     hold()
     await eventually(() => window.isFocused()).toBe(true)
     press('key alt+F4')
     await eventually(() => window.isDestroyed()).toBe(true)
-    expect(notices).toEqual(['hide', 'show', 'minimize', 'restore', 'closed'])
+    expect(notices).toEqual([
+      ...['hide', 'show', 'minimize', 'restore'],
+      ...['hide', 'show', 'closed'],
+    ])
 
     // The browser ends with its last window, and starts again for the next.
     expect(await browser.run(await browser.open(), 'document.title')).toBe('Tavrin')
