@@ -48,6 +48,14 @@ test('a killed application takes its browser and services along and can start ag
 
   const next = await app.start()
   await next.hears('ready')
+  // This time its browser takes long to end, and holds the profile for the next one.
+  const browser = app.runningProcesses('--remote-debugging-pipe')
+  for (const id of browser) process.kill(id, 'SIGSTOP')
+  next.process.kill('SIGKILL')
+  const last = await app.start()
+  await new Promise((resolve) => setTimeout(resolve, 1_500))
+  for (const id of browser) process.kill(id, 'SIGCONT')
+  await last.hears('ready')
 })
 
 /** The test application on a screen and with a data folder of its own. */
@@ -67,7 +75,7 @@ async function prepareApplication() {
       onTestFinished(() => stop(child))
       return follow(child)
     },
-    runningProcesses: () => findProcesses(data),
+    runningProcesses: (kind?: string) => findProcesses(data, kind),
   }
   // The browser still writes to the folder while it ends.
   onTestFinished(() => vi.waitFor(() => expect(application.runningProcesses()).toEqual([]), 10_000))

@@ -31,7 +31,6 @@ export function createDesktop(): Desktop {
     stop: () => browser.stop(),
     kill: () => services.killAll(),
   })
-  browser.onLost(() => application.browserLost())
   obeySignals(application)
   reloadWhenTold(browser.windows)
 

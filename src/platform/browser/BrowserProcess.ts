@@ -4,7 +4,7 @@ import type { Readable, Writable } from 'node:stream'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { ProcessGone } from '../Desktop.ts'
 import { Notices } from '../Notices.ts'
-import { BrowserPipe, type ProtocolSession } from './BrowserPipe.ts'
+import { BrowserGoneError, BrowserPipe, type ProtocolSession } from './BrowserPipe.ts'
 import { browserSwitches } from './browserSwitches.ts'
 import { browserVariable, findBrowser } from './findBrowser.ts'
 import { setPermissions } from './setPermissions.ts'
@@ -27,6 +27,9 @@ export interface WindowSize {
 
 const firstSize = { width: 1440, height: 920 }
 
+/** Ends of a browser that has handed its window to the one with the profile, or found it busy. */
+const profileTaken: (number | null)[] = [0, 21]
+
 export interface OpenedPage {
   targetId: string
   session: ProtocolSession
@@ -36,8 +39,6 @@ interface BrowserNotices {
   pageClosed: (targetId: string) => void
   pageCrashed: (targetId: string, details: ProcessGone) => void
   ended: () => void
-  /** It has ended without being asked. */
-  lost: () => void
 }
 
 /**
@@ -139,41 +140,52 @@ export class BrowserProcess extends Notices<BrowserNotices> {
       )
     }
     mkdirSync(this.#options.profileFolder(), { recursive: true })
-    const child = spawn(
-      this.#executable,
-      ['--remote-debugging-pipe', ...this.#windowSwitches(firstSize)],
-      { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] },
-    )
-    const ended = new Promise<never>((_, reject) => {
-      child.once('error', reject)
-      child.once('exit', (code) => reject(new Error(`The browser ended with code ${code}.`)))
-    })
+    const giveUpAt = Date.now() + 10_000
+    for (;;) {
+      const child = spawn(
+        this.#executable,
+        ['--remote-debugging-pipe', ...this.#windowSwitches(firstSize)],
+        { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] },
+      )
+      const ended = new Promise<number | null>((resolve, reject) => {
+        child.once('error', reject)
+        child.once('exit', resolve)
+      })
+      const connected = this.#connect(child).catch((error) => {
+        if (error instanceof BrowserGoneError) return ended
+        throw error
+      })
+      const outcome = await Promise.race([connected, ended])
+      if (outcome instanceof BrowserPipe) return outcome
+      // The browser of an application that was killed may hold the profile for a moment yet.
+      if (!profileTaken.includes(outcome) || Date.now() > giveUpAt) {
+        throw new Error(`The browser ended with code ${outcome}.`)
+      }
+    }
+  }
+
+  async #connect(child: ChildProcess) {
     const [, , , out, input] = child.stdio
     const pipe = new BrowserPipe(input as Readable, out as Writable)
     this.#wanted = []
     this.#followPages(pipe)
     this.#first = this.#nextPage()
-    await Promise.race([
-      ended,
-      Promise.all([
-        pipe.send('Target.setDiscoverTargets', { discover: true }),
-        pipe.send('Target.setAutoAttach', {
-          autoAttach: true,
-          waitForDebuggerOnStart: true,
-          flatten: true,
-          filter: [{ type: 'page' }],
-        }),
-        pipe.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
-        this.#first,
-      ]),
+    await Promise.all([
+      pipe.send('Target.setDiscoverTargets', { discover: true }),
+      pipe.send('Target.setAutoAttach', {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: [{ type: 'page' }],
+      }),
+      pipe.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
+      this.#first,
     ])
     // Long in force when the page has loaded, and slower than the first window.
     setPermissions(pipe, []).catch(() => {})
     this.#child = child
     child.once('exit', () => {
-      if (this.#child !== child) return
-      this.#forget()
-      this.emit('lost')
+      if (this.#child === child) this.#forget()
     })
     return pipe
   }

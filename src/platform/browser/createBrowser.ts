@@ -53,7 +53,6 @@ export function createBrowser(options: BrowserOptions) {
   return {
     start: () => browser.start(),
     stop: () => browser.stop(),
-    onLost: (listener: () => void) => browser.on('lost', listener),
     windows,
     channels,
     session,

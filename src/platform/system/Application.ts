@@ -17,7 +17,7 @@ export interface ApplicationOptions {
   program: string
   arguments: readonly string[]
   windows(): DesktopWindow[]
-  /** Starts what windows and dialogs need. */
+  /** Starts what windows and dialogs need, unless it runs. */
   start(): Promise<void>
   /** Ends it in order, so that the page keeps what it has stored. */
   stop(): Promise<void>
@@ -33,7 +33,6 @@ export class Application extends Notices<ApplicationNotices> implements DesktopA
   readonly arguments: readonly string[]
   readonly folders: DesktopFolders
   #options: ApplicationOptions
-  #ready: Promise<void> | undefined
   #ending = false
 
   constructor(options: ApplicationOptions) {
@@ -61,13 +60,7 @@ export class Application extends Notices<ApplicationNotices> implements DesktopA
   }
 
   whenReady() {
-    this.#ready ??= this.#options.start()
-    return this.#ready
-  }
-
-  /** The next window starts the browser again. */
-  browserLost() {
-    this.#ready = undefined
+    return this.#options.start()
   }
 
   quit() {
