@@ -8,6 +8,7 @@ import { BrowserGoneError, BrowserPipe, type ProtocolSession } from './BrowserPi
 import { browserSwitches } from './browserSwitches.ts'
 import { browserVariable, findBrowser } from './findBrowser.ts'
 import { setPermissions } from './setPermissions.ts'
+import type { Theme } from './Theme.ts'
 
 export interface BrowserProcessOptions {
   /** The browser's own folder, kept between starts. */
@@ -18,6 +19,7 @@ export interface BrowserProcessOptions {
   /** What a window shows before its page. */
   title: string
   backgroundColor: string
+  theme: Pick<Theme, 'darkMedia'>
 }
 
 export interface WindowSize {
@@ -232,8 +234,9 @@ export class BrowserProcess extends Notices<BrowserNotices> {
   }
 
   #windowSwitches({ width, height }: WindowSize) {
-    const { title, backgroundColor, headless, profileFolder } = this.#options
-    const blank = `<title>${title}</title><body style="background:${backgroundColor}">`
+    const { title, backgroundColor, theme, headless, profileFolder } = this.#options
+    const ground = `body{background:${backgroundColor}}`
+    const blank = `<title>${title}</title><style media="${theme.darkMedia}">${ground}</style>`
     return [
       ...browserSwitches({ headless, profileFolder: profileFolder() }),
       `--app=data:text/html,${encodeURIComponent(blank)}`,

@@ -1,20 +1,19 @@
 import type { DesktopClipboard } from '../Desktop.ts'
-import type { HiddenPage } from './HiddenPage.ts'
+import { WindowGoneError } from '../WindowGoneError.ts'
 import type { Windows } from './Windows.ts'
 
 /** The page has the clipboard's rights, for the user has just pressed or pasted there. */
 export class Clipboard implements DesktopClipboard {
   #windows: Windows
-  #hiddenPage: HiddenPage
 
-  constructor(windows: Windows, hiddenPage: HiddenPage) {
+  constructor(windows: Windows) {
     this.#windows = windows
-    this.#hiddenPage = hiddenPage
   }
 
   async writeText(text: string) {
-    const link = this.#windows.forDialog()?.link ?? (await this.#hiddenPage.link())
-    await link.perform('copyText', text)
+    const window = this.#windows.forDialog()
+    if (!window) throw new WindowGoneError()
+    await window.link.perform('copyText', text)
   }
 
   async readImages() {

@@ -1,6 +1,5 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
-import { dirname } from 'node:path'
 import type { ProtocolSession } from './BrowserPipe.ts'
+import { readNote, writeNote } from './profileNotes.ts'
 
 const steps = [0.5, 0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2]
 
@@ -19,8 +18,7 @@ export class Zoom {
   change(direction: -1 | 0 | 1) {
     const now = steps.indexOf(this.#read())
     this.#factor = direction === 0 ? 1 : (steps[now + direction] ?? this.#factor)
-    mkdirSync(dirname(this.#file()), { recursive: true })
-    writeFileSync(this.#file(), String(this.#factor))
+    writeNote(this.#file(), String(this.#factor))
     this.#changed()
   }
 
@@ -41,11 +39,7 @@ export class Zoom {
 
   #read(): number {
     if (this.#factor === undefined) {
-      try {
-        this.#factor = Number(readFileSync(this.#file(), 'utf8'))
-      } catch {
-        this.#factor = 1
-      }
+      this.#factor = Number(readNote(this.#file()))
       if (!steps.includes(this.#factor)) this.#factor = 1
     }
     return this.#factor

@@ -29,7 +29,6 @@ export interface BrowserOptions {
 
 /** The half of the desktop that a Chromium browser gives: windows, dialogs, menu, clipboard. */
 export function createBrowser(options: BrowserOptions) {
-  const browser = new BrowserProcess({ title: 'Tavrin', backgroundColor: '#111510', ...options })
   const channels = new Channels()
   const session = new Session()
   // Built beside the program of the main process.
@@ -38,8 +37,11 @@ export function createBrowser(options: BrowserOptions) {
     // A window that is just closing needs no new look.
     for (const window of windows.all()) window.applyLook().catch(() => {})
   }
-  const theme = new Theme(drawAnew)
-  const zoom = new Zoom(() => join(options.profileFolder(), 'tavrin-zoom'), drawAnew)
+  const noteFile = (name: string) => () => join(options.profileFolder(), name)
+  const theme = new Theme(noteFile('tavrin-theme'), drawAnew)
+  const zoom = new Zoom(noteFile('tavrin-zoom'), drawAnew)
+  const look = { title: 'Tavrin', backgroundColor: '#111510', theme }
+  const browser = new BrowserProcess({ ...look, ...options })
   const menu = new ApplicationMenu({
     zoom,
     quit: () => options.quit?.(),
@@ -48,7 +50,6 @@ export function createBrowser(options: BrowserOptions) {
     },
   })
   const windows = new Windows(browser, { channels, session, menu, theme, zoom, pageScript })
-  const hiddenPage = new HiddenPage({ browser, session, pageScript })
 
   return {
     start: () => browser.start(),
@@ -59,7 +60,7 @@ export function createBrowser(options: BrowserOptions) {
     menu,
     theme,
     dialogs: new Dialogs(windows),
-    clipboard: new Clipboard(windows, hiddenPage),
-    images: new Images(hiddenPage),
+    clipboard: new Clipboard(windows),
+    images: new Images(new HiddenPage({ browser, session, pageScript })),
   }
 }

@@ -5,7 +5,7 @@ import { pageOrigin } from './browserSwitches.ts'
 
 const scheme = 'tav-preview:'
 /** Where the page's own code finds previews, since `fetch` takes no scheme of ours. */
-export const previewPath = `${pageOrigin}/${scheme}`
+const previewPath = `${pageOrigin}/${scheme}`
 
 /**
  * The user's documents come from anywhere. As a page or a script of our own origin, one of them

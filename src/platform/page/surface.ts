@@ -2,7 +2,7 @@ import { element } from './element.ts'
 import { surfaceStyles } from './surfaceStyles.ts'
 
 /** An event of the user on the surface, kept from the page. */
-export class SurfaceEvent<E extends UIEvent = UIEvent> extends Event {
+class SurfaceEvent<E extends UIEvent = UIEvent> extends Event {
   readonly original: E
 
   constructor(type: string, original: E) {
