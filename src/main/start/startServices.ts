@@ -6,7 +6,11 @@ import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
 import { sha256Hex } from '../../shared/sha256Hex.ts'
+import { setFileReplacer } from '../../shared/storage/fileReplacer.ts'
+import { RequiredFileReader } from '../../shared/storage/RequiredFileReader.ts'
 import { WorkspaceBackupService } from '../../workspace/backup/WorkspaceBackupService.ts'
+import { LocalFileOperationsHelper } from '../../workspace/coordination/LocalFileOperationsHelper.ts'
+import { protectedFileReplacer } from '../../workspace/coordination/protectedFileReplacer.ts'
 import { sharedWriteCoordinator } from '../../workspace/coordination/sharedWriteCoordinator.ts'
 import { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
 import { WorkspaceManager } from '../../workspace/WorkspaceManager.ts'
@@ -86,6 +90,10 @@ async function createServices({ desktop, shell, shutDown, log, scheduler }: Foun
     showMainWindow: () => window.show(),
   })
   await log.started
+  if (application.isPackaged && process.platform === 'darwin') {
+    const helper = join(folders.resources, 'local-file-operations', 'tav-local-file-operations')
+    setFileReplacer(protectedFileReplacer(new LocalFileOperationsHelper(helper)))
+  }
 
   const deviceKey = await readOwnFile(userData('device-identity.json'), (file) =>
     loadDeviceIdentity(file, () => sha256Hex(hostname()).slice(0, 16)),
@@ -108,7 +116,13 @@ async function createServices({ desktop, shell, shutDown, log, scheduler }: Foun
   await adoptInstalledSettings(application)
 
   const manager = new WorkspaceManager(sharedWriteCoordinator)
-  const memory = new MemoryRepository({ deviceKey, timezone: () => shell.workspace.timezone() })
+  const retentionReader = new RequiredFileReader(2000)
+  shutDown.release(() => retentionReader.close())
+  const memory = new MemoryRepository({
+    deviceKey,
+    timezone: () => shell.workspace.timezone(),
+    retentionReader,
+  })
   const watchers = new WorkspaceWatchers({
     workspace: shell.workspace,
     memory,

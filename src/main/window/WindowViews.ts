@@ -1,4 +1,4 @@
-import type { DesktopApplication, DesktopWindow, DesktopWindows } from '../../platform/Desktop.ts'
+import type { DesktopApplication, DesktopWindow } from '../../platform/Desktop.ts'
 import type { ApplicationInformation } from '../../shared/records/applicationInformation.ts'
 import type { SendToWindow } from '../channels/registerChannel.ts'
 import type { ShellState } from '../ShellState.ts'
@@ -8,7 +8,6 @@ import { bringForward, type MainWindow } from './MainWindow.ts'
 interface Needs {
   shell: ShellState
   window: MainWindow
-  windows: Pick<DesktopWindows, 'all'>
   application: Pick<DesktopApplication, 'version' | 'isPackaged'>
   send: SendToWindow
 }
@@ -53,9 +52,9 @@ export class WindowViews {
   }
 
   showDiagnostics() {
-    const [first] = this.#needs.windows.all()
-    first?.show()
-    first?.send('diagnostics.open', {})
+    const { window, send } = this.#needs
+    window.current()?.show()
+    send('diagnostics.open', {})
   }
 }
 

@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { ProductError } from '../../shared/errors/ProductError.ts'
-import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
 import type { MemoryMutation } from '../../shared/memory/memoryDocument.ts'
 import {
   type MutationRecord,
@@ -10,6 +9,7 @@ import {
 } from '../../shared/records/memoryChanges.ts'
 import { sha256Hex } from '../../shared/sha256Hex.ts'
 import { pathExists } from '../../shared/storage/pathExists.ts'
+import { readRecordFile } from '../../shared/storage/readRecordFile.ts'
 import type { MemoryFolder } from './MemoryFolder.ts'
 import { assertMutationScopeCurrent, currentJournal } from './mutationScope.ts'
 import { openInFolder, writeTextFile } from './writeTextFile.ts'
@@ -66,13 +66,9 @@ export class MutationHistory {
 
   /** The record of a change, or nothing when there is none with this token. */
   async find(token: string) {
-    if (!isToken(token)) return undefined
-    try {
-      return mutationRecordSchema.parse(JSON.parse(await readFile(this.#recordPath(token), 'utf8')))
-    } catch (failure) {
-      if (systemErrorCode(failure) === 'ENOENT') return undefined
-      throw failure
-    }
+    return isToken(token)
+      ? readRecordFile(this.#recordPath(token), mutationRecordSchema)
+      : undefined
   }
 
   /** Keeps a text before it is replaced. */
