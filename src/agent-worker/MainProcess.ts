@@ -1,0 +1,144 @@
+import { ControlledToolFailure } from '../shared/errors/controlledToolFailure.ts'
+import type { ActionReceipt } from '../shared/records/actionPolicy.ts'
+import {
+  type AgentWorkerInboundMessage,
+  type AgentWorkerOutboundMessage,
+  type PolicyResponse,
+  RequestDeadlines,
+} from '../shared/records/agentWorkerProtocol.ts'
+import {
+  type ConnectorObservation,
+  connectorObservationSchema,
+} from '../shared/records/connectors.ts'
+
+type Reply = Extract<
+  AgentWorkerInboundMessage,
+  { type: 'tool-response' | 'policy-response' | 'action-outcome-response' }
+>
+type WithoutId<T> = T extends unknown ? Omit<T, 'requestId'> : never
+type Request = WithoutId<
+  Extract<
+    AgentWorkerOutboundMessage,
+    { type: 'tool-request' | 'policy-request' | 'action-outcome-request' }
+  >
+>
+interface Pending {
+  resolve(reply: Reply): void
+  reject(failure: Error): void
+  deadline: NodeJS.Timeout
+}
+
+/** The main process as this one sees it: it owns the workspace, the policy and every account. */
+export class MainProcess {
+  #port: { post(message: unknown): void } | undefined
+  #pending = new Map<string, Pending>()
+
+  connect(port: { post(message: unknown): void }) {
+    this.#port = port
+    this.postToMain({ type: 'worker-ready', occurredAt: new Date().toISOString() })
+  }
+
+  /** Before the port is connected there is nobody to tell: the message is dropped. */
+  postToMain(message: AgentWorkerOutboundMessage) {
+    this.#port?.post(message)
+  }
+
+  /** Runs a product tool. A refusal is a `ControlledToolFailure` with the record for the model. */
+  async requestProductTool(runId: string, toolName: string, input: Record<string, unknown>) {
+    const reply = await this.requestMain({ type: 'tool-request', runId, toolName, input })
+    if (reply.type === 'tool-response') return reply.result
+    throw new Error('Invalid tool response from the main process')
+  }
+
+  /** Whether a call of a connector or browser tool may go ahead. */
+  async requestPolicyDecision(
+    runId: string,
+    toolCallId: string,
+    toolName: string,
+    input: Record<string, unknown>,
+  ): Promise<PolicyResponse> {
+    const reply = await this.requestMain({
+      type: 'policy-request',
+      runId,
+      toolCallId,
+      toolName,
+      input,
+    })
+    if (reply.type === 'policy-response') return reply
+    throw new Error('Invalid policy response from the main process')
+  }
+
+  /** Records how such a call ended. */
+  async requestActionOutcome(
+    toolCallId: string,
+    toolName: string,
+    output: unknown,
+    error: string | null,
+  ): Promise<ActionReceipt> {
+    const reply = await this.requestMain({
+      type: 'action-outcome-request',
+      toolCallId,
+      toolName,
+      output,
+      error,
+    })
+    if (reply.type === 'action-outcome-response' && reply.receipt) return reply.receipt
+    throw new Error('Invalid action receipt from the main process')
+  }
+
+  /** Tells which connector tools a run has seen; nothing when it has seen none. */
+  reportConnectorObservation(
+    runId: string,
+    source: ConnectorObservation['source'],
+    toolNames: readonly string[],
+  ) {
+    if (toolNames.length === 0) return
+    const observation = connectorObservationSchema.parse({
+      runtimeProviderId: 'anthropic',
+      runId,
+      source,
+      occurredAt: new Date().toISOString(),
+      toolNames: [...new Set(toolNames)].slice(0, 200),
+    })
+    this.postToMain({ type: 'connector-observation', observation })
+  }
+
+  requestMain(request: Request): Promise<Reply> {
+    const requestId = crypto.randomUUID()
+    return new Promise((resolve, reject) => {
+      const deadline = setTimeout(() => {
+        this.#pending.delete(requestId)
+        reject(new Error('Main-process authority request timed out'))
+      }, deadlineOf(request))
+      this.#pending.set(requestId, { resolve, reject, deadline })
+      this.postToMain({ ...request, requestId } as AgentWorkerOutboundMessage)
+    })
+  }
+
+  /** A reply that nobody waits for any more is ignored. */
+  settle(reply: Reply) {
+    const pending = this.#pending.get(reply.requestId)
+    if (!pending) return
+    clearTimeout(pending.deadline)
+    this.#pending.delete(reply.requestId)
+    if (reply.error === null) pending.resolve(reply)
+    else if (reply.type === 'tool-response') pending.reject(new ControlledToolFailure(reply.error))
+    else pending.reject(new Error(reply.error))
+  }
+}
+
+const judgedChanges = new Set([
+  'obligation_accept_memory_promotion',
+  'obligation_promote_from_memory',
+  'obligation_complete',
+  'obligation_reopen',
+  'obligation_dismiss',
+])
+
+function deadlineOf(request: Request) {
+  if (request.type !== 'tool-request') return RequestDeadlines.other
+  if (request.toolName === 'command_execute') return RequestDeadlines.command
+  return judgedChanges.has(request.toolName)
+    ? RequestDeadlines.judgedChange
+    : RequestDeadlines.other
+}

@@ -1,0 +1,17 @@
+/** The one module that names the provider's agent SDK. */
+export type {
+  HookCallback,
+  HookInput,
+  HookJSONOutput,
+  McpSdkServerConfigWithInstance,
+  ModelInfo,
+  Options,
+  Query,
+  SDKMessage,
+  SDKResultMessage,
+  SDKUserMessage,
+  SlashCommand,
+} from '@anthropic-ai/claude-agent-sdk'
+
+/** Loaded with the first run or inquiry: the process has to be ready long before. */
+export const loadAgentSdk = () => import('@anthropic-ai/claude-agent-sdk')

@@ -1,0 +1,74 @@
+import type { RunRequest } from '../../shared/records/runRequests.ts'
+import type { RunEvent } from '../../shared/records/runs.ts'
+import type { StagedAttachments } from '../attachments/stageAttachments.ts'
+import { BrowserToolGuard } from '../browser/BrowserToolGuard.ts'
+import { ConnectorDiscoveryTracker } from '../events/ConnectorDiscoveryTracker.ts'
+import { isConnectorTool } from '../policy/isConnectorTool.ts'
+import { type RunTraits, runTraits } from './runTraits.ts'
+
+type Stamp = 'schemaVersion' | 'runId' | 'mode' | 'sequence' | 'occurredAt' | 'parentRunId'
+type Unstamped<T> = T extends unknown ? Omit<T, Stamp> : never
+/** An event without the fields that all events of a run have in common. */
+export type RunEventContent = Unstamped<RunEvent>
+
+/** What the loop, the hooks and the tool server of one run share from its start to its end. */
+export class AgentRun {
+  readonly request: RunRequest
+  readonly traits: RunTraits
+  /** Raised when the run is cancelled; the SDK then ends its stream. */
+  readonly abort = new AbortController()
+  readonly discovery: ConnectorDiscoveryTracker
+  readonly browserGuard: BrowserToolGuard
+
+  /** Full names of the tools that the model is offered; set before the query starts. */
+  productTools: readonly string[] = []
+  nativeTools: readonly string[] = []
+  attachments: StagedAttachments | null = null
+
+  /** Ids of the tool calls that the run itself refused; no receipt is recorded for them. */
+  readonly deniedByDeadline = new Set<string>()
+  readonly deniedByIsolation = new Set<string>()
+  draftSaveUsed = false
+  /** Index into the request's `connectorReadPlan`. */
+  nextPlannedRead = 0
+  /** Counted in runs that identify an account. */
+  policyRequests = 0
+  succeededReceipts = 0
+
+  #sequence = 0
+  #emitEvent: (event: RunEvent) => void
+
+  constructor(request: RunRequest, emitEvent: (event: RunEvent) => void) {
+    this.request = request
+    this.traits = runTraits(request)
+    this.#emitEvent = emitEvent
+    this.discovery = new ConnectorDiscoveryTracker(
+      [...this.traits.allowedConnectorTools].filter(isConnectorTool),
+    )
+    this.browserGuard = new BrowserToolGuard((toolCallId, toolName, failure) =>
+      this.emit({
+        type: 'tool',
+        toolCallId,
+        toolName,
+        phase: 'failed',
+        targetLabel: `Invalid browser arguments: ${failure.issues[0]?.field ?? 'request'}`.slice(
+          0,
+          120,
+        ),
+      }),
+    )
+  }
+
+  /** Every event of the run goes through here, so that the sequence has no gap. */
+  emit(content: RunEventContent) {
+    this.#emitEvent({
+      ...content,
+      schemaVersion: 1,
+      runId: this.request.runId,
+      mode: this.traits.mode,
+      sequence: this.#sequence++,
+      occurredAt: new Date().toISOString(),
+      parentRunId: this.request.parentRunId ?? null,
+    })
+  }
+}
