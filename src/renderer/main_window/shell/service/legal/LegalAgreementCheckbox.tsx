@@ -1,0 +1,40 @@
+import type { LegalDocumentKind } from '../../../../shared/records/legal.ts'
+import classes from './LegalAgreementCheckbox.module.css'
+import { openLegalDocument } from './openLegalDocument.ts'
+
+interface Props {
+  checked: boolean
+  disabled?: boolean
+  onChange: (checked: boolean) => void
+  onOpenDocument?: (kind: LegalDocumentKind) => void
+}
+
+/** The user's agreement to both documents, which open from the text without touching the box. */
+export function LegalAgreementCheckbox({
+  checked,
+  disabled = false,
+  onChange,
+  onOpenDocument = openLegalDocument,
+}: Props) {
+  const documentButton = (kind: LegalDocumentKind, title: string) => (
+    <button type="button" className={classes.document} onClick={() => onOpenDocument(kind)}>
+      {title}
+    </button>
+  )
+  return (
+    <label className={classes.agreement}>
+      <input
+        type="checkbox"
+        className={classes.box}
+        checked={checked}
+        disabled={disabled}
+        onChange={(event) => onChange(event.target.checked)}
+      />
+      <span>
+        I agree to the {documentButton('terms', 'Terms of Use')} and acknowledge the{' '}
+        {documentButton('privacy', 'Privacy Policy')}, including that authorized information is
+        processed by the AI and connector providers I choose to use with Tavrin.
+      </span>
+    </label>
+  )
+}
