@@ -1,4 +1,4 @@
-import type { LegalDocumentKind } from '../../../../shared/records/legal.ts'
+import type { LegalDocumentKind } from '../../../../../shared/records/legal.ts'
 import classes from './LegalAgreementCheckbox.module.css'
 import { openLegalDocument } from './openLegalDocument.ts'
 

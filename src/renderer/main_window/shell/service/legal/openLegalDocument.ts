@@ -1,4 +1,4 @@
-import type { LegalDocumentKind } from '../../../../shared/records/legal.ts'
+import type { LegalDocumentKind } from '../../../../../shared/records/legal.ts'
 
 const openEvent = 'tav:legal-document-open'
 
