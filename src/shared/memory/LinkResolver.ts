@@ -2,9 +2,12 @@ import { asMap } from '../asMap.ts'
 import { textList } from './classifyMemoryDocument.ts'
 import type { MemoryDocument } from './memoryDocument.ts'
 
+/** What a link can find: whole documents, or the summaries of a list. */
+type Linkable = Pick<MemoryDocument, 'path' | 'title' | 'frontmatter'>
+
 /** Everything by which a link can find a document. */
-export interface MemoryLinkKeys {
-  document: MemoryDocument
+export interface MemoryLinkKeys<D extends Linkable = MemoryDocument> {
+  document: D
   canonicalPath: string
   canonicalBasename: string
   /** The path in the folder from which the document was imported. */
@@ -14,13 +17,13 @@ export interface MemoryLinkKeys {
   titles: string[]
 }
 
-export interface LinkResolver {
+export interface LinkResolver<D extends Linkable = MemoryDocument> {
   /** The one document that the link means, if there is one. */
-  resolve(target: string, linkingDocument?: MemoryDocument): MemoryDocument | undefined
+  resolve(target: string, linkingDocument?: Linkable): D | undefined
 }
 
-type KeysOfIndex = (keys: MemoryLinkKeys) => (string | undefined)[]
-type Index = Map<string, MemoryLinkKeys[]>
+type KeysOfIndex = (keys: MemoryLinkKeys<Linkable>) => (string | undefined)[]
+type Index<D extends Linkable> = Map<string, MemoryLinkKeys<D>[]>
 
 const byCanonicalPath: KeysOfIndex = (keys) => [keys.canonicalPath]
 const byImportPath: KeysOfIndex = (keys) => [keys.originalPath]
@@ -44,12 +47,12 @@ const steps: { index: KeysOfIndex; lookUp: 'paths' | 'text' | 'name'; sameImport
 ]
 
 /** A resolver over these documents as they are now. A changed memory needs a new one. */
-export function createLinkResolver(documents: Iterable<MemoryDocument>): LinkResolver {
+export function createLinkResolver<D extends Linkable>(documents: Iterable<D>): LinkResolver<D> {
   const snapshot = [...documents]
-  let allKeys: MemoryLinkKeys[] | undefined
+  let allKeys: MemoryLinkKeys<D>[] | undefined
   // Built when first asked for: a memory publishes a new resolver with every change, and most of
   // them answer few questions or none.
-  const indexes = new Map<KeysOfIndex, Index>()
+  const indexes = new Map<KeysOfIndex, Index<D>>()
   const indexOf = (keysOf: KeysOfIndex) => {
     allKeys ??= snapshot.map(documentLinkKeys)
     const index = indexes.get(keysOf) ?? buildIndex(allKeys, keysOf)
@@ -57,7 +60,7 @@ export function createLinkResolver(documents: Iterable<MemoryDocument>): LinkRes
     return index
   }
 
-  const find = (target: string, linkingDocument?: MemoryDocument) => {
+  const find = (target: string, linkingDocument?: Linkable) => {
     const text = normalizeLinkTarget(target)
     if (!text) return undefined
     const { originalPath, importBatchId } = linkingDocument ? importOrigin(linkingDocument) : {}
@@ -80,7 +83,7 @@ export function createLinkResolver(documents: Iterable<MemoryDocument>): LinkRes
   }
 
   // Most links mean the same wherever they stand, and popular documents are linked to everywhere.
-  const answers = new Map<string, MemoryDocument | undefined>()
+  const answers = new Map<string, D | undefined>()
   return {
     resolve(target, linkingDocument) {
       const isImported = asMap(linkingDocument?.frontmatter.importProvenance) !== undefined
@@ -91,8 +94,8 @@ export function createLinkResolver(documents: Iterable<MemoryDocument>): LinkRes
   }
 }
 
-function buildIndex(allKeys: MemoryLinkKeys[], keysOf: KeysOfIndex) {
-  const index: Index = new Map()
+function buildIndex<D extends Linkable>(allKeys: MemoryLinkKeys<D>[], keysOf: KeysOfIndex) {
+  const index: Index<D> = new Map()
   for (const keys of allKeys) {
     for (const key of new Set(keysOf(keys))) {
       const filed = index.get(key ?? '')
@@ -103,7 +106,7 @@ function buildIndex(allKeys: MemoryLinkKeys[], keysOf: KeysOfIndex) {
   return index
 }
 
-export function documentLinkKeys(document: MemoryDocument): MemoryLinkKeys {
+export function documentLinkKeys<D extends Linkable>(document: D): MemoryLinkKeys<D> {
   const { title, frontmatter } = document
   const canonicalPath = normalizeLinkTarget(document.path)
   const origin = importOrigin(document)
@@ -118,7 +121,7 @@ export function documentLinkKeys(document: MemoryDocument): MemoryLinkKeys {
   }
 }
 
-function importOrigin({ frontmatter }: MemoryDocument) {
+function importOrigin({ frontmatter }: Linkable) {
   const { originalPath, batchId } = asMap(frontmatter.importProvenance) ?? {}
   const path = typeof originalPath === 'string' && normalizeLinkTarget(originalPath)
   return {
