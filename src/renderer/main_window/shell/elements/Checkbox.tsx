@@ -1,0 +1,28 @@
+import { type ComponentProps, type ReactNode, useId } from 'react'
+import styles from './fields.module.css'
+import { joinClasses } from './joinClasses.ts'
+
+interface Props extends ComponentProps<'input'> {
+  label: ReactNode
+  description?: ReactNode
+}
+
+export function Checkbox({ label, description, className, ...input }: Props) {
+  const id = useId()
+  return (
+    <div className={joinClasses(styles.check, className)}>
+      <input
+        id={id}
+        aria-describedby={description ? `${id}-note` : undefined}
+        {...input}
+        type="checkbox"
+      />
+      <label htmlFor={id}>{label}</label>
+      {description && (
+        <p id={`${id}-note`} className={styles.hint}>
+          {description}
+        </p>
+      )}
+    </div>
+  )
+}
