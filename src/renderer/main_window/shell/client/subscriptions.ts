@@ -1,0 +1,37 @@
+import type { Bridge } from './requests.ts'
+
+type Subscription = Extract<keyof Bridge, `on${string}`>
+
+const on =
+  <Name extends Subscription>(name: Name) =>
+  (listener: Parameters<Bridge[Name]>[0]) =>
+    window.tav[name](listener as never)
+
+/** Each takes a listener and returns the end of the subscription. */
+export const subscriptions = {
+  onWindowForegroundChanged: on('onWindowForegroundChanged'),
+  onLegalOpen: on('onLegalOpen'),
+  onWorkspaceProviderChanged: on('onWorkspaceProviderChanged'),
+  onWorkspaceEvent: on('onWorkspaceEvent'),
+  onWorkspaceTimezoneChanged: on('onWorkspaceTimezoneChanged'),
+  onHealthProgress: on('onHealthProgress'),
+
+  onRoutineStorageChanged: on('onRoutineStorageChanged'),
+  onRoutineStateChanged: on('onRoutineStateChanged'),
+  onRoutineProgress: on('onRoutineProgress'),
+  onRoutineOpen: on('onRoutineOpen'),
+  onMaintenanceBatchProgress: on('onMaintenanceBatchProgress'),
+
+  onBriefingChanged: on('onBriefingChanged'),
+  onCalendarChanged: on('onCalendarChanged'),
+  onValueMetricsChanged: on('onValueMetricsChanged'),
+  onEmailTriageChanged: on('onEmailTriageChanged'),
+  onLinkedInChanged: on('onLinkedInChanged'),
+  onContentPulseChanged: on('onContentPulseChanged'),
+  onSetupChanged: on('onSetupChanged'),
+  onSetupOpen: on('onSetupOpen'),
+
+  onRunEvent: on('onRunEvent'),
+  onConversationQueueChanged: on('onConversationQueueChanged'),
+  onConversationImportProgress: on('onConversationImportProgress'),
+}

@@ -1,0 +1,115 @@
+import { create } from 'zustand'
+import { toMemorySummary } from '../../../../shared/memory/documentText.ts'
+import type { MemoryDocument, MemorySummary } from '../../../../shared/memory/memoryDocument.ts'
+import type { ActiveRun, RunEvent, RunEventNotice } from '../../../../shared/records/runs.ts'
+import type { MemoryChange } from '../../../../shared/records/workspaceEvents.ts'
+import type { WorkspaceManifest } from '../../../../shared/records/workspaceManifest.ts'
+import { BridgeClient } from '../client/BridgeClient.ts'
+import { describeError } from '../client/bridgeErrors.ts'
+import { applyRunEventToActiveRuns, mergeActiveConversationRuns } from './activeConversationRuns.ts'
+
+const keptRunEvents = 5000
+
+interface AppState {
+  workspacePath: string | null
+  manifest: WorkspaceManifest | null
+  documents: MemorySummary[]
+  /** The memory document whose drawer is open. */
+  selectedId: string | null
+  /** The latest ones, oldest first. */
+  runEvents: RunEvent[]
+  activeConversationRuns: ActiveRun[]
+  conversationRunCapacity: number
+  /** Raised to make the lists of conversations read again. */
+  conversationLibraryRevision: number
+  /** The list of documents is being read. */
+  loading: boolean
+  /** What the banner of the shell says. */
+  error: string | null
+
+  setWorkspace(path: string, manifest: WorkspaceManifest): void
+  /** Never fails: the banner says what went wrong, and the last list stays. */
+  loadDocuments(kind?: MemorySummary['kind']): Promise<void>
+  select(documentId: string | null): void
+  /** Reads one document in full and brings its entry in the list up to date. */
+  refreshDocument(documentId: string): Promise<MemoryDocument>
+  applyMemoryChanges(changes: MemoryChange[]): void
+  appendRunEvent(notice: RunEventNotice): void
+  setActiveConversationRuns(runs: ActiveRun[], capacity: number): void
+  registerActiveConversationRun(run: ActiveRun): void
+  invalidateConversationLibrary(): void
+  setError(error: string | null): void
+}
+
+/** What the whole window shares about the open workspace. Screens select single fields. */
+export const useAppStore = create<AppState>()((set, get) => ({
+  workspacePath: null,
+  manifest: null,
+  documents: [],
+  selectedId: null,
+  runEvents: [],
+  activeConversationRuns: [],
+  conversationRunCapacity: 4,
+  conversationLibraryRevision: 0,
+  loading: false,
+  error: null,
+
+  setWorkspace: (workspacePath, manifest) => set({ workspacePath, manifest }),
+
+  async loadDocuments(kind) {
+    set({ loading: true, error: null })
+    try {
+      set({ documents: await BridgeClient.listMemory(kind) })
+    } catch (error) {
+      set({ error: describeError(error) })
+    }
+    set({ loading: false })
+  },
+
+  select: (selectedId) => set({ selectedId }),
+
+  async refreshDocument(documentId) {
+    const document = await BridgeClient.readMemory(documentId)
+    const summary = toMemorySummary(document)
+    set({ documents: get().documents.map((entry) => (entry.id === documentId ? summary : entry)) })
+    return document
+  },
+
+  applyMemoryChanges: (changes) =>
+    set(({ documents }) => ({ documents: changeDocuments(documents, changes) })),
+
+  appendRunEvent: (notice) =>
+    set(({ runEvents, activeConversationRuns }) => ({
+      runEvents: [...runEvents.slice(1 - keptRunEvents), notice.event],
+      activeConversationRuns: applyRunEventToActiveRuns(activeConversationRuns, notice),
+    })),
+
+  setActiveConversationRuns: (runs, conversationRunCapacity) =>
+    set(({ activeConversationRuns, runEvents }) => ({
+      conversationRunCapacity,
+      activeConversationRuns: mergeActiveConversationRuns(activeConversationRuns, runs, runEvents),
+    })),
+
+  registerActiveConversationRun: (run) =>
+    set(({ activeConversationRuns, runEvents }) => ({
+      activeConversationRuns: mergeActiveConversationRuns(activeConversationRuns, [run], runEvents),
+    })),
+
+  invalidateConversationLibrary: () =>
+    set(({ conversationLibraryRevision }) => ({
+      conversationLibraryRevision: conversationLibraryRevision + 1,
+    })),
+
+  setError: (error) => set({ error }),
+}))
+
+const titles = new Intl.Collator()
+
+function changeDocuments(documents: MemorySummary[], changes: MemoryChange[]) {
+  const byId = new Map(documents.map((document) => [document.id, document]))
+  for (const change of changes) {
+    if (change.type === 'deleted') byId.delete(change.documentId)
+    else byId.set(change.document.id, change.document)
+  }
+  return [...byId.values()].sort((a, b) => titles.compare(a.title, b.title))
+}
