@@ -1,0 +1,64 @@
+import type { MemoryKind, MemorySummary } from '../../../../shared/memory/memoryDocument.ts'
+
+/** In the map's own units; what lies within the framing box is seen when the map opens. */
+export type MapPoint = [x: number, y: number]
+
+export const framingBox = { x: [-1.9, 1.9], y: [-1.58, 1.58] } satisfies Record<string, MapPoint>
+
+const standardCenters = new Map<string, MapPoint>([
+  ['instruction', [0, 0]],
+  ['person', [-1.05, 0.05]],
+  ['project', [1.05, 0.04]],
+  ['meeting', [0, 0.88]],
+  ['journal', [-0.2, -1.03]],
+  ['note', [0.92, -0.88]],
+  ['unclassified', [-1.08, -0.92]],
+])
+
+/** The known regions have their fixed places; with any other region, all stand in a ring. */
+export function layoutRegionCenters(ids: string[]): MapPoint[] {
+  if (ids.every((id) => standardCenters.has(id))) return ids.map((id) => standardCenters.get(id)!)
+  const ring = ids.filter((id) => id !== 'instruction')
+  return ids.map((id) => {
+    const place = ring.indexOf(id)
+    if (place < 0) return [0, 0]
+    const angle = (place / ring.length) * 2 * Math.PI - Math.PI / 2
+    return [1.35 * Math.cos(angle), 1.08 * Math.sin(angle)]
+  })
+}
+
+/** A region grows with its documents, ever more slowly, so that it never meets its neighbours. */
+export function regionRadius(role: MemoryKind, count: number): MapPoint {
+  if (role === 'instruction') return [0.3, 0.3]
+  const growth = Math.min(1, Math.log2(count + 1) / 7)
+  return [0.33 + 0.22 * growth, 0.3 + 0.25 * growth]
+}
+
+export function placeInRegion(
+  { id, kind }: Pick<MemorySummary, 'id' | 'kind'>,
+  region: { center: MapPoint; radius: MapPoint } | undefined,
+  isAnchor: boolean,
+) {
+  const { center, radius } = region ?? { center: [0, 0], radius: [0.4, 0.4] }
+  const hash = hashNodeId(id)
+  const angle = ((hash % 360) * Math.PI) / 180
+  const distance = isAnchor ? 0 : nodeDistance(hash >>> 8, kind, radius)
+  return {
+    x: center[0] + Math.cos(angle) * distance,
+    y: center[1] + Math.sin(angle) * distance,
+  }
+}
+
+function nodeDistance(spread: number, kind: MemoryKind, radius: MapPoint) {
+  if (kind === 'instruction') return 0.13 + (spread % 100) / 980
+  const limit = Math.max(0.2, 0.88 * Math.min(...radius))
+  return 0.08 + ((spread % 1000) / 999) * (limit - 0.08)
+}
+
+/** FNV-1a over the characters. */
+export function hashNodeId(id: string) {
+  let hash = 2_166_136_261
+  for (let index = 0; index < id.length; index++)
+    hash = Math.imul(hash ^ id.charCodeAt(index), 16_777_619)
+  return hash >>> 0
+}
