@@ -1,3 +1,4 @@
+import { compareTexts } from '../../../../shared/compareTexts.ts'
 import type { ActiveRun, RunEvent, RunEventNotice } from '../../../../shared/records/runs.ts'
 
 /** Follows a run from its first event to its end. */
@@ -34,9 +35,7 @@ export function mergeActiveConversationRuns(
     )
     merged.push(run)
   }
-  return merged.sort(
-    (a, b) => Number(a.startedAt > b.startedAt) - Number(a.startedAt < b.startedAt),
-  )
+  return merged.sort((a, b) => compareTexts(a.startedAt, b.startedAt))
 }
 
 export const findActiveRunForConversation = (runs: ActiveRun[], conversationId?: string | null) =>
