@@ -1,0 +1,134 @@
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { useLocation, useNavigate } from 'react-router'
+import type { ResponseOf } from '../../../../shared/contract/ChannelContract.ts'
+import { BridgeClient } from '../client/BridgeClient.ts'
+import { describeBridgeError } from '../client/bridgeErrors.ts'
+import { Notice } from '../elements/Notice.tsx'
+import { PageTitle } from '../elements/PageFrame.tsx'
+import { MemoryDestinationTracker } from '../memory/MemoryDestinationTracker.tsx'
+import { MemoryDetailDrawer } from '../memory/MemoryDetailDrawer.tsx'
+import { MemorySectionNav } from '../memory/MemorySectionNav.tsx'
+import { GlobalSearchDialog } from '../search/GlobalSearchDialog.tsx'
+import { AppRoutes } from './AppRoutes.ts'
+import styles from './AppShell.module.css'
+import { useAppStore } from './AppStore.ts'
+import type { AppearanceControls } from './appearance.ts'
+import { NavRail } from './NavRail.tsx'
+import { NavRailContext } from './NavRailContext.ts'
+import { RouteStage } from './RouteStage.tsx'
+import { resolveRoutePage } from './resolveRoutePage.ts'
+import { useRailExpansion } from './useRailExpansion.ts'
+import { useWorkAttentionCount } from './useWorkAttentionCount.ts'
+
+/** The frame around every page: the rail, the page, the opened document, and search. */
+export function AppShell(appearance: AppearanceControls) {
+  const navigate = useNavigate()
+  const { pathname } = useLocation()
+  const manifest = useAppStore((store) => store.manifest)
+  const selectedId = useAppStore((store) => store.selectedId)
+  const error = useAppStore((store) => store.error)
+  const { select, setError } = useAppStore.getState()
+  const [searching, setSearching] = useState(false)
+  const application = useApplicationInformation()
+  const rail = useRailExpansion()
+  const [contextTarget, setContextTarget] = useState<HTMLElement | null>(null)
+  // The routines' service is still to come; without a workspace the count asks nothing.
+  const attentionCount = useWorkAttentionCount(null)
+
+  const collections = manifest?.collections
+  const page = useMemo(() => {
+    const labels = new Map(collections?.map(({ id, label }) => [id, label]))
+    return resolveRoutePage(pathname, labels)
+  }, [pathname, collections])
+
+  useShortcuts({ k: () => setSearching(true) })
+  useEffect(() => BridgeClient.onSetupOpen(() => navigate(AppRoutes.setup)), [navigate])
+
+  const railContext = useMemo(
+    () => ({ open: rail.open, setOpen: rail.choose, target: contextTarget }),
+    [rail.open, rail.choose, contextTarget],
+  )
+  const windowsKeys = application
+    ? application.platform !== 'darwin'
+    : !navigator.userAgent.includes('Mac')
+
+  return (
+    <NavRailContext value={railContext}>
+      <div className={styles.shell}>
+        <NavRail
+          open={rail.open}
+          onOpenChange={rail.choose}
+          searchKeys={windowsKeys ? 'Ctrl+K' : '⌘K'}
+          onSearch={() => setSearching(true)}
+          attentionCount={attentionCount}
+          version={application}
+          onOpenAbout={() => reportFailure(BridgeClient.showAbout())}
+          contextRef={setContextTarget}
+        />
+        <div className={styles.main}>
+          {page.isMemory && (
+            <div className={styles.memoryHead}>
+              <PageTitle title="Memory" className={styles.memoryTitle} />
+              <MemorySectionNav collections={collections ?? []} />
+            </div>
+          )}
+          {error && (
+            <Notice tone="danger" className={styles.error} onClose={() => setError(null)}>
+              {error}
+            </Notice>
+          )}
+          <section
+            className={styles.stage}
+            data-explorer={page.isExplorer}
+            aria-label={`${page.title} content`}
+            // biome-ignore lint/a11y/noNoninteractiveTabindex: a page without a control still scrolls by keyboard.
+            tabIndex={0}
+          >
+            <MemoryDestinationTracker />
+            <RouteStage {...appearance} />
+          </section>
+        </div>
+        {selectedId && <MemoryDetailDrawer documentId={selectedId} />}
+      </div>
+      {searching && (
+        <GlobalSearchDialog
+          key={manifest?.workspaceId}
+          onClose={() => setSearching(false)}
+          onSelectDocument={(documentId) => {
+            setSearching(false)
+            select(documentId)
+          }}
+        />
+      )}
+    </NavRailContext>
+  )
+}
+
+function useApplicationInformation() {
+  const [information, setInformation] = useState<ResponseOf<'app.info'> | null>(null)
+  useEffect(() => {
+    reportFailure(BridgeClient.appInfo().then(setInformation))
+  }, [])
+  return information
+}
+
+/** Keys that work from everywhere, together with Ctrl or Cmd. */
+function useShortcuts(shortcuts: Record<string, () => void>) {
+  const latest = useRef(shortcuts)
+  latest.current = shortcuts
+  const press = useCallback((event: KeyboardEvent) => {
+    if (!event.ctrlKey && !event.metaKey) return
+    const action = latest.current[event.key.toLowerCase()]
+    if (!action) return
+    event.preventDefault()
+    action()
+  }, [])
+  useEffect(() => {
+    window.addEventListener('keydown', press)
+    return () => window.removeEventListener('keydown', press)
+  }, [press])
+}
+
+function reportFailure(work: Promise<unknown>) {
+  work.catch((error) => useAppStore.getState().setError(describeBridgeError(error)))
+}

@@ -1,0 +1,172 @@
+import {
+  Activity,
+  BookOpen,
+  ListChecks,
+  type LucideIcon,
+  MessageSquarePlus,
+  PanelLeftClose,
+  PanelLeftOpen,
+  Search,
+  Settings,
+} from 'lucide-react'
+import type { Ref } from 'react'
+import { NavLink, useLocation } from 'react-router'
+import { BrandMark } from '../elements/BrandMark.tsx'
+import { IconButton } from '../elements/IconButton.tsx'
+import { AnnouncementsNavButton } from '../service/announcements/AnnouncementsNavButton.tsx'
+import { openFeedback } from '../service/feedback/openFeedback.ts'
+import { AppRoutes } from './AppRoutes.ts'
+import styles from './NavRail.module.css'
+
+interface NavItem {
+  path: string
+  label: string
+  icon: LucideIcon
+}
+
+const PrimaryNavItems: NavItem[] = [
+  { path: AppRoutes.work, label: 'Work', icon: ListChecks },
+  { path: AppRoutes.memory, label: 'Memory', icon: BookOpen },
+  { path: AppRoutes.activity, label: 'Activity', icon: Activity },
+]
+
+const UtilityNavItems: NavItem[] = [{ path: AppRoutes.settings, label: 'Settings', icon: Settings }]
+
+interface Props {
+  open: boolean
+  onOpenChange: (open: boolean) => void
+  /** "Ctrl+K" or "⌘K". */
+  searchKeys: string
+  onSearch: () => void
+  /** Open work that waits for the user. */
+  attentionCount: number
+  version: { version: string; isPackaged: boolean } | null
+  onOpenAbout: () => void
+  contextRef: Ref<HTMLDivElement>
+}
+
+/** The window's left edge: where to go, and what to do from anywhere. */
+export function NavRail({
+  open,
+  onOpenChange,
+  searchKeys,
+  onSearch,
+  attentionCount,
+  version,
+  onOpenAbout,
+  contextRef,
+}: Props) {
+  const toggleLabel = open ? 'Collapse navigation' : 'Expand navigation'
+  return (
+    <nav className={styles.rail} data-open={open} aria-label="Application">
+      <div className={styles.brand}>
+        <BrandMark size={26} />
+        {open && <span>Tavrin</span>}
+        <IconButton
+          label={toggleLabel}
+          aria-expanded={open}
+          small
+          icon={open ? <PanelLeftClose size={16} /> : <PanelLeftOpen size={16} />}
+          onClick={() => onOpenChange(!open)}
+        />
+      </div>
+
+      <fieldset className={styles.actions} aria-label="Global actions">
+        <button
+          type="button"
+          className={styles.search}
+          title={`Search (${searchKeys})`}
+          onClick={onSearch}
+        >
+          <Search size={18} strokeWidth={1.75} aria-hidden />
+          <span className={styles.label}>Search</span>
+          {open && <kbd>{searchKeys}</kbd>}
+        </button>
+      </fieldset>
+
+      <ul className={styles.group} aria-label="Primary destinations">
+        {PrimaryNavItems.map((item) => (
+          <li key={item.path}>
+            <Destination item={item} badge={item.path === AppRoutes.work ? attentionCount : 0} />
+          </li>
+        ))}
+      </ul>
+
+      <div ref={contextRef} className={styles.context} aria-hidden={!open} />
+
+      <ul className={styles.group} aria-label="Application utilities">
+        {UtilityNavItems.map((item) => (
+          <li key={item.path}>
+            <Destination item={item} badge={0} />
+          </li>
+        ))}
+        <li>
+          <button
+            type="button"
+            className={styles.item}
+            aria-label="Send feedback"
+            title="Send feedback"
+            onClick={() => openFeedback()}
+          >
+            <MessageSquarePlus size={18} strokeWidth={1.75} aria-hidden />
+            <span className={styles.label}>Feedback</span>
+          </button>
+        </li>
+        <li>
+          <AnnouncementsNavButton className={styles.item} labelClassName={styles.label} />
+        </li>
+      </ul>
+
+      {open && version && <VersionFooter {...version} onOpenAbout={onOpenAbout} />}
+    </nav>
+  )
+}
+
+function Destination({ item, badge }: { item: NavItem; badge: number }) {
+  const { pathname } = useLocation()
+  const { path, label, icon: Icon } = item
+  const current =
+    pathname === path || (path === AppRoutes.memory && pathname.startsWith(`${path}/`))
+  return (
+    <NavLink
+      to={path}
+      className={styles.item}
+      title={label}
+      aria-label={label}
+      aria-current={current ? 'page' : undefined}
+      aria-describedby={badge > 0 ? 'work-attention-count' : undefined}
+      data-current={current}
+    >
+      <Icon size={18} strokeWidth={1.75} aria-hidden />
+      <span className={styles.label}>{label}</span>
+      {badge > 0 && (
+        <span id="work-attention-count" className={styles.badge}>
+          <span aria-hidden>{Math.min(badge, 99)}</span>
+          <span className="visuallyHidden">{badge} work items need attention</span>
+        </span>
+      )}
+    </NavLink>
+  )
+}
+
+interface VersionProps {
+  version: string
+  isPackaged: boolean
+  onOpenAbout: () => void
+}
+
+function VersionFooter({ version, isPackaged, onOpenAbout }: VersionProps) {
+  const text = `v${version}${isPackaged ? '' : ' · Dev'}`
+  const label = `About Tavrin, ${text}`
+  return (
+    <button
+      type="button"
+      className={styles.version}
+      aria-label={label}
+      title={label}
+      onClick={onOpenAbout}
+    >
+      {text}
+    </button>
+  )
+}

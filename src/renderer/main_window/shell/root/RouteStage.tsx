@@ -1,0 +1,40 @@
+import { Navigate, Route, Routes, useLocation } from 'react-router'
+import { MemoryBrowsePage } from '../memory/MemoryBrowsePage.tsx'
+import { MemoryCollectionPage } from '../memory/MemoryCollectionPage.tsx'
+import { MemoryExplorerLoader } from '../memory/MemoryExplorerLoader.tsx'
+import { MemoryOverviewPage } from '../memory/MemoryOverviewPage.tsx'
+import { MemoryRouteRedirect } from '../memory/MemoryRouteRedirect.tsx'
+import { SettingsPage } from '../settings/SettingsPage.tsx'
+import { AppRoutes } from './AppRoutes.ts'
+import { useAppStore } from './AppStore.ts'
+import type { AppearanceControls } from './appearance.ts'
+import { LaterPage, laterPages } from './LaterPage.tsx'
+import { LegacyRouteRedirects } from './resolveRoutePage.ts'
+
+/** The page of the present path. A page that shows a workspace begins anew with another one. */
+export function RouteStage(appearance: AppearanceControls) {
+  const { pathname } = useLocation()
+  const workspace = useAppStore((store) => store.manifest?.workspaceId)
+  return (
+    <Routes>
+      <Route path={AppRoutes.memory} element={<MemoryRouteRedirect />} />
+      <Route path={AppRoutes.memoryOverview} element={<MemoryOverviewPage />} />
+      <Route path={AppRoutes.memoryBrowse} element={<MemoryBrowsePage key={workspace} />} />
+      <Route path={AppRoutes.memoryExplorer} element={<MemoryExplorerLoader />} />
+      <Route
+        path="/memory/collection/:collectionId"
+        element={<MemoryCollectionPage key={`${workspace} ${pathname}`} />}
+      />
+      <Route path={AppRoutes.settings} element={<SettingsPage {...appearance} />} />
+      {/* Where the day begins, until it has a page of its own. */}
+      <Route path={AppRoutes.today} element={<Navigate to={AppRoutes.memoryOverview} replace />} />
+      {Object.keys(laterPages).map((path) => (
+        <Route key={path} path={path} element={<LaterPage path={path} />} />
+      ))}
+      {Object.entries(LegacyRouteRedirects).map(([path, target]) => (
+        <Route key={path} path={path} element={<Navigate to={target} replace />} />
+      ))}
+      <Route path="*" element={<Navigate to={AppRoutes.today} replace />} />
+    </Routes>
+  )
+}

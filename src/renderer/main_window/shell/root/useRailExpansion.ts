@@ -1,0 +1,30 @@
+import { useEffect, useState } from 'react'
+
+const storageKey = 'tav.conversations.context-navigation'
+const wideWindow = '(min-width: 1101px)'
+
+/** Whether the rail shows its labels: the user's choice, as long as the window has the room. */
+export function useRailExpansion() {
+  const [wide, setWide] = useState(() => matchMedia(wideWindow).matches)
+  const [open, setOpen] = useState(() => wide && isWanted())
+
+  useEffect(() => {
+    const width = matchMedia(wideWindow)
+    const change = () => {
+      setWide(width.matches)
+      setOpen(width.matches && isWanted())
+    }
+    width.addEventListener('change', change)
+    return () => width.removeEventListener('change', change)
+  }, [])
+
+  const choose = (next: boolean) => {
+    localStorage.setItem(storageKey, next ? 'expanded' : 'collapsed')
+    setOpen(next)
+  }
+  return { open, wide, choose }
+}
+
+function isWanted() {
+  return localStorage.getItem(storageKey) !== 'collapsed'
+}
