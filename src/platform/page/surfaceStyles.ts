@@ -2,21 +2,21 @@
 export const surfaceStyles = `
 :host {
   color-scheme: light dark;
-  --ground: light-dark(#f6f5ef, #111510);
-  --raised: light-dark(#ffffff, #1b211a);
-  --field: light-dark(#ffffff, #141913);
-  --text: light-dark(#1d241c, #e9ece4);
-  --quiet: light-dark(#5b6459, #a3ad9f);
-  --line: light-dark(#d5d8cd, #353d33);
-  --hover: light-dark(#eceee6, #262e25);
-  --accent: light-dark(#2f6b45, #8fd0a4);
-  --on-accent: light-dark(#ffffff, #10170f);
-  --chosen: light-dark(#dcebe0, #26402f);
-  --problem: light-dark(#a3301f, #f2a595);
-  --warning: light-dark(#8a5a00, #e9c46a);
+  --ground: light-dark(#f1eee3, #111510);
+  --raised: light-dark(#fffdf8, #20261e);
+  --field: light-dark(#fffefb, #0e120d);
+  --text: light-dark(#1d231b, #f1efe6);
+  --quiet: light-dark(#5f6457, #9a9e8f);
+  --line: light-dark(#ddd8c8, #343b31);
+  --hover: light-dark(#ebe7d9, #2a3128);
+  --accent: light-dark(#29402f, #d9b15f);
+  --on-accent: light-dark(#fbf8ee, #17180f);
+  --chosen: light-dark(#e6dfc8, #3a3a24);
+  --problem: light-dark(#a02f24, #eb9488);
+  --warning: light-dark(#85590a, #e0b04f);
   all: initial;
   color: var(--text);
-  font: 14px / 1.45 'Nunito Sans Variable', 'Avenir Next', 'Segoe UI', system-ui, sans-serif;
+  font: 14px / 1.45 'Avenir Next', 'Segoe UI', 'Nunito Sans Variable', system-ui, sans-serif;
 }
 * { box-sizing: border-box; }
 button, input, select { font: inherit; color: inherit; margin: 0; }
