@@ -1,5 +1,12 @@
 import { X } from 'lucide-react'
-import { type ReactNode, type RefObject, type SyntheticEvent, useLayoutEffect, useRef } from 'react'
+import {
+  type ReactNode,
+  type Ref,
+  type RefObject,
+  type SyntheticEvent,
+  useLayoutEffect,
+  useRef,
+} from 'react'
 import { createPortal } from 'react-dom'
 import styles from './AppDialog.module.css'
 import { IconButton } from './IconButton.tsx'
@@ -89,19 +96,34 @@ interface HeaderProps {
   /** Names the heading for `ariaLabelledBy`. */
   titleId?: string
   onClose?: () => void
+  closeLabel?: string
+  closeRef?: Ref<HTMLButtonElement>
   closeDisabled?: boolean
+  /** A line below the title. */
+  children?: ReactNode
 }
 
-export function DialogHeader({ eyebrow, title, titleId, onClose, closeDisabled }: HeaderProps) {
+export function DialogHeader({
+  eyebrow,
+  title,
+  titleId,
+  onClose,
+  closeLabel = 'Close',
+  closeRef,
+  closeDisabled,
+  children,
+}: HeaderProps) {
   return (
     <header className={styles.header}>
       <div>
         {eyebrow && <p className="eyebrow">{eyebrow}</p>}
         <h2 id={titleId}>{title}</h2>
+        {children && <p className={styles.line}>{children}</p>}
       </div>
       {onClose && (
         <IconButton
-          label="Close"
+          ref={closeRef}
+          label={closeLabel}
           icon={<X size={18} />}
           disabled={closeDisabled}
           onClick={onClose}
