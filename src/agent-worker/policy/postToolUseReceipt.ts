@@ -1,0 +1,94 @@
+import type { HookCallback, HookJSONOutput } from '../agentSdk.ts'
+import { isBrowserTool } from '../browser/browserTools.ts'
+import { browserErrorText } from '../browser/classifyBrowserFailure.ts'
+import type { MainProcess } from '../MainProcess.ts'
+import type { AgentRun } from '../run/AgentRun.ts'
+import { extractToolSearchNames } from './extractToolSearchNames.ts'
+import { isConnectorTool } from './isConnectorTool.ts'
+import { toToolCall } from './preToolUsePolicy.ts'
+import { readOffloadedToolResult } from './readOffloadedToolResult.ts'
+import type { ToolCall } from './toolRules.ts'
+
+/** Records the outcome of each connector and browser call that returned. */
+export function postToolUseReceipt(
+  run: AgentRun,
+  main: Pick<MainProcess, 'requestActionOutcome' | 'reportConnectorObservation'>,
+): HookCallback {
+  return async (input, toolUseId) => {
+    if (input.hook_event_name !== 'PostToolUse') return {}
+    const call = toToolCall(input, toolUseId)
+    const { id, toolName } = call
+    if (run.nativeTools.includes(toolName)) emitToolEnd(run, call, 'completed')
+    if (toolName === 'ToolSearch') {
+      const names = extractToolSearchNames(input.tool_response)
+      run.discovery.discovered(names)
+      main.reportConnectorObservation(
+        run.request.runId,
+        'tool-search',
+        names.filter(isConnectorTool),
+      )
+    }
+    if (!isConnectorTool(toolName)) return {}
+
+    const { output, offloaded, error } = await readOffloadedToolResult(input.tool_response)
+    const { browserResearch } = run.traits
+    const feedback = browserResearch ? run.browserGuard.after(call, output) : null
+    const browserError =
+      browserResearch && isBrowserTool(toolName) ? browserErrorText(output) : null
+    const receipt = await main.requestActionOutcome(id, toolName, output, error ?? browserError)
+    const succeeded = receipt.status === 'succeeded'
+    run.emit({ type: 'receipt', receipt })
+    if (isBrowserTool(toolName)) emitToolEnd(run, call, succeeded ? 'completed' : 'failed')
+    run.discovery.finished(succeeded)
+    if (succeeded) run.succeededReceipts += 1
+    return tellModel('PostToolUse', {
+      ...(feedback && { additionalContext: feedback }),
+      ...(offloaded && { updatedToolOutput: output }),
+    })
+  }
+}
+
+/** The same for each call that was refused or failed. */
+export function postToolUseFailureReceipt(
+  run: AgentRun,
+  main: Pick<MainProcess, 'requestActionOutcome'>,
+): HookCallback {
+  return async (input, toolUseId) => {
+    if (input.hook_event_name !== 'PostToolUseFailure') return {}
+    const call = toToolCall(input, toolUseId)
+    const { id, toolName } = call
+    if (run.deniedByIsolation.has(id)) return {}
+    const deniedByDeadline = run.deniedByDeadline.has(id)
+    if (run.nativeTools.includes(toolName) && !deniedByDeadline) emitToolEnd(run, call, 'failed')
+    if (toolName === 'ToolSearch') run.discovery.searchFailed()
+    // Calls that the run itself refused never reached their source.
+    if (!isConnectorTool(toolName) || deniedByDeadline || run.browserGuard.wasRejected(id)) {
+      return {}
+    }
+
+    const feedback = run.traits.browserResearch
+      ? run.browserGuard.failed(call, input.error, input.is_interrupt === true)
+      : null
+    run.discovery.finished(false)
+    const receipt = await main.requestActionOutcome(id, toolName, null, input.error)
+    run.emit({ type: 'receipt', receipt })
+    return tellModel('PostToolUseFailure', { ...(feedback && { additionalContext: feedback }) })
+  }
+}
+
+function emitToolEnd(run: AgentRun, { id, toolName }: ToolCall, phase: 'completed' | 'failed') {
+  run.emit({
+    type: 'tool',
+    toolCallId: id,
+    toolName,
+    phase,
+    ...(toolName === 'ToolSearch' && { evidenceRole: 'control' }),
+  })
+}
+
+function tellModel(
+  hookEventName: 'PostToolUse' | 'PostToolUseFailure',
+  more: { additionalContext?: string; updatedToolOutput?: unknown },
+): HookJSONOutput {
+  return Object.keys(more).length > 0 ? { hookSpecificOutput: { hookEventName, ...more } } : {}
+}

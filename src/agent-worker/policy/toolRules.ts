@@ -1,0 +1,195 @@
+import { resolve } from 'node:path'
+import { isBrowserTool } from '../browser/browserTools.ts'
+import type { AgentRun } from '../run/AgentRun.ts'
+import { describeNativeToolRedirect } from '../tools/describeNativeToolRedirect.ts'
+import { extractToolSearchNames } from './extractToolSearchNames.ts'
+import { isConnectorTool } from './isConnectorTool.ts'
+import { sourceIsolationDenial } from './sourceIsolationDenial.ts'
+
+/** A call that the model wants to make. */
+export interface ToolCall {
+  id: string
+  toolName: string
+  input: unknown
+  /** Set when the call may run with this input alone, whatever the model gave. */
+  plannedInput?: Record<string, unknown>
+}
+
+export interface Verdict {
+  allowed: boolean
+  /** For the model, when the call is refused. */
+  reason: string
+}
+
+/** Decides about a call, or leaves it to the next rule. */
+type ToolRule = (call: ToolCall, run: AgentRun) => Verdict | undefined
+
+/** The run's own rules, in this order; a call that none decides is the main process's to judge. */
+const toolRules: readonly ToolRule[] = [
+  structuredResult,
+  researchDeadline,
+  theOneDraftSave,
+  nextPlannedRead,
+  connectorSearch,
+  sourceIsolation,
+  webResearch,
+  providerSkill,
+  attachmentRead,
+  productTool,
+  providerTool,
+  linkedInReview,
+  browserArguments,
+]
+
+export function decideByRunRules(call: ToolCall, run: AgentRun) {
+  for (const rule of toolRules) {
+    const verdict = rule(call, run)
+    if (verdict) return verdict
+  }
+}
+
+function structuredResult({ toolName }: ToolCall, { request }: AgentRun) {
+  if (toolName !== 'StructuredOutput') return
+  return request.outputSchema
+    ? allow('Return the product-requested structured result.')
+    : deny('This run did not request a structured result.')
+}
+
+function researchDeadline({ id }: ToolCall, run: AgentRun) {
+  const { briefingExecution, routineExecution } = run.request
+  if (briefingExecution?.stage === 'research' && isPast(briefingExecution.researchDeadlineAt)) {
+    return endResearch(
+      'briefing-finalization',
+      'briefing-timing-v1',
+      'The research window has ended. Do not make more tool calls. Finish the requested JSON briefing now using evidence already received. Describe any unverified or unfinished research in partialReason; do not claim complete coverage or invent missing facts.',
+    )
+  }
+  if (isPast(routineExecution?.researchDeadlineAt)) {
+    return endResearch(
+      'routine-review-finalization',
+      'routine-review-timing-v1',
+      'The review research window has ended. Stop tool calls and return the requested judgments now using only evidence already received. Omit unfinished targets rather than inventing conclusions or claiming they were reviewed.',
+    )
+  }
+  return
+
+  function endResearch(rule: string, policyVersion: string, reason: string) {
+    run.deniedByDeadline.add(id)
+    run.emit({ type: 'policy', toolCallId: id, decision: 'blocked', rule, policyVersion })
+    return deny(reason)
+  }
+}
+
+function theOneDraftSave(call: ToolCall, run: AgentRun) {
+  if (run.traits.mode !== 'email-draft-save' || call.toolName === 'ToolSearch') return
+  const { connectorMutation } = run.request
+  if (run.draftSaveUsed || call.toolName !== connectorMutation?.toolName) {
+    return deny('Only the selected draft save is authorized.')
+  }
+  run.draftSaveUsed = true
+  call.plannedInput = connectorMutation.input
+}
+
+function nextPlannedRead(call: ToolCall, run: AgentRun) {
+  const { connectorReadPlan = [] } = run.request
+  if (connectorReadPlan.length === 0 || call.toolName === 'ToolSearch') return
+  const read = connectorReadPlan[run.nextPlannedRead]
+  if (call.toolName !== read?.toolName) {
+    return deny('Only the next product-planned connector read is permitted.')
+  }
+  run.nextPlannedRead += 1
+  call.plannedInput = read.input
+}
+
+function connectorSearch({ id, toolName, input }: ToolCall, run: AgentRun) {
+  if (toolName !== 'ToolSearch') return
+  const { discoveryEnabled, allowedConnectorTools } = run.traits
+  if (!discoveryEnabled) {
+    return deny(
+      'Connector discovery is not enabled for this task. Use its supplied tools and evidence.',
+    )
+  }
+  run.discovery.searching()
+  const isAllowed = (name: string) => allowedConnectorTools.has(name)
+  if (hasSelectedSources(run) && !extractToolSearchNames(input).every(isAllowed)) {
+    run.deniedByIsolation.add(id)
+    run.discovery.searchFailed()
+    return deny(sourceIsolationDenial(run.request))
+  }
+  return allow('connector-discovery-only')
+}
+
+function sourceIsolation({ id, toolName }: ToolCall, run: AgentRun) {
+  if (!hasSelectedSources(run) || !isConnectorTool(toolName)) return
+  if (run.traits.allowedConnectorTools.has(toolName)) return
+  run.deniedByIsolation.add(id)
+  run.discovery.denied()
+  return deny(sourceIsolationDenial(run.request))
+}
+
+function webResearch({ toolName }: ToolCall, { traits }: AgentRun) {
+  if (toolName !== 'WebSearch' && toolName !== 'WebFetch') return
+  return traits.webResearchAllowed
+    ? allow('read-only-public-research')
+    : deny(
+        'This background task uses only its supplied evidence and selected source tools; public web research is not part of this task.',
+      )
+}
+
+function providerSkill({ toolName }: ToolCall, { traits }: AgentRun) {
+  if (toolName === 'Skill' && traits.mode === 'interactive') {
+    return allow('user-invoked-provider-skill')
+  }
+}
+
+/** Also the one rule of a run that has no tools but this. */
+export function attachmentRead({ toolName, input }: ToolCall, run: AgentRun) {
+  if (toolName !== 'Read') return
+  const { file_path } = (input ?? {}) as { file_path?: unknown }
+  return run.nativeTools.includes('Read') &&
+    typeof file_path === 'string' &&
+    run.attachments?.allowedPaths.has(resolve(run.request.workspacePath, file_path))
+    ? allow('user-attached-media')
+    : deny(
+        'Use mcp__tav__file_view_image for images or mcp__tav__file_read for text in authorized folders. Save generated previews in the workspace. Native Read is limited to direct attachments.',
+      )
+}
+
+/** The main process judges these when it executes them. */
+function productTool({ toolName }: ToolCall, { productTools }: AgentRun) {
+  if (productTools.includes(toolName)) return allow('controlled-memory-tool')
+}
+
+function providerTool({ toolName }: ToolCall, { productTools }: AgentRun) {
+  if (!toolName.startsWith('mcp__')) {
+    return deny(describeNativeToolRedirect(toolName, productTools))
+  }
+}
+
+function linkedInReview({ toolName }: ToolCall, { traits }: AgentRun) {
+  if (traits.linkedInMode && !isBrowserTool(toolName)) {
+    return deny('LinkedIn review is limited to read-only browser research.')
+  }
+}
+
+function browserArguments(call: ToolCall, { traits, browserGuard }: AgentRun) {
+  const failure = traits.browserResearch ? browserGuard.before(call) : null
+  if (failure) return deny(JSON.stringify(failure))
+}
+
+/** Runs whose connector tools were chosen one by one, so that no other account is read. */
+function hasSelectedSources({ traits }: AgentRun) {
+  return traits.sourceMode || traits.mode === 'daily-briefing'
+}
+
+function isPast(time: number | undefined) {
+  return time !== undefined && Date.now() >= time
+}
+
+function allow(reason: string): Verdict {
+  return { allowed: true, reason }
+}
+
+function deny(reason: string): Verdict {
+  return { allowed: false, reason }
+}
