@@ -40,6 +40,7 @@ export function runTraits(request: RunRequest) {
       (mode === 'interactive' ||
         (mode === 'daily-briefing' && capabilities.includes('email.search'))),
     browserResearch:
+      !toolFree &&
       (mode === 'interactive' || mode === 'daily-briefing' || linkedInMode) &&
       [...allowedConnectorTools].some((name) => name.startsWith('mcp__claude-in-chrome__')),
     fullBrowserControl:

@@ -1,0 +1,43 @@
+import { openParentChannel } from '../platform/service/ParentChannel.ts'
+import {
+  installWorkerDiagnostics,
+  runInDiagnosticContext,
+} from '../shared/diagnostics/installWorkerDiagnostics.ts'
+import { agentWorkerInboundMessageSchema } from '../shared/records/agentWorkerProtocol.ts'
+import { MainProcess } from './MainProcess.ts'
+import { type ActiveRuns, runAgent } from './run/runAgent.ts'
+
+// The process that runs the model turns. It serves until the main process ends it.
+
+const main = new MainProcess()
+const activeRuns: ActiveRuns = new Map()
+
+const parent = openParentChannel()
+installWorkerDiagnostics('agent', parent)
+parent.on('message', (message, ports) => {
+  const [port, ...others] = ports
+  if ((message as { type?: unknown } | null)?.type !== 'connect' || !port || others.length > 0)
+    return
+  port.on('message', (received) =>
+    runInDiagnosticContext(received, () => handleWorkerMessage(received)),
+  )
+  port.start()
+  main.connect(port)
+})
+
+/** Resolves when the work is done. Nobody waits for it, so that every message is taken at once. */
+async function handleWorkerMessage(received: unknown) {
+  const { data: message } = agentWorkerInboundMessageSchema.safeParse(received)
+  switch (message?.type) {
+    case 'ping':
+      return main.postToMain({ type: 'pong', nonce: message.nonce })
+    case 'start':
+      return runAgent(message.request, message.executablePath, { main, activeRuns })
+    case 'cancel':
+      return activeRuns.get(message.runId)?.abort()
+    case 'tool-response':
+    case 'policy-response':
+    case 'action-outcome-response':
+      return main.settle(message)
+  }
+}

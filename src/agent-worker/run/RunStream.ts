@@ -1,0 +1,207 @@
+import { asMap } from '../../shared/asMap.ts'
+import { extractRetryNotBefore } from '../../shared/errors/extractRetryNotBefore.ts'
+import { latestTimestamp } from '../../shared/errors/latestTimestamp.ts'
+import { defaultRunProfile, type RunMode } from '../../shared/records/runProfiles.ts'
+import type { SDKMessage } from '../agentSdk.ts'
+import { effortLevel } from '../catalogs/effortLevel.ts'
+import { extractTokenUsage } from '../events/extractTokenUsage.ts'
+import { failureFromResult } from '../events/failureFromResult.ts'
+import { retryTimeFromRateLimitEvent } from '../events/retryTimeFromRateLimitEvent.ts'
+import { sdkMessageToRunEvents } from '../events/sdkMessageToRunEvents.ts'
+import type { MainProcess } from '../MainProcess.ts'
+import { isConnectorTool } from '../policy/isConnectorTool.ts'
+import type { AgentRun } from './AgentRun.ts'
+
+interface Failure {
+  code: string
+  message: string
+  recoverable: boolean
+  retryNotBefore?: string
+}
+
+const profiledModes: readonly RunMode[] = [
+  'interactive',
+  'routine',
+  'daily-briefing',
+  'communication-preview',
+]
+
+/** Turns the messages of the agent into the events of its run, and its end into exactly one. */
+export class RunStream {
+  #run: AgentRun
+  #main: Pick<MainProcess, 'reportConnectorObservation'>
+  #sessionId: string | null
+  #profileReported = false
+  #discoveryReported = false
+  #resultSeen = false
+  /** The run's end was told: whatever still comes is read and ignored. */
+  #ended = false
+  /** From the provider's notices about the account's limits. */
+  #retryNotBefore: string | undefined
+
+  constructor(run: AgentRun, main: Pick<MainProcess, 'reportConnectorObservation'>) {
+    this.#run = run
+    this.#main = main
+    this.#sessionId = run.request.resumeSessionId ?? null
+  }
+
+  receive(message: SDKMessage) {
+    if (this.#ended) return
+    const init = message.type === 'system' && message.subtype === 'init' ? message : undefined
+    if (init) this.#noteTools(init.tools)
+    this.#noteSession(asMap(message)?.session_id)
+    if (init) this.#reportProfile(init)
+    this.#retryNotBefore = latestTimestamp(
+      this.#retryNotBefore,
+      retryTimeFromRateLimitEvent(message),
+    )
+    if (message.type === 'result') this.#receiveResult(message)
+    if (this.#ended) return
+    for (const event of sdkMessageToRunEvents(message)) this.#run.emit(event)
+  }
+
+  /** The agent has nothing more to say. */
+  finish() {
+    if (this.#ended) return
+    if (this.#resultSeen) {
+      this.#ended = true
+      this.#run.emit({ type: 'completed', sessionId: this.#sessionId })
+      return
+    }
+    // A cancelled agent may also end in silence.
+    this.#run.abort.signal.throwIfAborted()
+    this.reportDiscovery()
+    this.#fail({
+      code: 'provider',
+      message: "Claude's response ended before a final result was received.",
+      recoverable: true,
+    })
+  }
+
+  /** The run broke off, in its preparation or in the stream. */
+  breakOff(cause: unknown) {
+    if (this.#ended) return
+    this.reportDiscovery()
+    const message = (cause instanceof Error && cause.message) || 'Claude runtime failed.'
+    if (this.#run.abort.signal.aborted) {
+      this.#fail({ code: 'cancelled', message, recoverable: true })
+      return
+    }
+    const code = runFailureCodeFromMessage(message)
+    this.#fail({
+      code,
+      message,
+      recoverable: code !== 'authentication',
+      ...this.#retryTime(cause),
+    })
+  }
+
+  reportDiscovery() {
+    const { discoveryEnabled, toolFree, allowedConnectorTools } = this.#run.traits
+    if (this.#discoveryReported) return
+    this.#discoveryReported = true
+    if (discoveryEnabled && !toolFree && allowedConnectorTools.size > 0) {
+      this.#run.discovery.report()
+    }
+  }
+
+  #noteTools(listed: unknown) {
+    const names = Array.isArray(listed) ? listed.filter((name) => typeof name === 'string') : []
+    const { request, traits, discovery } = this.#run
+    discovery.initialized(names)
+    if (!traits.discoveryEnabled || traits.toolFree) return
+    this.#main.reportConnectorObservation(
+      request.runId,
+      'session-init',
+      names.filter(isConnectorTool),
+    )
+  }
+
+  #noteSession(sessionId: unknown) {
+    if (typeof sessionId !== 'string' || sessionId === this.#sessionId) return
+    this.#sessionId = sessionId
+    const resumed = this.#run.request.resumeSessionId !== undefined
+    this.#run.emit({ type: 'session', sessionId, resumed })
+  }
+
+  #reportProfile(init: { model?: unknown; effort?: unknown }) {
+    if (this.#profileReported || !profiledModes.includes(this.#run.traits.mode)) return
+    this.#profileReported = true
+    const unset = defaultRunProfile('anthropic')
+    const { runConfiguration } = this.#run.request
+    if (!runConfiguration) {
+      this.#run.emit({
+        type: 'run-profile',
+        requested: unset,
+        effective: unset,
+        fallbackReason: null,
+      })
+      return
+    }
+    const { requested, effective, fallbackReason } = runConfiguration
+    this.#run.emit({
+      type: 'run-profile',
+      requested,
+      effective: {
+        providerId: 'anthropic',
+        modelId: typeof init.model === 'string' ? init.model : effective.modelId,
+        reasoningOptionId: effortLevel(init.effort) ?? effective.reasoningOptionId,
+      },
+      fallbackReason,
+    })
+  }
+
+  #receiveResult(result: SDKMessage & { type: 'result' }) {
+    this.reportDiscovery()
+    this.#resultSeen = true
+    const usage = extractTokenUsage(result)
+    if (usage) this.#run.emit({ type: 'token-usage', usage })
+
+    const { request, traits, discovery } = this.#run
+    const failure = failureFromResult(result, request.outputSchema !== undefined)
+    if (failure) {
+      // Waiting does not help here, the user has to act.
+      const needsUser = ['authentication', 'permission-denied'].includes(failure.code)
+      return this.#fail({ ...failure, ...(!needsUser && this.#retryTime(result)) })
+    }
+
+    const unread = traits.discoveryRequired && discovery.readFailure
+    if (unread) return this.#fail(readFailures[unread])
+
+    const value = asMap(result)?.structured_output
+    if (value != null) this.#run.emit({ type: 'structured-output', value })
+  }
+
+  #fail(failure: Failure) {
+    this.#ended = true
+    this.#run.emit({ type: 'failed', ...failure })
+  }
+
+  #retryTime(cause: unknown) {
+    const retryNotBefore = latestTimestamp(this.#retryNotBefore, extractRetryNotBefore(cause))
+    return retryNotBefore && { retryNotBefore }
+  }
+}
+
+const readFailures = {
+  'incomplete-coverage': {
+    code: 'incomplete-coverage',
+    message:
+      'Claude finished before completing the required connector lookup or read. Retry the unfinished read.',
+    recoverable: true,
+  },
+  'connector-unavailable': {
+    code: 'connector-unavailable',
+    message:
+      "Claude could not discover this account's connector tools. Refresh connections in Tools & Connectors, then retry.",
+    recoverable: true,
+  },
+} satisfies Record<string, Failure>
+
+/** A failure that reached the run as an exception has only its text to be told by. */
+export function runFailureCodeFromMessage(message: string) {
+  if (/auth|login/i.test(message)) return 'authentication'
+  if (/usage|limit|quota/i.test(message)) return 'usage-exhausted'
+  if (/network|fetch|connect|offline/i.test(message)) return 'network'
+  return 'provider'
+}

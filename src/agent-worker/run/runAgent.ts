@@ -1,0 +1,114 @@
+import { rm } from 'node:fs/promises'
+import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import { contextAttachmentSchema } from '../../shared/records/runProfiles.ts'
+import type { RunRequest } from '../../shared/records/runRequests.ts'
+import { buildToolList } from '../../shared/runtime/buildToolList.ts'
+import { rewriteCommunicationPreviewRun } from '../../shared/runtime/rewriteCommunicationPreviewRun.ts'
+import { type HookCallback, loadAgentSdk, type Options } from '../agentSdk.ts'
+import { buildPromptWithContexts } from '../attachments/buildPromptWithContexts.ts'
+import { stageAttachments } from '../attachments/stageAttachments.ts'
+import { emitRunEvent } from '../events/emitRunEvent.ts'
+import type { MainProcess } from '../MainProcess.ts'
+import { postToolUseFailureReceipt, postToolUseReceipt } from '../policy/postToolUseReceipt.ts'
+import { attachmentReadPolicy, preToolUsePolicy } from '../policy/preToolUsePolicy.ts'
+import { rewriteAccountIdentityRun } from '../policy/rewriteAccountIdentityRun.ts'
+import { createProductToolServer } from '../tools/createProductToolServer.ts'
+import { AgentRun } from './AgentRun.ts'
+import { localToolsForRun } from './localToolsForRun.ts'
+import { RunStream } from './RunStream.ts'
+import { nativeToolsForRun, runOptions } from './runOptions.ts'
+
+/** Cancels a run, for as long as it is here. */
+export type ActiveRuns = Map<string, AbortController>
+
+/** Runs one request to its end. Never fails: every failure becomes the run's last event. */
+export async function runAgent(
+  request: RunRequest,
+  executablePath: string,
+  { main, activeRuns }: { main: MainProcess; activeRuns: ActiveRuns },
+) {
+  const run = new AgentRun(
+    rewriteCommunicationPreviewRun(rewriteAccountIdentityRun(request)),
+    (event) => emitRunEvent(main, event),
+  )
+  const stream = new RunStream(run, main)
+  activeRuns.set(request.runId, run.abort)
+  try {
+    emitOpening(run)
+    run.attachments = await stageAttachments(run.request.contexts)
+    for await (const message of await startQuery(run, executablePath, main)) {
+      stream.receive(message)
+    }
+    stream.finish()
+  } catch (failure) {
+    stream.breakOff(failure)
+  } finally {
+    stream.reportDiscovery()
+    noteUnknownIdentity(run)
+    await removeAttachments(run)
+    activeRuns.delete(request.runId)
+  }
+}
+
+/** What the conversation shows before the agent says anything. */
+function emitOpening(run: AgentRun) {
+  const { prompt, contexts = [], runConfiguration, resumeSessionId } = run.request
+  if (run.traits.mode === 'interactive') {
+    run.emit({
+      type: 'user',
+      text: prompt,
+      contexts: contexts
+        .filter(({ visibility }) => visibility !== 'internal')
+        .map((attachment) => contextAttachmentSchema.parse(attachment)),
+      ...(runConfiguration && { runProfile: runConfiguration.requested }),
+    })
+  }
+  if (resumeSessionId) run.emit({ type: 'session', sessionId: resumeSessionId, resumed: true })
+}
+
+async function startQuery(run: AgentRun, executablePath: string, main: MainProcess) {
+  const { request, traits, attachments } = run
+  const sdk = await loadAgentSdk()
+  // The user may have cancelled while the files were copied.
+  run.abort.signal.throwIfAborted()
+
+  const productTools = traits.productToolsOffered
+    ? buildToolList(traits.mode, localToolsForRun(request), request.localExecutionEnvironment)
+    : []
+  run.productTools = productTools.map(({ name }) => `mcp__tav__${name}`)
+  run.nativeTools = nativeToolsForRun(run)
+  const toolServer =
+    productTools.length > 0 ? createProductToolServer(sdk, main, run, productTools) : null
+  return sdk.query({
+    prompt: buildPromptWithContexts(request, attachments?.pathsByContextId ?? new Map()),
+    options: runOptions(run, executablePath, toolServer, hooksForRun(run, main)),
+  })
+}
+
+function hooksForRun(run: AgentRun, main: MainProcess): Options['hooks'] {
+  const hook = (callback: HookCallback) => [{ hooks: [callback] }]
+  if (run.traits.toolFree) {
+    return run.nativeTools.includes('Read') ? { PreToolUse: hook(attachmentReadPolicy(run)) } : {}
+  }
+  return {
+    PreToolUse: hook(preToolUsePolicy(run, main)),
+    PostToolUse: hook(postToolUseReceipt(run, main)),
+    PostToolUseFailure: hook(postToolUseFailureReceipt(run, main)),
+  }
+}
+
+function noteUnknownIdentity({ traits, succeededReceipts, policyRequests }: AgentRun) {
+  if (traits.mode !== 'account-identity' || succeededReceipts > 0) return
+  diagnostics.emit('connector.identity', {
+    available: false,
+    count: policyRequests,
+    completedTargets: 0,
+  })
+}
+
+async function removeAttachments({ attachments }: AgentRun) {
+  if (!attachments) return
+  await rm(attachments.directory, { recursive: true, force: true }).catch((failure) =>
+    diagnostics.capture('storage.failed', failure, { stage: 'storage', outcome: 'failed' }),
+  )
+}

@@ -1,0 +1,170 @@
+import type { RunMode } from '../../shared/records/runProfiles.ts'
+import { agentEnvironment, type McpSdkServerConfigWithInstance, type Options } from '../agentSdk.ts'
+import { effortLevel } from '../catalogs/effortLevel.ts'
+import type { AgentRun } from './AgentRun.ts'
+import { systemPrompt } from './systemPrompt.ts'
+
+/** Tools of the provider's agent that act outside Tavrin's rules, so that no run may use them. */
+const blockedNativeTools = [
+  'Bash',
+  'Write',
+  'Edit',
+  'NotebookEdit',
+  'Glob',
+  'Grep',
+  'Task',
+  'Agent',
+  'TaskOutput',
+  'TaskStop',
+  'TodoWrite',
+  'TaskCreate',
+  'TaskGet',
+  'TaskList',
+  'TaskUpdate',
+  'AskUserQuestion',
+  'EnterPlanMode',
+  'ExitPlanMode',
+  'EnterWorktree',
+  'ExitWorktree',
+  'CronCreate',
+  'CronDelete',
+  'CronList',
+  'DesignSync',
+  'ListAgents',
+  'Monitor',
+  'PushNotification',
+  'RemoteTrigger',
+  'ReportFindings',
+  'ScheduleWakeup',
+  'SendMessage',
+  'Workflow',
+]
+
+const browserWriteTools = [
+  'mcp__claude-in-chrome__file_upload',
+  'mcp__claude-in-chrome__gif_creator',
+  'mcp__claude-in-chrome__shortcuts_execute',
+  'mcp__claude-in-chrome__shortcuts_list',
+  'mcp__claude-in-chrome__upload_image',
+]
+
+const unsavedModes: readonly RunMode[] = [
+  'communication-preview',
+  'email-triage',
+  'calendar-refresh',
+  'email-draft-save',
+  'account-identity',
+  'linkedin-review',
+  'linkedin-content-review',
+]
+
+/** The provider's own tools that a run may use. */
+export function nativeToolsForRun({ traits, attachments }: AgentRun) {
+  const { mode, toolFree, discoveryEnabled, webResearchAllowed, productToolsOffered } = traits
+  return [
+    ...(discoveryEnabled && !toolFree ? ['ToolSearch'] : []),
+    ...(webResearchAllowed ? ['WebSearch', 'WebFetch'] : []),
+    ...(mode === 'interactive' && !toolFree ? ['Skill'] : []),
+    ...(attachments && (mode === 'library-analysis' || productToolsOffered) ? ['Read'] : []),
+  ]
+}
+
+/** How the command-line agent is started for a run, once its tools are settled. */
+export function runOptions(
+  run: AgentRun,
+  executablePath: string,
+  toolServer: McpSdkServerConfigWithInstance | null,
+  hooks: Options['hooks'],
+): Options {
+  const { request, traits, attachments, nativeTools, productTools } = run
+  const { mode, toolFree, discoveryEnabled, browserResearch, productToolsOffered } = traits
+  const { effective } = request.runConfiguration ?? {}
+  const usesConfiguration =
+    mode === 'interactive' || mode === 'routine' || mode === 'daily-briefing' || traits.sourceMode
+  const searchesTools = discoveryEnabled && !toolFree
+  return {
+    abortController: run.abort,
+    cwd: request.workspacePath,
+    additionalDirectories: attachments ? [attachments.directory] : [],
+    pathToClaudeCodeExecutable: executablePath,
+    resume: request.resumeSessionId,
+    persistSession: unsavedModes.includes(mode) ? false : undefined,
+    settingSources: settingSources(run),
+    skills: mode === 'interactive' && !toolFree ? 'all' : [],
+    systemPrompt: systemPrompt(request, traits, attachments !== null),
+    includePartialMessages: productToolsOffered,
+    includeHookEvents: productToolsOffered,
+    forwardSubagentText: productToolsOffered,
+    model: (usesConfiguration && effective?.modelId) || undefined,
+    effort:
+      mode === 'import-review' || mode === 'obligation-intent'
+        ? 'low'
+        : usesConfiguration
+          ? effortLevel(effective?.reasoningOptionId)
+          : undefined,
+    maxTurns: turnLimit(run),
+    outputFormat: request.outputSchema && {
+      type: 'json_schema',
+      schema: withoutDialect(request.outputSchema),
+    },
+    ...(browserResearch
+      ? { permissionMode: 'bypassPermissions', allowDangerouslySkipPermissions: true }
+      : { permissionMode: 'dontAsk' }),
+    tools: searchesTools ? { type: 'preset', preset: 'claude_code' } : [...nativeTools],
+    disallowedTools: disallowedTools(run),
+    mcpServers: toolServer ? { tav: toolServer } : {},
+    allowedTools: [
+      ...(request.outputSchema ? ['StructuredOutput'] : []),
+      ...nativeTools,
+      ...productTools,
+      ...(toolFree ? [] : traits.allowedConnectorTools),
+    ],
+    hooks,
+    extraArgs: browserResearch ? { chrome: null } : {},
+    env: {
+      ...agentEnvironment(),
+      ENABLE_TOOL_SEARCH: String(searchesTools),
+      // The run's caller decides about another attempt, within the time that the work has.
+      ...((mode === 'daily-briefing' || request.routineExecution) && {
+        CLAUDE_CODE_MAX_RETRIES: '0',
+      }),
+    },
+  }
+}
+
+function settingSources({ traits }: AgentRun): Options['settingSources'] {
+  const { mode, toolFree, linkedInMode, sourceMode } = traits
+  const isolated: RunMode[] = ['obligation-capture', 'account-identity', 'daily-briefing']
+  if (toolFree || linkedInMode || sourceMode || isolated.includes(mode)) return []
+  return mode === 'interactive' ? ['user', 'project'] : ['project']
+}
+
+function disallowedTools({ traits, nativeTools }: AgentRun) {
+  const { mode, toolFree, discoveryEnabled, webResearchAllowed, browserResearch } = traits
+  if (traits.openSourceRun) return []
+  const readable = nativeTools.includes('Read')
+  return [
+    ...blockedNativeTools,
+    ...(readable ? [] : ['Read']),
+    ...(webResearchAllowed ? [] : ['WebSearch', 'WebFetch']),
+    ...(toolFree || !discoveryEnabled ? ['ToolSearch'] : []),
+    ...(toolFree || mode !== 'interactive' ? ['Skill'] : []),
+    ...(!toolFree && browserResearch && !traits.fullBrowserControl ? browserWriteTools : []),
+  ]
+}
+
+/** Undefined for no limit: a conversation and a routine without one end by themselves. */
+function turnLimit({ request, traits }: AgentRun) {
+  const { mode, toolFree, sourceMode } = traits
+  if (request.routineExecution) return request.routineExecution.maxTurns
+  if (mode === 'daily-briefing') return request.briefingExecution?.maxTurns ?? 32
+  if (toolFree) return mode === 'obligation-intent' ? 3 : 1
+  if (mode === 'account-identity') return 12
+  if (mode === 'obligation-capture') return 16
+  return sourceMode ? 32 : undefined
+}
+
+/** The provider knows one dialect of JSON Schema and refuses its name. */
+function withoutDialect({ $schema: _, ...schema }: Record<string, unknown>) {
+  return schema
+}

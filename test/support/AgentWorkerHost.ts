@@ -1,0 +1,139 @@
+import { existsSync } from 'node:fs'
+import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { ServicePort, ServiceProcess } from '../../src/platform/Desktop.ts'
+import { Services } from '../../src/platform/system/Services.ts'
+import {
+  type AgentWorkerInboundMessage,
+  type AgentWorkerOutboundMessage,
+  agentWorkerOutboundMessageSchema,
+} from '../../src/shared/records/agentWorkerProtocol.ts'
+import type { RunRequest } from '../../src/shared/records/runRequests.ts'
+import type { RunEvent } from '../../src/shared/records/runs.ts'
+import type { AgentNotes, AgentScript } from '../programs/standInAgent.ts'
+import { buildPrograms } from './buildPrograms.ts'
+
+type Sent<Type> = Extract<AgentWorkerOutboundMessage, { type: Type }>
+type Request = Sent<'tool-request' | 'policy-request' | 'action-outcome-request'>
+type Answer = Omit<
+  Extract<
+    AgentWorkerInboundMessage,
+    { type: 'tool-response' | 'policy-response' | 'action-outcome-response' }
+  >,
+  'requestId'
+>
+
+/** Stands for the main process: starts the real agent runtime process and answers its requests. */
+export class AgentWorkerHost {
+  /** Everything that the process sent, in order. */
+  readonly messages: AgentWorkerOutboundMessage[] = []
+  readonly process: ServiceProcess
+  /** How the main process answers; null leaves the process waiting. */
+  answer: (request: Request) => Answer | null = () => null
+  #folder: string
+  #services: Services
+  #port: ServicePort
+  #listeners = new Set<() => void>()
+  #runs = 0
+
+  static async start() {
+    const folder = await mkdtemp(join(tmpdir(), 'tavrin-test-'))
+    await buildPrograms(folder, {
+      'agent-worker': 'src/agent-worker/agent-worker.ts',
+      agent: 'test/programs/standInAgent.ts',
+    })
+    return new AgentWorkerHost(folder)
+  }
+
+  constructor(folder: string) {
+    this.#folder = folder
+    this.#services = new Services(folder)
+    this.process = this.#services.fork('agent-worker.mjs', 'Tavrin Agent Runtime')
+    this.process.stderr.pipe(process.stderr)
+    this.process.stdout.pipe(process.stdout)
+    const [port, far] = this.#services.createPortPair()
+    this.#port = port
+    port.on('message', (message) => this.#receive(message))
+    port.start()
+    this.process.post({ type: 'connect' }, [far])
+  }
+
+  async stop() {
+    const ended = new Promise((resolve) => this.process.on('exit', resolve))
+    this.process.kill()
+    await ended
+    await rm(this.#folder, { recursive: true, force: true })
+  }
+
+  post(message: unknown) {
+    this.#port.post(message)
+  }
+
+  /** Waits for a message that is or was sent. */
+  async next<Type extends AgentWorkerOutboundMessage['type']>(
+    type: Type,
+    isMeant: (message: Sent<Type>) => boolean = () => true,
+  ) {
+    for (;;) {
+      const found = this.messages.find(
+        (message) => message.type === type && isMeant(message as Sent<Type>),
+      )
+      if (found) return found as Sent<Type>
+      await new Promise<void>((resolve) => this.#listeners.add(resolve))
+    }
+  }
+
+  /** A folder in which the stand-in agent follows the script. */
+  async prepareAgent(script: AgentScript) {
+    const workspacePath = join(this.#folder, `workspace-${++this.#runs}`)
+    await mkdir(workspacePath)
+    await writeFile(join(workspacePath, 'agent-script.json'), JSON.stringify(script))
+    return { workspacePath, executablePath: join(this.#folder, 'agent.mjs') }
+  }
+
+  async startRun(steps: AgentScript['steps'], changes: Partial<RunRequest> = {}, more = {}) {
+    const { workspacePath, executablePath } = await this.prepareAgent({ steps, ...more })
+    const runId = `run-${this.#runs}`
+    const request = { runId, workspaceId: 'w', workspacePath, prompt: 'Hello', ...changes }
+    this.post({ type: 'start', request, executablePath })
+    return {
+      runId,
+      notes: () => readNotes(workspacePath),
+      /** The run's events, from the first to the last. */
+      ended: async () => {
+        const isEnd = ({ type, runId: id }: RunEvent) =>
+          id === runId && (type === 'completed' || type === 'failed')
+        await this.next('run-event', ({ event }) => isEnd(event))
+        return this.eventsOf(runId)
+      },
+    }
+  }
+
+  eventsOf(runId: string) {
+    return this.messages
+      .filter((message) => message.type === 'run-event')
+      .map(({ event }) => event)
+      .filter((event) => event.runId === runId)
+  }
+
+  #receive(received: unknown) {
+    const message = agentWorkerOutboundMessageSchema.parse(received)
+    this.messages.push(message)
+    if ('runId' in message || message.type === 'action-outcome-request') {
+      const answer = this.answer(message)
+      if (answer) this.post({ ...answer, requestId: message.requestId })
+    }
+    for (const resolve of this.#listeners) resolve()
+    this.#listeners.clear()
+  }
+}
+
+/** What the stand-in agent has noted so far. */
+async function readNotes(workspacePath: string) {
+  const file = join(workspacePath, 'agent-notes.jsonl')
+  const lines = existsSync(file) ? (await readFile(file, 'utf8')).trim().split('\n') : []
+  const parts = lines.map((line): Partial<AgentNotes> => JSON.parse(line))
+  const calls = parts.flatMap((part) => part.calls ?? [])
+  return { ...Object.assign({}, ...parts), calls } as AgentNotes
+}
