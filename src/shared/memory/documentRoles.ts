@@ -4,6 +4,7 @@ import {
   artifactRoleSchema,
   type Frontmatter,
   type MemoryDocument,
+  type MemoryKind,
   type MemoryLifecycle,
   type MemoryRecordRole,
   memoryLifecycleSchema,
@@ -54,6 +55,11 @@ export function memoryLifecycle({ frontmatter }: Pick<Described, 'frontmatter'>)
     typeof status === 'string' &&
     ['archived', 'closed', 'cancelled', 'canceled'].includes(status.trim().toLowerCase())
   return frontmatter.archived === true || isClosed ? 'archived' : 'active'
+}
+
+/** A finalized meeting is a record of what was said: nobody rewrites it. */
+export function isFinalizedMeeting(kind: MemoryKind, { status, finalized }: Frontmatter) {
+  return kind === 'meeting' && (status === 'finalized' || finalized === true)
 }
 
 /** How the user describes the current state in words. */

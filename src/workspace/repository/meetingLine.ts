@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { Temporal } from 'temporal-polyfill'
 import { ProductError } from '../../shared/errors/ProductError.ts'
-import type { Frontmatter, MemoryDocument, MemoryKind } from '../../shared/memory/memoryDocument.ts'
+import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import { memoryLinkText } from '../../shared/memory/memoryLinkText.ts'
 import type { WorkspaceManifest } from '../../shared/records/workspaceManifest.ts'
 import { sha256Hex } from '../../shared/sha256Hex.ts'
@@ -10,11 +10,6 @@ import { documentText, withAddition } from './editDocument.ts'
 import { unchangedResult } from './MutationHistory.ts'
 import { type OpenMemory, readDocument } from './OpenMemory.ts'
 import { commitTransaction, type TransactionOperation } from './transactions.ts'
-
-/** A finalized meeting is a record of what was said: nobody rewrites it. */
-export function isFinalizedMeeting(kind: MemoryKind, { status, finalized }: Frontmatter) {
-  return kind === 'meeting' && (status === 'finalized' || finalized === true)
-}
 
 /** The meetings whose lines stand in a journal. */
 export function meetingIds(markdown: string) {
