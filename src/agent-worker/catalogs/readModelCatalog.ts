@@ -1,0 +1,52 @@
+import type { ModelCatalogEntry } from '../../shared/records/runtimeStatus.ts'
+import { formatModelDisplayName } from '../../shared/runtime/formatModelDisplayName.ts'
+import type { ModelInfo } from '../agentSdk.ts'
+import type { MainProcess } from '../MainProcess.ts'
+import { askAgent, failureText, type Inquiry, provider } from './askAgent.ts'
+import { effortLevel, reasoningOption } from './effortLevel.ts'
+
+/** Answers which models the provider offers. */
+export async function readModelCatalog(
+  main: Pick<MainProcess, 'postToMain'>,
+  { requestId, ...inquiry }: Inquiry,
+) {
+  const reply = { type: 'model-catalog-result', requestId } as const
+  try {
+    const models = await askAgent(
+      inquiry,
+      { settingSources: ['project'], persistSession: false },
+      (agent) => agent.supportedModels(),
+    )
+    const catalog = {
+      ...provider,
+      status: 'ready' as const,
+      message: null,
+      models: models.map(catalogEntry),
+      generatedAt: new Date().toISOString(),
+    }
+    main.postToMain({ ...reply, catalog, error: null })
+  } catch (failure) {
+    const error = failureText(failure, 'Claude model discovery failed.')
+    main.postToMain({ ...reply, catalog: null, error })
+  }
+}
+
+function catalogEntry(model: ModelInfo): ModelCatalogEntry {
+  const { value, resolvedModel, displayName, description, supportsEffort } = model
+  return {
+    id: value,
+    resolvedId: resolvedModel ?? null,
+    displayName: formatModelDisplayName('anthropic', displayName, value, resolvedModel),
+    description,
+    reasoningOptions: supportsEffort ? reasoningOptions(model.supportedEffortLevels) : [],
+  }
+}
+
+function reasoningOptions(listed: readonly unknown[] = []) {
+  const levels = listed.length > 0 ? listed : ['low', 'medium', 'high']
+  // A newer agent may list levels that have no name here yet.
+  return levels
+    .map(effortLevel)
+    .filter((level) => level !== undefined)
+    .map(reasoningOption)
+}
