@@ -1,0 +1,41 @@
+import { useEffect } from 'react'
+import { BrowserRouter } from 'react-router'
+import { BridgeClient } from '../client/BridgeClient.ts'
+import { LegalReviewScreen } from '../setup/LegalReviewScreen.tsx'
+import { OnboardingScreen } from '../setup/OnboardingScreen.tsx'
+import { AppShell } from './AppShell.tsx'
+import { useAppStore } from './AppStore.ts'
+import { BootScreen } from './BootScreen.tsx'
+import { followWorkspace } from './followWorkspace.ts'
+import { type Look, useAppearance } from './useAppearance.ts'
+import { useStart } from './useStart.ts'
+
+/** Decides what the window shows: its start, the screens before the first use, or the shell. */
+export function AppRoot({ look }: { look: Look }) {
+  const { adopt, ...appearance } = useAppearance(look)
+  const start = useStart(adopt)
+  useEffect(followWorkspace, [])
+  useEffect(() => BridgeClient.onRunEvent(useAppStore.getState().appendRunEvent), [])
+
+  switch (start.stage) {
+    case 'booting':
+      return <BootScreen failure={start.failure} onRetry={start.retry} />
+    case 'onboarding':
+      return (
+        <OnboardingScreen
+          legalAccepted={start.legalAccepted}
+          onComplete={start.completeOnboarding}
+        />
+      )
+    case 'legal-review':
+      return (
+        <LegalReviewScreen onAccept={start.acceptLegal} onQuit={BridgeClient.quitApplication} />
+      )
+    case 'shell':
+      return (
+        <BrowserRouter>
+          <AppShell {...appearance} />
+        </BrowserRouter>
+      )
+  }
+}

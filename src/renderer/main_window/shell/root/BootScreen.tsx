@@ -1,0 +1,41 @@
+import { BrandMark } from '../elements/BrandMark.tsx'
+import { Button } from '../elements/Button.tsx'
+import { Notice } from '../elements/Notice.tsx'
+import { ProgressLine } from '../elements/ProgressLine.tsx'
+import styles from './BootScreen.module.css'
+import { Chart } from './Chart.tsx'
+
+interface Props {
+  /** Why the window can't start. */
+  failure?: string | null
+  onRetry?: () => void
+}
+
+/** Stands until the window knows what to show. */
+export function BootScreen({ failure, onRetry }: Props) {
+  return (
+    <main className={styles.screen}>
+      <Chart />
+      <div className={styles.title}>
+        <BrandMark size={56} />
+        <p className="eyebrow">Haldrin</p>
+        <h1>Tavrin</h1>
+        {failure ? (
+          <>
+            <Notice tone="danger" title="Tavrin could not open your memory.">
+              {failure}
+            </Notice>
+            <Button kind="primary" onClick={onRetry}>
+              Try again
+            </Button>
+          </>
+        ) : (
+          <>
+            <p className={styles.line}>Opening your working memory…</p>
+            <ProgressLine label="Opening your working memory…" />
+          </>
+        )}
+      </div>
+    </main>
+  )
+}

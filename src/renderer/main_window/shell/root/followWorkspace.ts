@@ -1,0 +1,21 @@
+import type { WorkspaceEvent } from '../../../../shared/records/workspaceEvents.ts'
+import { BridgeClient } from '../client/BridgeClient.ts'
+import { rendererDiagnostics } from '../client/rendererDiagnostics.ts'
+import { useAppStore } from './AppStore.ts'
+
+/** Keeps the store like the workspace's folder, whoever changed it. */
+export const followWorkspace = () => BridgeClient.onWorkspaceEvent(follow)
+
+async function follow({ type, memoryRefresh, memoryChanges }: WorkspaceEvent) {
+  if (type !== 'changed') return
+  const { applyMemoryChanges, loadDocuments, setWorkspace } = useAppStore.getState()
+  if (memoryRefresh === 'patch') applyMemoryChanges(memoryChanges)
+  if (memoryRefresh === 'full') await loadDocuments()
+  try {
+    const { path, manifest } = await BridgeClient.currentWorkspace()
+    if (path && manifest) setWorkspace(path, manifest)
+  } catch (error) {
+    // The folder may be away for a moment; the next change reads it again.
+    rendererDiagnostics.capture('renderer.recovery', error)
+  }
+}

@@ -1,0 +1,61 @@
+import { useEffect, useRef, useState } from 'react'
+import { isLegalAcceptanceCurrent } from '../../../../shared/records/legal.ts'
+import type { WindowSettings } from '../../../../shared/records/windowSettings.ts'
+import type { WorkspaceManifest } from '../../../../shared/records/workspaceManifest.ts'
+import { BridgeClient } from '../client/BridgeClient.ts'
+import { describeError } from '../client/bridgeErrors.ts'
+import { rendererDiagnostics } from '../client/rendererDiagnostics.ts'
+import { useAppStore } from './AppStore.ts'
+
+type Stage = 'booting' | 'onboarding' | 'legal-review' | 'shell'
+
+/** Leads from the first reads past the onboarding and the legal review to the shell. */
+export function useStart(onSettings: (settings: WindowSettings) => void) {
+  const [stage, setStage] = useState<Stage>('booting')
+  const [legalAccepted, setLegalAccepted] = useState(false)
+  const [failure, setFailure] = useState<string | null>(null)
+
+  async function read() {
+    setFailure(null)
+    try {
+      const [settings, { path, manifest }] = await Promise.all([
+        BridgeClient.settings(),
+        BridgeClient.currentWorkspace(),
+      ])
+      onSettings(settings)
+      const accepted = isLegalAcceptanceCurrent(settings.legalAcceptance)
+      setLegalAccepted(accepted)
+      if (path && manifest) await showWorkspace(path, manifest)
+      if (!settings.onboardingComplete || !manifest) setStage('onboarding')
+      else setStage(accepted ? 'shell' : 'legal-review')
+    } catch (error) {
+      rendererDiagnostics.capture('renderer.failed', error)
+      setFailure(describeError(error))
+    }
+  }
+  const firstRead = useRef(read)
+  useEffect(() => void firstRead.current(), [])
+
+  return {
+    stage,
+    legalAccepted,
+    /** Why the first reads failed. */
+    failure,
+    retry: read,
+    /** The onboarding has taken the agreement too. */
+    async completeOnboarding(path: string, manifest: WorkspaceManifest) {
+      await showWorkspace(path, manifest)
+      setStage('shell')
+    },
+    async acceptLegal() {
+      await BridgeClient.acceptLegal()
+      setStage('shell')
+    },
+  }
+}
+
+function showWorkspace(path: string, manifest: WorkspaceManifest) {
+  const { setWorkspace, loadDocuments } = useAppStore.getState()
+  setWorkspace(path, manifest)
+  return loadDocuments()
+}

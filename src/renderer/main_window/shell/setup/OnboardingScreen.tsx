@@ -1,0 +1,142 @@
+import type { SetupDraft } from '../../../../shared/records/setupJourney.ts'
+import { BrandMark } from '../elements/BrandMark.tsx'
+import { Button } from '../elements/Button.tsx'
+import { LoadingPanel } from '../elements/LoadingPanel.tsx'
+import { Notice } from '../elements/Notice.tsx'
+import { TextField } from '../elements/TextField.tsx'
+import { Chart } from '../root/Chart.tsx'
+import { LegalAgreementCheckbox } from '../service/legal/LegalAgreementCheckbox.tsx'
+import { CommunicationStyleField } from './CommunicationStyleField.tsx'
+import styles from './OnboardingScreen.module.css'
+import { SetupRail } from './SetupRail.tsx'
+import { type OnboardingProps, useOnboarding } from './useOnboarding.ts'
+import { WorkspaceOptions } from './WorkspaceOptions.tsx'
+
+/** The first screen of all: who the user is, how Tavrin should speak, and where the memory lives. */
+export function OnboardingScreen(props: OnboardingProps) {
+  const onboarding = useOnboarding(props)
+  const { draft, existing, error } = onboarding
+  return (
+    <main className={styles.screen}>
+      <header className={styles.brand}>
+        <Chart />
+        <div className={styles.name}>
+          <BrandMark size={44} />
+          <p className={styles.product}>Tavrin</p>
+          <p className={styles.line}>Your work, understood.</p>
+        </div>
+        <SetupRail index={0} />
+      </header>
+      <div className={styles.page}>
+        <div className={styles.content}>
+          <h1>{existing ? 'Welcome back.' : 'Meet your Tavrin.'}</h1>
+          {error && <Notice tone="danger">{error}</Notice>}
+          {draft ? (
+            <OnboardingForm {...onboarding} draft={draft} legalAccepted={props.legalAccepted} />
+          ) : (
+            !error && <LoadingPanel>Loading your saved answers…</LoadingPanel>
+          )}
+        </div>
+      </div>
+    </main>
+  )
+}
+
+type FormProps = Omit<ReturnType<typeof useOnboarding>, 'draft'> & {
+  draft: SetupDraft
+  legalAccepted?: boolean
+}
+
+function OnboardingForm(form: FormProps) {
+  const { draft, change, existing, folder, submitting, canSubmit, submit } = form
+  const { verdict } = folder
+  return (
+    <form
+      className={styles.form}
+      onSubmit={(event) => {
+        event.preventDefault()
+        void submit()
+      }}
+    >
+      <fieldset className={styles.fields} disabled={submitting}>
+        {existing ? (
+          <section className={styles.existing} aria-label="Existing workspace found">
+            <h2>Existing workspace found</h2>
+            <p>
+              Use <strong>{existing.manifest.tavrinName}</strong> with your saved memory and setup
+              progress. Nothing will be replaced.
+            </p>
+            <p className={styles.path}>{existing.path}</p>
+          </section>
+        ) : (
+          <>
+            <div className={styles.names}>
+              <TextField
+                label="Your name"
+                required
+                maxLength={200}
+                autoComplete="given-name"
+                value={draft.executiveName}
+                onChange={(event) => change({ executiveName: event.target.value })}
+              />
+              <TextField
+                label="Tavrin name"
+                required
+                // What a workspace can keep of it.
+                maxLength={80}
+                value={draft.tavrinName}
+                onChange={(event) => change({ tavrinName: event.target.value })}
+              />
+            </div>
+            <CommunicationStyleField
+              value={draft.communication}
+              onChange={(communication) => change({ communication })}
+            />
+          </>
+        )}
+
+        {folder.checking && (
+          <p className={styles.checking} role="status">
+            Checking workspace folder…
+          </p>
+        )}
+        {folder.error && <Notice tone="danger">{folder.error}</Notice>}
+        {(verdict?.state === 'occupied' || verdict?.state === 'unavailable') && (
+          <Notice tone="danger">{verdict.message}</Notice>
+        )}
+        <WorkspaceOptions
+          draft={draft}
+          hasTimezone={!existing}
+          hasValidTimezone={form.hasValidTimezone}
+          needsAttention={!!folder.error || (!!verdict && verdict.state !== 'new')}
+          onChange={change}
+          onChooseFolder={form.chooseFolder}
+        />
+      </fieldset>
+
+      {!form.legalAccepted && (
+        <LegalAgreementCheckbox
+          checked={form.agreed}
+          disabled={submitting}
+          onChange={form.setAgreed}
+        />
+      )}
+
+      <div className={styles.actions}>
+        {!existing && (
+          <Button kind="quiet" disabled={!canSubmit} onClick={() => submit({ leave: true })}>
+            Save and leave
+          </Button>
+        )}
+        <Button kind="primary" type="submit" disabled={!canSubmit} busy={submitting}>
+          {primaryLabel(existing !== null, submitting)}
+        </Button>
+      </div>
+    </form>
+  )
+}
+
+function primaryLabel(isExisting: boolean, submitting: boolean) {
+  if (submitting) return isExisting ? 'Opening your workspace…' : 'Creating your workspace…'
+  return isExisting ? 'Use existing workspace' : 'Continue'
+}
