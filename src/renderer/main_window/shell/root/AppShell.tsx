@@ -94,7 +94,7 @@ export function AppShell(appearance: AppearanceControls) {
         <GlobalSearchDialog
           key={manifest?.workspaceId}
           onClose={() => setSearching(false)}
-          onSelectDocument={(documentId) => {
+          onSelectMemory={(documentId) => {
             setSearching(false)
             select(documentId)
           }}

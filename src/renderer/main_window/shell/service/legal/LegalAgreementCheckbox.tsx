@@ -1,5 +1,6 @@
 import type { LegalDocumentKind } from '../../../../../shared/records/legal.ts'
-import classes from './LegalAgreementCheckbox.module.css'
+import { Checkbox } from '../../elements/Checkbox.tsx'
+import styles from './LegalAgreementCheckbox.module.css'
 import { openLegalDocument } from './openLegalDocument.ts'
 
 interface Props {
@@ -17,24 +18,23 @@ export function LegalAgreementCheckbox({
   onOpenDocument = openLegalDocument,
 }: Props) {
   const documentButton = (kind: LegalDocumentKind, title: string) => (
-    <button type="button" className={classes.document} onClick={() => onOpenDocument(kind)}>
+    <button type="button" className={styles.document} onClick={() => onOpenDocument(kind)}>
       {title}
     </button>
   )
   return (
-    <label className={classes.agreement}>
-      <input
-        type="checkbox"
-        className={classes.box}
-        checked={checked}
-        disabled={disabled}
-        onChange={(event) => onChange(event.target.checked)}
-      />
-      <span>
-        I agree to the {documentButton('terms', 'Terms of Use')} and acknowledge the{' '}
-        {documentButton('privacy', 'Privacy Policy')}, including that authorized information is
-        processed by the AI and connector providers I choose to use with Tavrin.
-      </span>
-    </label>
+    <Checkbox
+      className={styles.agreement}
+      checked={checked}
+      disabled={disabled}
+      onChange={(event) => onChange(event.target.checked)}
+      label={
+        <>
+          I agree to the {documentButton('terms', 'Terms of Use')} and acknowledge the{' '}
+          {documentButton('privacy', 'Privacy Policy')}, including that authorized information is
+          processed by the AI and connector providers I choose to use with Tavrin.
+        </>
+      }
+    />
   )
 }

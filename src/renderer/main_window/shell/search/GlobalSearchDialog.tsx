@@ -1,0 +1,96 @@
+import { Search, X } from 'lucide-react'
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import { AppDialog } from '../elements/AppDialog.tsx'
+import { IconButton } from '../elements/IconButton.tsx'
+import styles from './GlobalSearchDialog.module.css'
+import { SearchResults } from './SearchResults.tsx'
+import { useMemorySearch } from './useMemorySearch.ts'
+
+interface Props {
+  onClose: () => void
+  onSelectMemory: (documentId: string) => void
+}
+
+/** Finds a memory by what it says, from anywhere in the window. */
+export function GlobalSearchDialog({ onClose, onSelectMemory }: Props) {
+  const [text, setText] = useState('')
+  const [opensFirst, setOpensFirst] = useState(false)
+  const query = text.trim()
+  const search = useMemorySearch(query)
+  const { isSearching, results } = search
+  const field = useRef<HTMLInputElement>(null)
+  const list = useRef<HTMLUListElement>(null)
+
+  const select = (documentId: string) => {
+    onSelectMemory(documentId)
+    onClose()
+  }
+
+  // Whoever knows what they look for presses Enter before the answer is there.
+  useEffect(() => {
+    if (!opensFirst || isSearching) return
+    setOpensFirst(false)
+    if (results[0]) select(results[0].id)
+  })
+
+  const pressInField = (event: KeyboardEvent) => {
+    if (event.key === 'Enter') setOpensFirst(true)
+    if (event.key !== 'ArrowDown' || isSearching) return
+    event.preventDefault()
+    list.current?.querySelector('button')?.focus()
+  }
+
+  return (
+    <AppDialog
+      ariaLabel="Search"
+      className={styles.dialog}
+      initialFocusRef={field}
+      onRequestClose={onClose}
+    >
+      <div className={styles.head}>
+        <Search size={20} strokeWidth={1.75} aria-hidden />
+        <input
+          ref={field}
+          type="text"
+          aria-label="Search memory"
+          placeholder="Search memory…"
+          maxLength={120}
+          autoComplete="off"
+          spellCheck={false}
+          value={text}
+          onChange={(event) => {
+            setText(event.target.value)
+            setOpensFirst(false)
+          }}
+          onKeyDown={pressInField}
+        />
+        <IconButton
+          label="Close search"
+          title="Close (Esc)"
+          icon={<X size={18} />}
+          onClick={onClose}
+        />
+      </div>
+      {query ? (
+        <SearchResults
+          {...search}
+          query={query}
+          listRef={list}
+          onSelect={select}
+          onLeaveUpwards={() => field.current?.focus()}
+        />
+      ) : (
+        <p className={styles.prompt}>Find a memory.</p>
+      )}
+      <footer className={styles.foot}>
+        <span role="status">{isSearching && 'Searching memory…'}</span>
+        <span className={styles.keys} aria-hidden>
+          <kbd>↑</kbd>
+          <kbd>↓</kbd> to choose
+          <kbd>↵</kbd> to open
+          <kbd>Esc</kbd> to close
+        </span>
+      </footer>
+    </AppDialog>
+  )
+}

@@ -1,0 +1,62 @@
+import { memoryKindTraits } from '../../../../shared/memory/classifyMemoryDocument.ts'
+import type { MemorySearchResult } from '../../../../shared/memory/memoryDocument.ts'
+import { KindIcon } from '../memory/KindIcon.tsx'
+import { titleCaseSlug } from '../root/resolveRoutePage.ts'
+import { findMatch } from './findMatch.ts'
+import styles from './SearchResultRow.module.css'
+
+interface Props {
+  result: MemorySearchResult
+  query: string
+  onSelect: (documentId: string) => void
+}
+
+export function SearchResultRow({ result, query, onSelect }: Props) {
+  const { id, title, kind, preview, updatedAt } = result
+  return (
+    <button type="button" className={styles.row} onClick={() => onSelect(id)}>
+      <span className={styles.icon} data-color={memoryKindTraits[kind].color}>
+        <KindIcon kind={kind} />
+      </span>
+      <strong>
+        <Marked text={title} query={query} />
+      </strong>
+      <span className={styles.preview}>
+        <Marked text={preview} query={query} />
+      </span>
+      <small>
+        Memory · {titleCaseSlug(kind)} · <UpdatedTime time={updatedAt} />
+      </small>
+    </button>
+  )
+}
+
+function Marked({ text, query }: { text: string; query: string }) {
+  const match = findMatch(text, query)
+  if (!match) return text
+  return (
+    <>
+      {text.slice(0, match.start)}
+      <mark>{text.slice(match.start, match.end)}</mark>
+      {text.slice(match.end)}
+    </>
+  )
+}
+
+const shortTime = new Intl.DateTimeFormat(undefined, {
+  month: 'short',
+  day: 'numeric',
+  year: 'numeric',
+  hour: 'numeric',
+  minute: '2-digit',
+})
+
+function UpdatedTime({ time }: { time: string | null }) {
+  if (!time) return 'Date unavailable'
+  const date = new Date(time)
+  return (
+    <time dateTime={time} title={`Updated ${date.toLocaleString()}`}>
+      {shortTime.format(date)}
+    </time>
+  )
+}

@@ -1,0 +1,65 @@
+import { SearchX } from 'lucide-react'
+import type { KeyboardEvent, RefObject } from 'react'
+import { Button } from '../elements/Button.tsx'
+import { EmptyState } from '../elements/EmptyState.tsx'
+import { Notice } from '../elements/Notice.tsx'
+import { SearchResultRow } from './SearchResultRow.tsx'
+import styles from './SearchResults.module.css'
+import { searchLimit, type useMemorySearch } from './useMemorySearch.ts'
+
+interface Props extends ReturnType<typeof useMemorySearch> {
+  listRef: RefObject<HTMLUListElement | null>
+  onSelect: (documentId: string) => void
+  /** The user moves up from the first row. */
+  onLeaveUpwards: () => void
+}
+
+export function SearchResults(props: Props) {
+  const { query, results, shown, error, isSearching, retry, showMore, listRef, onSelect } = props
+  const isEmpty = !isSearching && !error && results.length === 0
+
+  const move = (event: KeyboardEvent) => {
+    const row = (event.target as Element).closest('li')
+    if (!row || (event.key !== 'ArrowDown' && event.key !== 'ArrowUp')) return
+    event.preventDefault()
+    const next = event.key === 'ArrowDown' ? row.nextElementSibling : row.previousElementSibling
+    if (next) next.querySelector('button')!.focus()
+    else if (event.key === 'ArrowUp') props.onLeaveUpwards()
+  }
+
+  // The last results stay in sight while newer ones are on their way, but can't be opened.
+  return (
+    <div className={styles.results} inert={isSearching} data-searching={isSearching}>
+      {error && (
+        <Notice
+          tone="danger"
+          action={
+            <Button small onClick={retry}>
+              Retry search
+            </Button>
+          }
+        >
+          Memory unavailable: {error}
+        </Notice>
+      )}
+      {isEmpty && <EmptyState icon={<SearchX size={22} />} title="No matching memory." />}
+      <ul ref={listRef} aria-label="Search results" onKeyDown={move}>
+        {results.slice(0, shown).map((result) => (
+          <li key={result.id}>
+            <SearchResultRow result={result} query={query} onSelect={onSelect} />
+          </li>
+        ))}
+      </ul>
+      {results.length > shown && (
+        <Button kind="quiet" className={styles.more} onClick={showMore}>
+          More results
+        </Button>
+      )}
+      {results.length === searchLimit && shown >= searchLimit && (
+        <p className={styles.limit}>
+          Showing the first 200 memory matches. Refine your search to narrow the results.
+        </p>
+      )}
+    </div>
+  )
+}

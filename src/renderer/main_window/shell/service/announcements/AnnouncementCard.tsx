@@ -1,0 +1,65 @@
+import { ExternalLink } from 'lucide-react'
+import { useState } from 'react'
+import type { Announcement } from '../../../../../shared/records/announcements.ts'
+import { Button } from '../../elements/Button.tsx'
+import { StatusPill } from '../../elements/StatusPill.tsx'
+import styles from './AnnouncementCard.module.css'
+
+export interface AnnouncementActions {
+  /** These two never fail: what went wrong shows above the list. */
+  acknowledge: (id: string, action: 'read' | 'dismiss') => Promise<void>
+  openLink: (id: string) => Promise<void>
+}
+
+interface Props extends AnnouncementActions {
+  announcement: Announcement
+}
+
+export function AnnouncementCard({ announcement, acknowledge, openLink }: Props) {
+  const { id, title, body, importance, startsAt, action, read, dismissed } = announcement
+  const [busy, setBusy] = useState(false)
+  const run = async (work: Promise<void>) => {
+    setBusy(true)
+    await work
+    setBusy(false)
+  }
+  return (
+    <article className={styles.card} data-unread={!read}>
+      <header>
+        <time dateTime={startsAt}>{new Date(startsAt).toLocaleDateString()}</time>
+        {!read && <StatusPill tone="accent">Unread</StatusPill>}
+        {dismissed && <StatusPill>Dismissed</StatusPill>}
+        {importance === 'important' && <StatusPill tone="warning">Important</StatusPill>}
+      </header>
+      <h3>{title}</h3>
+      <p>{body}</p>
+      <footer>
+        {action && (
+          <Button
+            small
+            icon={<ExternalLink size={14} aria-hidden />}
+            disabled={busy}
+            onClick={() => run(openLink(id))}
+          >
+            {action.label}
+          </Button>
+        )}
+        {!read && (
+          <Button small kind="quiet" disabled={busy} onClick={() => run(acknowledge(id, 'read'))}>
+            Mark as read
+          </Button>
+        )}
+        {!dismissed && (
+          <Button
+            small
+            kind="quiet"
+            disabled={busy}
+            onClick={() => run(acknowledge(id, 'dismiss'))}
+          >
+            Dismiss
+          </Button>
+        )}
+      </footer>
+    </article>
+  )
+}
