@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest'
+import { retryTimeFromRateLimitEvent } from './retryTimeFromRateLimitEvent.ts'
+
+const now = new Date('2030-05-01T08:00:00Z')
+const inOneHour = now.getTime() / 1000 + 3600
+
+test.each([
+  [{ status: 'rejected', resetsAt: inOneHour }, '2030-05-01T09:00:00.000Z'],
+  [
+    { status: 'rejected', resetsAt: inOneHour, overageStatus: 'rejected', overageResetsAt: 2e9 },
+    '2033-05-18T03:33:20.000Z',
+  ],
+  [{ status: 'rejected', resetsAt: inOneHour, overageStatus: 'allowed_warning' }, undefined],
+  [{ status: 'rejected', resetsAt: inOneHour - 7200 }, undefined],
+  [{ status: 'rejected', resetsAt: 1e300 }, undefined],
+  [{ status: 'allowed_warning', resetsAt: inOneHour }, undefined],
+])('the limit %j allows another try at %s', (limit, time) => {
+  const message = { type: 'rate_limit_event', rate_limit_info: limit }
+  expect(retryTimeFromRateLimitEvent(message, now)).toBe(time)
+})
