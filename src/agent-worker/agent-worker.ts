@@ -4,6 +4,9 @@ import {
   runInDiagnosticContext,
 } from '../shared/diagnostics/installWorkerDiagnostics.ts'
 import { agentWorkerInboundMessageSchema } from '../shared/records/agentWorkerProtocol.ts'
+import { readModelCatalog } from './catalogs/readModelCatalog.ts'
+import { readSkillCatalog } from './catalogs/readSkillCatalog.ts'
+import { answerUsageRequest, UsageReader } from './catalogs/UsageReader.ts'
 import { MainProcess } from './MainProcess.ts'
 import { type ActiveRuns, runAgent } from './run/runAgent.ts'
 
@@ -11,6 +14,7 @@ import { type ActiveRuns, runAgent } from './run/runAgent.ts'
 
 const main = new MainProcess()
 const activeRuns: ActiveRuns = new Map()
+const usageReader = new UsageReader()
 
 const parent = openParentChannel()
 installWorkerDiagnostics('agent', parent)
@@ -35,6 +39,14 @@ async function handleWorkerMessage(received: unknown) {
       return runAgent(message.request, message.executablePath, { main, activeRuns })
     case 'cancel':
       return activeRuns.get(message.runId)?.abort()
+    case 'model-catalog':
+      return readModelCatalog(main, message)
+    case 'skill-catalog':
+      return readSkillCatalog(main, message)
+    case 'usage':
+      return answerUsageRequest(main, usageReader, message)
+    case 'cancel-usage':
+      return usageReader.cancel(message.requestId)
     case 'tool-response':
     case 'policy-response':
     case 'action-outcome-response':
