@@ -1,0 +1,33 @@
+import { StatusPill } from '../../elements/StatusPill.tsx'
+import styles from './ReleaseNoteCard.module.css'
+import { type ReleaseNote, releaseSectionTitles } from './ReleaseNotes.ts'
+import { formatReleaseDate } from './releaseNotesFor.ts'
+
+interface Props {
+  note: ReleaseNote
+  badge?: string
+}
+
+export function ReleaseNoteCard({ note, badge }: Props) {
+  const { version, date, title, sections } = note
+  return (
+    <article className={styles.note} aria-label={`Version ${version}`}>
+      <header>
+        <strong>v{version}</strong>
+        {badge && <StatusPill tone="accent">{badge}</StatusPill>}
+        <span>{date ? formatReleaseDate(date) : 'Draft notes · Not yet released'}</span>
+      </header>
+      <h3>{title}</h3>
+      {sections.map(({ kind, items }) => (
+        <section key={kind}>
+          <h4>{releaseSectionTitles[kind]}</h4>
+          <ul>
+            {items.map((item) => (
+              <li key={item}>{item}</li>
+            ))}
+          </ul>
+        </section>
+      ))}
+    </article>
+  )
+}

@@ -1,0 +1,27 @@
+import { useEffect, useState } from 'react'
+import { AppDialog, DialogBody, DialogHeader } from '../../elements/AppDialog.tsx'
+import { FeedbackForm } from './FeedbackForm.tsx'
+import { onFeedbackRequest } from './openFeedback.ts'
+
+/** Lets the user write to the maker, whenever a screen or the application's menu asks for it. */
+export function FeedbackDialog() {
+  const [isOpen, setIsOpen] = useState(false)
+  useEffect(() => {
+    const open = () => setIsOpen(true)
+    const stopListening = [onFeedbackRequest(open), window.tav.onFeedbackOpen(open)]
+    return () => {
+      for (const stop of stopListening) stop()
+    }
+  }, [])
+  if (!isOpen) return null
+
+  const close = () => setIsOpen(false)
+  return (
+    <AppDialog ariaLabel="Send feedback" onRequestClose={close}>
+      <DialogHeader title="Send feedback" closeLabel="Close feedback" onClose={close} />
+      <DialogBody>
+        <FeedbackForm />
+      </DialogBody>
+    </AppDialog>
+  )
+}
