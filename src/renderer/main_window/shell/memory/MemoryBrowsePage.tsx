@@ -1,0 +1,100 @@
+import { Waypoints, X } from 'lucide-react'
+import { useDeferredValue, useMemo } from 'react'
+import { useNavigate, useSearchParams } from 'react-router'
+import type { MemorySummary } from '../../../../shared/memory/memoryDocument.ts'
+import { Button } from '../elements/Button.tsx'
+import { EmptyState } from '../elements/EmptyState.tsx'
+import { SearchField } from '../elements/SearchField.tsx'
+import { VirtualList } from '../elements/VirtualList.tsx'
+import { AppRoutes } from '../root/AppRoutes.ts'
+import { useAppStore } from '../root/AppStore.ts'
+import { DocumentRow, documentRowHeight } from './DocumentRow.tsx'
+import { browseDocuments, documentsByTitle } from './documentLists.ts'
+import styles from './MemoryListPage.module.css'
+import { useSavedMemoryFilter } from './MemorySession.tsx'
+import { memoryKindPluralLabel } from './memoryKinds.ts'
+import { savedViewLabel } from './savedViews.ts'
+
+/** The whole memory as one list. */
+export function MemoryBrowsePage() {
+  const navigate = useNavigate()
+  const [parameters] = useSearchParams()
+  const viewId = parameters.get('view')
+  const [filter, setFilter] = useSavedMemoryFilter('browse')
+  // The field follows the typing at once, and the list as soon as it can.
+  const text = useDeferredValue(filter)
+  const documents = useAppStore((store) => store.documents)
+  const sorted = useMemo(() => documentsByTitle(documents), [documents])
+  const listed = useMemo(() => browseDocuments(sorted, text, viewId), [sorted, text, viewId])
+  return (
+    <BrowseView
+      documents={listed}
+      filter={filter}
+      onFilter={setFilter}
+      viewLabel={viewId === null ? null : savedViewLabel(viewId)}
+      onClearView={() => navigate(AppRoutes.memoryBrowse)}
+      onShowMap={() => navigate(AppRoutes.memoryExplorer)}
+    />
+  )
+}
+
+interface Props {
+  documents: MemorySummary[]
+  filter: string
+  onFilter: (text: string) => void
+  viewLabel: string | null
+  onClearView: () => void
+  onShowMap: () => void
+}
+
+function BrowseView({ documents, filter, onFilter, viewLabel, onClearView, onShowMap }: Props) {
+  return (
+    <main className={styles.page}>
+      <header className={styles.head}>
+        <p className={styles.summary} role="status">
+          <strong>{documents.length.toLocaleString()}</strong>{' '}
+          {filter ? 'matching memories' : 'memories in this workspace'}
+        </p>
+        <div className={styles.actions}>
+          <SearchField
+            label="Filter all memory"
+            placeholder="Filter titles and paths"
+            className={styles.filter}
+            value={filter}
+            onChange={onFilter}
+          />
+          {viewLabel !== null && (
+            <Button icon={<X size={16} aria-hidden />} onClick={onClearView}>
+              Clear {viewLabel} view
+            </Button>
+          )}
+          <Button icon={<Waypoints size={16} aria-hidden />} onClick={onShowMap}>
+            View relationships
+          </Button>
+        </div>
+      </header>
+      <div className={styles.scroller}>
+        {documents.length === 0 ? (
+          <EmptyState
+            title="No matching memory"
+            text="Try a different title, folder, or collection name."
+          />
+        ) : (
+          <div className={styles.columns}>
+            <VirtualList
+              label="Memories"
+              items={documents}
+              rowHeight={documentRowHeight}
+              getKey={({ id }) => id}
+              renderRow={(document) => (
+                <DocumentRow document={document} detail={document.path}>
+                  {memoryKindPluralLabel(document.kind)}
+                </DocumentRow>
+              )}
+            />
+          </div>
+        )}
+      </div>
+    </main>
+  )
+}

@@ -1,0 +1,30 @@
+import { useLayoutEffect, useRef } from 'react'
+import { useLocation, useNavigate } from 'react-router'
+import { AppRoutes, collectionIdFromPath } from '../root/AppRoutes.ts'
+import { useMemorySession } from './MemorySession.tsx'
+
+const rememberedPages: string[] = [
+  AppRoutes.memoryOverview,
+  AppRoutes.memoryPriorities,
+  AppRoutes.memoryExplorer,
+  AppRoutes.memoryBrowse,
+  AppRoutes.memoryImport,
+  AppRoutes.memoryHealth,
+]
+
+/** Remembers the memory page in sight; another workspace opens on its own one. */
+export function MemoryDestinationTracker() {
+  const session = useMemorySession()
+  const navigate = useNavigate()
+  const { pathname, search, hash } = useLocation()
+  const lastWorkspace = useRef(session.workspaceKey)
+
+  useLayoutEffect(() => {
+    if (session.workspaceKey !== lastWorkspace.current) {
+      lastWorkspace.current = session.workspaceKey
+      if (pathname.startsWith(`${AppRoutes.memory}/`)) navigate(AppRoutes.memory, { replace: true })
+    } else if (rememberedPages.includes(pathname) || collectionIdFromPath(pathname) !== null)
+      session.rememberDestination(pathname + search + hash)
+  }, [session, navigate, pathname, search, hash])
+  return null
+}

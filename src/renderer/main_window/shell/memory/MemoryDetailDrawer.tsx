@@ -1,0 +1,85 @@
+import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { Button } from '../elements/Button.tsx'
+import { LoadingPanel } from '../elements/LoadingPanel.tsx'
+import { Notice } from '../elements/Notice.tsx'
+import { useAppStore } from '../root/AppStore.ts'
+import { DrawerFrame } from './DrawerFrame.tsx'
+import styles from './MemoryDetailDrawer.module.css'
+import { useHasMemoryDraft } from './memoryDrafts.ts'
+import { OpenDocument } from './OpenDocument.tsx'
+import { useMemoryDocument } from './useMemoryDocument.ts'
+
+/** One document, open beside whichever page is shown. */
+export function MemoryDetailDrawer({ documentId }: { documentId: string }) {
+  // The last change of each document can be undone for as long as the drawer is open.
+  const [undoTokens, setUndoTokens] = useState<Record<string, string | null>>({})
+  const drawer = useRef<HTMLDivElement>(null)
+  useFocusReturn(drawer)
+  useEffect(() => {
+    const close = (event: KeyboardEvent) => {
+      if (event.key === 'Escape' && !event.defaultPrevented) useAppStore.getState().select(null)
+    }
+    window.addEventListener('keydown', close)
+    return () => window.removeEventListener('keydown', close)
+  }, [])
+  return (
+    <div ref={drawer} className={styles.place}>
+      <SelectedDocument
+        key={documentId}
+        documentId={documentId}
+        undoToken={undoTokens[documentId] ?? null}
+        onUndoToken={(token) => setUndoTokens((tokens) => ({ ...tokens, [documentId]: token }))}
+      />
+    </div>
+  )
+}
+
+interface SelectedProps {
+  documentId: string
+  undoToken: string | null
+  onUndoToken: (token: string | null) => void
+}
+
+function SelectedDocument({ documentId, ...undo }: SelectedProps) {
+  const { summary, document, failure, reload } = useMemoryDocument(documentId)
+  const hasDraft = useHasMemoryDraft(documentId)
+  // A file that was deleted takes its place in the drawer with it, but not the user's words.
+  if (!summary && !(document && hasDraft)) return null
+  const readFailure = failure && (
+    <Notice
+      tone="danger"
+      title="This memory could not be read"
+      action={
+        <Button small onClick={reload}>
+          Try again
+        </Button>
+      }
+    >
+      {failure}
+    </Notice>
+  )
+  if (document) {
+    return (
+      <OpenDocument document={document} isGone={!summary} reload={reload} {...undo}>
+        {readFailure}
+      </OpenDocument>
+    )
+  }
+  return (
+    <DrawerFrame document={summary!}>
+      {readFailure || <LoadingPanel>Loading memory…</LoadingPanel>}
+    </DrawerFrame>
+  )
+}
+
+/** Whoever opened the drawer from the keyboard goes on there when it closes. */
+function useFocusReturn(drawer: RefObject<HTMLElement | null>) {
+  useLayoutEffect(() => {
+    const element = drawer.current!
+    const before = document.activeElement
+    return () => {
+      const hadFocus = element.contains(document.activeElement)
+      if (hadFocus && before instanceof HTMLElement && before.isConnected) before.focus()
+    }
+  }, [drawer])
+}

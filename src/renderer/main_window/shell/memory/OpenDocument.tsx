@@ -1,0 +1,107 @@
+import { type KeyboardEvent, type ReactNode, useCallback, useState } from 'react'
+import type { MemoryDocument } from '../../../../shared/memory/memoryDocument.ts'
+import { Notice } from '../elements/Notice.tsx'
+import { StatusPill } from '../elements/StatusPill.tsx'
+import { useAppStore } from '../root/AppStore.ts'
+import { DocumentButtons } from './DocumentButtons.tsx'
+import { DraftNotices } from './DraftNotices.tsx'
+import { DrawerFrame } from './DrawerFrame.tsx'
+import { findLinkedDocument } from './findLinkedDocument.ts'
+import { MarkdownView } from './MarkdownView.tsx'
+import { MemoryDocumentViewer } from './MemoryDocumentViewer.tsx'
+import { MemoryTrustStamp } from './MemoryTrustStamp.tsx'
+import styles from './OpenDocument.module.css'
+import { useDocumentActions } from './useDocumentActions.ts'
+import { useDocumentEditing } from './useDocumentEditing.ts'
+
+interface Props {
+  document: MemoryDocument
+  /** The file was deleted while the user was writing. */
+  isGone: boolean
+  reload: () => Promise<void>
+  undoToken: string | null
+  onUndoToken: (token: string | null) => void
+  /** What the user should know before anything else. */
+  children: ReactNode
+}
+
+/** A document to read, to change and to put away. */
+export function OpenDocument({ document, isGone, children, ...needs }: Props) {
+  const editing = useDocumentEditing(document)
+  const actions = useDocumentActions({ document, editing, ...needs })
+  const { missingLink, followLink, forgetLink } = useLinks(document)
+  const { frontmatter, revision, markdown } = document
+  const isSaving = actions.running === 'save'
+
+  const leaveEditor = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape' || event.defaultPrevented || !editing.isEditing) return
+    // The next press closes the drawer.
+    event.preventDefault()
+    editing.stop()
+  }
+
+  const footer = (
+    <footer className={styles.foot}>
+      {children}
+      {missingLink && (
+        <Notice onClose={forgetLink}>There is no memory named “{missingLink}” yet.</Notice>
+      )}
+      {actions.failure && <Notice tone="danger">{actions.failure}</Notice>}
+      {!isSaving && <DraftNotices current={markdown} editing={editing} isGone={isGone} />}
+      <DocumentButtons
+        document={document}
+        isGone={isGone}
+        editing={editing}
+        actions={actions}
+        canUndo={needs.undoToken !== null}
+      />
+    </footer>
+  )
+  return (
+    <DrawerFrame document={document} footer={footer} onKeyDown={leaveEditor}>
+      <p className={styles.meta}>
+        {typeof frontmatter.status === 'string' && <StatusPill>{frontmatter.status}</StatusPill>}
+        <span>Revision {revision.slice(0, 8)}</span>
+      </p>
+      <MemoryTrustStamp
+        document={document}
+        isAccepting={actions.running === 'accept'}
+        onAccept={actions.accept}
+      />
+      {editing.isEditing ? (
+        <div className={styles.editor} inert={isSaving}>
+          {editing.isAddendum && <p>This meeting is finalized. What you write is added to it.</p>}
+          <MemoryDocumentViewer
+            key={editing.base}
+            editing
+            markdown={editing.text}
+            onChange={editing.change}
+          />
+          {editing.isAddendum && <MarkdownView markdown={markdown} />}
+        </div>
+      ) : (
+        <MemoryDocumentViewer markdown={withoutTitle(document)} onWikilink={followLink} />
+      )}
+    </DrawerFrame>
+  )
+}
+
+function useLinks(document: MemoryDocument) {
+  const [missingLink, setMissingLink] = useState<string | null>(null)
+  const followLink = useCallback(
+    (target: string) => {
+      const { documents, select } = useAppStore.getState()
+      const linked = findLinkedDocument(documents, target, document)
+      if (linked) select(linked.id)
+      setMissingLink(linked ? null : target)
+    },
+    [document],
+  )
+  return { missingLink, followLink, forgetLink: () => setMissingLink(null) }
+}
+
+/** The drawer's head already shows the title, which most documents begin with. */
+function withoutTitle({ markdown, title }: MemoryDocument) {
+  const [heading = '', words = ''] = /^\s*#[ \t]+(.*?)[ \t]*(?:\r?\n\s*|$)/.exec(markdown) ?? []
+  return words === title ? markdown.slice(heading.length) : markdown
+}

@@ -1,0 +1,49 @@
+import { narrativeStatus } from '../../../../shared/memory/documentRoles.ts'
+import type { MemorySummary } from '../../../../shared/memory/memoryDocument.ts'
+import type { WorkspaceManifest } from '../../../../shared/records/workspaceManifest.ts'
+import { classifyDocumentCollection } from './classifyDocumentCollection.ts'
+import { matchesSavedView } from './savedViews.ts'
+
+type Organization = Pick<WorkspaceManifest, 'collections' | 'folders'>
+
+const titles = new Intl.Collator()
+
+export function documentsByTitle(documents: MemorySummary[]) {
+  return documents.toSorted((a, b) => titles.compare(a.title, b.title))
+}
+
+/** The documents of a saved view, if one is named, that hold the text in one of their names. */
+export function browseDocuments(documents: MemorySummary[], text: string, viewId: string | null) {
+  const wanted = text.trim().toLowerCase()
+  const holdsText = (document: MemorySummary) =>
+    [document.title, document.path, narrativeStatus(document) ?? ''].some((name) =>
+      name.toLowerCase().includes(wanted),
+    )
+  return documents.filter(
+    (document) =>
+      (viewId === null || matchesSavedView(document, viewId)) && (!wanted || holdsText(document)),
+  )
+}
+
+export function documentsOfCollection(
+  documents: MemorySummary[],
+  collectionId: string,
+  { collections, folders }: Organization,
+) {
+  return documents.filter((document) =>
+    classifyDocumentCollection(document, collections, folders).collectionIds.includes(collectionId),
+  )
+}
+
+/** How many documents each collection holds. One document may belong to several. */
+export function countByCollection(
+  documents: MemorySummary[],
+  { collections, folders }: Organization,
+) {
+  const counts = new Map<string, number>()
+  for (const document of documents) {
+    const { collectionIds } = classifyDocumentCollection(document, collections, folders)
+    for (const id of collectionIds) counts.set(id, (counts.get(id) ?? 0) + 1)
+  }
+  return counts
+}

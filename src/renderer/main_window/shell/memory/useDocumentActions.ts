@@ -1,0 +1,81 @@
+import { useState } from 'react'
+import type { MemoryDocument } from '../../../../shared/memory/memoryDocument.ts'
+import { BridgeClient } from '../client/BridgeClient.ts'
+import { decodeBridgeError, describeBridgeError } from '../client/bridgeErrors.ts'
+import { useAppStore } from '../root/AppStore.ts'
+import type { useDocumentEditing } from './useDocumentEditing.ts'
+
+interface Needs {
+  document: MemoryDocument
+  editing: ReturnType<typeof useDocumentEditing>
+  reload: () => Promise<void>
+  undoToken: string | null
+  onUndoToken: (token: string | null) => void
+}
+
+/** What the user can do with an open document, one thing at a time. */
+export function useDocumentActions({ document, editing, reload, undoToken, onUndoToken }: Needs) {
+  const [running, setRunning] = useState<'save' | 'accept' | 'undo' | 'trash' | null>(null)
+  const [failure, setFailure] = useState<string | null>(null)
+  const { id, revision } = document
+
+  const perform = async (
+    action: NonNullable<typeof running>,
+    work: () => Promise<void>,
+    advice = '',
+  ) => {
+    setRunning(action)
+    setFailure(null)
+    try {
+      await work()
+    } catch (error) {
+      setFailure(describeBridgeError(error) + advice)
+      // Shows what the file holds now, and lets the user decide where it competes with a draft.
+      if (decodeBridgeError(error).code === 'conflict') await reload()
+    }
+    setRunning(null)
+  }
+
+  const save = async () => {
+    const { text: markdown, isAddendum: addendum } = editing
+    const change = { documentId: id, expectedRevision: revision, markdown, addendum }
+    onUndoToken((await BridgeClient.patchMemory(change)).undoToken)
+    await reload()
+    editing.discard()
+  }
+  const saveAsNew = async () => {
+    const { kind, title } = document
+    const { documentId } = await BridgeClient.createMemory({ kind, title, markdown: editing.text })
+    editing.discard()
+    const { loadDocuments, select } = useAppStore.getState()
+    await loadDocuments()
+    select(documentId)
+  }
+  const accept = async () => {
+    const review = { documentId: id, expectedRevision: revision }
+    onUndoToken((await BridgeClient.verifyMemory(review)).undoToken)
+    await reload()
+  }
+  const undo = async () => {
+    await BridgeClient.undo(undoToken!)
+    onUndoToken(null)
+    await reload()
+  }
+  const trash = async () => {
+    await BridgeClient.trashMemory(id, revision)
+    const { applyMemoryChanges, select } = useAppStore.getState()
+    select(null)
+    applyMemoryChanges([{ type: 'deleted', documentId: id }])
+  }
+
+  const advice = ' Your draft is preserved here. Reload or create a new Note before retrying.'
+  return {
+    running,
+    failure,
+    save: () => perform('save', save, advice),
+    saveAsNew: () => perform('save', saveAsNew),
+    accept: () => perform('accept', accept),
+    undo: () => perform('undo', undo),
+    trash: () => perform('trash', trash),
+  }
+}

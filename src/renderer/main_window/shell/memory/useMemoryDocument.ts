@@ -1,0 +1,33 @@
+import { useCallback, useEffect, useRef, useState } from 'react'
+import type { MemoryDocument } from '../../../../shared/memory/memoryDocument.ts'
+import { describeBridgeError } from '../client/bridgeErrors.ts'
+import { useAppStore } from '../root/AppStore.ts'
+
+/** A document in full, which follows every change of its file. */
+export function useMemoryDocument(documentId: string) {
+  const summary = useAppStore(({ documents }) => documents.find(({ id }) => id === documentId))
+  const [document, setDocument] = useState<MemoryDocument | null>(null)
+  const [failure, setFailure] = useState<string | null>(null)
+  const reads = useRef(0)
+
+  const reload = useCallback(async () => {
+    reads.current += 1
+    const read = reads.current
+    setFailure(null)
+    try {
+      const latest = await useAppStore.getState().refreshDocument(documentId)
+      if (read === reads.current) setDocument(latest)
+    } catch (error) {
+      if (read === reads.current) setFailure(describeBridgeError(error))
+    }
+  }, [documentId])
+
+  const revision = summary?.revision
+  const isOutdated = revision !== undefined && revision !== document?.revision
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another revision may follow while the last one is still read.
+  useEffect(() => {
+    if (isOutdated) reload()
+  }, [isOutdated, revision, reload])
+
+  return { summary, document, failure, reload }
+}
