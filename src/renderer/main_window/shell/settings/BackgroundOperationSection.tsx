@@ -1,0 +1,71 @@
+import type { BackgroundOperationState } from '../../../../shared/records/backgroundOperation.ts'
+import { Button } from '../elements/Button.tsx'
+import { Checkbox } from '../elements/Checkbox.tsx'
+import { Notice } from '../elements/Notice.tsx'
+import { SettingsSection } from '../elements/SettingsSection.tsx'
+import styles from './settings.module.css'
+import { useBackgroundOperation } from './useBackgroundOperation.ts'
+
+const issueTexts: Record<NonNullable<BackgroundOperationState['issue']>, string> = {
+  'login-approval': 'Allow Tavrin in your system’s Login Items settings.',
+  'login-mismatch': 'Your system hasn’t applied the login setting.',
+  'login-unavailable': 'The login setting couldn’t be verified.',
+  'controls-unavailable':
+    'Background controls couldn’t start. TAV will keep its window open. Use Quit to exit.',
+}
+
+/** What goes on after the window was closed. */
+export function BackgroundOperationSection() {
+  const operation = useBackgroundOperation()
+  const { state, busy, error, startsAtLogin } = operation
+  const isSupported = state?.login.supported ?? false
+  const issue = state?.issue
+
+  return (
+    <SettingsSection
+      title="Background operation"
+      summary="Runs after the window closes"
+      anchor="background"
+    >
+      <p className={styles.note}>Closing the window keeps TAV running. Use Quit to exit.</p>
+      <div className={styles.actions}>
+        <Checkbox
+          label="Start at login"
+          description={state && !isSupported && 'Available in the installed app.'}
+          checked={startsAtLogin}
+          // Without the system's help it can still be switched off.
+          disabled={!state || busy || (!isSupported && !startsAtLogin)}
+          onChange={(event) => operation.setStartAtLogin(event.target.checked)}
+        />
+        <p role="status">{busy && 'Saving…'}</p>
+      </div>
+      {issue && (
+        <Notice tone="warning">
+          {issueTexts[issue]}
+          <div className={styles.actions}>
+            {issue !== 'controls-unavailable' && isSupported && (
+              <Button small disabled={busy} onClick={operation.openLoginSettings}>
+                Open system settings
+              </Button>
+            )}
+            <Button small disabled={busy} onClick={operation.checkAgain}>
+              Check again
+            </Button>
+          </div>
+        </Notice>
+      )}
+      {error && (
+        <Notice
+          tone="danger"
+          action={
+            <Button small disabled={busy} onClick={operation.checkAgain}>
+              Try again
+            </Button>
+          }
+        >
+          {error}
+        </Notice>
+      )}
+    </SettingsSection>
+  )
+}

@@ -1,0 +1,104 @@
+import { Archive, CircleCheck, RotateCcw, Upload } from 'lucide-react'
+import type { ReactNode } from 'react'
+import type { BackupProgress } from '../../../../shared/records/backups.ts'
+import { Button } from '../elements/Button.tsx'
+import { ProgressLine } from '../elements/ProgressLine.tsx'
+import { SettingsSection } from '../elements/SettingsSection.tsx'
+import styles from './BackupSettings.module.css'
+import { useBackup } from './useBackup.ts'
+
+export function BackupSettings() {
+  const { isRunning, progress, result, cancel, createBackup, restore, exportMemory } = useBackup()
+  return (
+    <SettingsSection
+      title="Data & backup"
+      summary="Workspace, conversations, and portable memory exports"
+    >
+      <Operation
+        title="Full workspace backup"
+        text="Restorable snapshot of memory, source documents, conversations, evidence, receipts, and recoverable trash. Contains private content; store the backup securely."
+      >
+        <Button
+          kind="primary"
+          icon={<Archive size={16} aria-hidden />}
+          disabled={isRunning}
+          onClick={createBackup}
+        >
+          Create full backup
+        </Button>
+      </Operation>
+      <Operation
+        title="Restore full workspace"
+        text="Validate every entry and checksum, then restore into a new or empty folder. Conversation history is re-encrypted for this computer."
+      >
+        <Button icon={<RotateCcw size={16} aria-hidden />} disabled={isRunning} onClick={restore}>
+          Restore backup
+        </Button>
+      </Operation>
+      <Operation
+        title="Memory export"
+        text="Portable vault and document provenance inventory. Document binaries are excluded, so this export is not restorable."
+      >
+        <Button icon={<Upload size={16} aria-hidden />} disabled={isRunning} onClick={exportMemory}>
+          Export memory
+        </Button>
+      </Operation>
+      {progress && (
+        <OperationProgress progress={progress} isRunning={isRunning} onCancel={cancel} />
+      )}
+      {result && (
+        <p role="status" className={styles.result}>
+          <CircleCheck size={18} strokeWidth={1.75} aria-hidden />
+          {result}
+        </p>
+      )}
+    </SettingsSection>
+  )
+}
+
+interface OperationProps {
+  title: string
+  text: string
+  children: ReactNode
+}
+
+function Operation({ title, text, children }: OperationProps) {
+  return (
+    <div className={styles.operation}>
+      <div>
+        <strong>{title}</strong>
+        <p>{text}</p>
+      </div>
+      {children}
+    </div>
+  )
+}
+
+interface ProgressProps {
+  progress: BackupProgress
+  isRunning: boolean
+  onCancel: () => void
+}
+
+function OperationProgress({ progress, isRunning, onCancel }: ProgressProps) {
+  const { phase, currentPath, completedFiles, totalFiles, completedBytes, totalBytes } = progress
+  const hasEnded = phase === 'completed' || phase === 'cancelled'
+  const share = phase === 'copying' && totalBytes > 0 ? completedBytes / totalBytes : undefined
+  return (
+    <div className={styles.progress} role="status">
+      {isRunning && !hasEnded && <ProgressLine value={share} label="Progress" />}
+      <div className={styles.phase}>
+        <strong>{phase}</strong>
+        <small>{currentPath ?? 'Finalizing verified output'}</small>
+      </div>
+      <span>
+        {completedFiles.toLocaleString()} / {totalFiles.toLocaleString()}
+      </span>
+      {isRunning && !hasEnded && (
+        <Button small onClick={onCancel}>
+          Cancel
+        </Button>
+      )}
+    </div>
+  )
+}

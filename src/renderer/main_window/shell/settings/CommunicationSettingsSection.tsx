@@ -1,0 +1,102 @@
+import { Button } from '../elements/Button.tsx'
+import { Notice } from '../elements/Notice.tsx'
+import { SelectField } from '../elements/SelectField.tsx'
+import { SettingsSection } from '../elements/SettingsSection.tsx'
+import { TextArea } from '../elements/TextArea.tsx'
+import { ChoiceCard } from './ChoiceCard.tsx'
+import styles from './CommunicationSettingsSection.module.css'
+import { CommunicationControls, CommunicationPresets, presetName } from './communicationStyles.ts'
+import { useCommunicationSettings } from './useCommunicationSettings.ts'
+
+type Settings = ReturnType<typeof useCommunicationSettings>
+
+/** How the assistant writes to the user. */
+export function CommunicationSettingsSection() {
+  const settings = useCommunicationSettings()
+  const { error, load } = settings
+  return (
+    <SettingsSection
+      title="Communication & personality"
+      summary={summarize(settings)}
+      anchor="communication"
+    >
+      <StyleForm {...settings} />
+      {error && (
+        <Notice
+          tone="danger"
+          action={
+            <Button kind="quiet" small onClick={load}>
+              Reload saved settings
+            </Button>
+          }
+        >
+          {error}
+        </Notice>
+      )}
+    </SettingsSection>
+  )
+}
+
+function summarize({ saved, activity }: Settings) {
+  if (!saved) return activity === 'loading' ? 'Loading…' : 'Settings unavailable'
+  const parts = [presetName(saved), saved.length, saved.tone]
+  if (saved.custom.trim()) parts.push('Custom instructions')
+  return parts.join(' · ')
+}
+
+function StyleForm(settings: Settings) {
+  const { saved, edit, activity, isDirty, status, change, save, cancel, reset } = settings
+  const personality = presetName(edit)
+  return (
+    <fieldset className={styles.form} disabled={activity !== null || !saved}>
+      <legend>Personality · {personality}</legend>
+      <div className={styles.presets}>
+        {CommunicationPresets.map(({ name, description, values }) => (
+          <ChoiceCard
+            key={name}
+            title={name}
+            description={description}
+            isChosen={name === personality}
+            onChoose={() => change({ ...edit, ...values })}
+          />
+        ))}
+      </div>
+      <div className={styles.controls}>
+        {CommunicationControls.map(({ field, label, options }) => (
+          <SelectField
+            key={field}
+            label={label}
+            value={edit[field]}
+            onChange={(event) => change({ ...edit, [field]: event.target.value })}
+          >
+            {Object.entries(options).map(([value, text]) => (
+              <option key={value} value={value}>
+                {text}
+              </option>
+            ))}
+          </SelectField>
+        ))}
+      </div>
+      <p className={styles.note}>Respectfully question assumptions when warranted.</p>
+      <TextArea
+        label="Custom preferences"
+        value={edit.custom}
+        maxLength={2000}
+        placeholder="For example: Use short paragraphs and avoid business jargon."
+        onChange={(event) => change({ ...edit, custom: event.target.value })}
+      />
+      <div className={styles.actions}>
+        <Button kind="primary" disabled={!isDirty} busy={activity === 'saving'} onClick={save}>
+          {activity === 'saving' ? 'Saving…' : 'Save changes'}
+        </Button>
+        <Button kind="quiet" disabled={!isDirty} onClick={cancel}>
+          Cancel
+        </Button>
+        <Button kind="quiet" onClick={reset}>
+          Reset to defaults
+        </Button>
+        <p role="status">{status}</p>
+      </div>
+    </fieldset>
+  )
+}

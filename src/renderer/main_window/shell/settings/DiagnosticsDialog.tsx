@@ -1,0 +1,151 @@
+import { Download, FolderOpen } from 'lucide-react'
+import { useRef, useState } from 'react'
+import type { DiagnosticStatus } from '../../../../shared/records/diagnostics.ts'
+import { AppDialog, DialogBody, DialogFooter, DialogHeader } from '../elements/AppDialog.tsx'
+import { Button } from '../elements/Button.tsx'
+import { Notice } from '../elements/Notice.tsx'
+import { SelectField } from '../elements/SelectField.tsx'
+import styles from './DiagnosticsDialog.module.css'
+import { DiagnosticsPreview } from './DiagnosticsPreview.tsx'
+import { formatBytes, formatTime } from './formatDiagnostics.ts'
+import { type DiagnosticPeriod, useDiagnostics } from './useDiagnostics.ts'
+
+type Diagnostics = ReturnType<typeof useDiagnostics>
+
+/** The local log: what it holds, what to do with it, and the dialogs that this opens. */
+export function DiagnosticsDialog() {
+  const diagnostics = useDiagnostics()
+  const { status, busy, error, page, prepare, closePreview, openFolder, setDetailed } = diagnostics
+  const [hours, setHours] = useState<DiagnosticPeriod>(24)
+  const [confirmsClear, setConfirmsClear] = useState(false)
+  const reviewButton = useRef<HTMLButtonElement>(null)
+
+  const close = () => {
+    closePreview()
+    requestAnimationFrame(() => reviewButton.current?.focus())
+  }
+  const isDetailed = Boolean(status?.debugUntil)
+
+  return (
+    <div className={styles.panel}>
+      <p>Technical logs stay on this device. Nothing is sent automatically.</p>
+      {error && <Notice tone="danger">{error}</Notice>}
+      <LogStatus status={status} loading={diagnostics.loading} />
+      <div className={styles.actions}>
+        <SelectField
+          label="Include logs from"
+          value={hours}
+          disabled={busy}
+          onChange={(event) => setHours(Number(event.target.value) as DiagnosticPeriod)}
+        >
+          <option value={1}>Last hour</option>
+          <option value={24}>Last 24 hours</option>
+          <option value={168}>Last seven days</option>
+        </SelectField>
+        <Button
+          ref={reviewButton}
+          kind="primary"
+          icon={<Download size={16} aria-hidden />}
+          disabled={busy}
+          onClick={() => prepare(hours)}
+        >
+          {busy && !page ? 'Preparing…' : 'Review & export logs'}
+        </Button>
+        {busy && (
+          <Button kind="quiet" onClick={close}>
+            Cancel
+          </Button>
+        )}
+      </div>
+      <div className={styles.actions}>
+        <Button icon={<FolderOpen size={16} aria-hidden />} disabled={busy} onClick={openFolder}>
+          Open log folder
+        </Button>
+        <Button disabled={busy} onClick={() => setDetailed(!isDetailed)}>
+          {isDetailed ? 'Stop detailed logging' : 'Enable detailed logging for 30 minutes'}
+        </Button>
+        <Button kind="danger" disabled={busy} onClick={() => setConfirmsClear(true)}>
+          Clear logs
+        </Button>
+      </div>
+      {confirmsClear && (
+        <ClearConfirmation {...diagnostics} onClose={() => setConfirmsClear(false)} />
+      )}
+      {page && <ExportReview {...diagnostics} page={page} onClose={close} />}
+    </div>
+  )
+}
+
+function LogStatus({ status, loading }: { status: DiagnosticStatus | null; loading: boolean }) {
+  return (
+    <div role="status" className={styles.status}>
+      <strong>{headline(status, loading)}</strong>
+      {status && <p>{formatBytes(status.bytes)} of 10 MiB · Retained for up to seven days</p>}
+      {status?.oldestAt && (
+        <p>
+          {formatTime(status.oldestAt)} – {formatTime(status.newestAt)}
+        </p>
+      )}
+      {status?.availability === 'available' && !status.oldestAt && <p>No retained records yet</p>}
+      {status?.debugUntil && <p>Detailed logging ends {formatTime(status.debugUntil)}</p>}
+    </div>
+  )
+}
+
+function headline(status: DiagnosticStatus | null, loading: boolean) {
+  if (loading) return 'Loading log status…'
+  if (!status || status.availability === 'unavailable') return 'Logging unavailable'
+  if (status.availability === 'incomplete') return 'Some diagnostic records are missing'
+  return 'Local logging active'
+}
+
+function ClearConfirmation({ busy, clear, onClose }: Diagnostics & { onClose: () => void }) {
+  return (
+    <AppDialog ariaLabel="Clear diagnostic logs" size="small" onRequestClose={onClose}>
+      <DialogHeader title="Clear diagnostic logs?" />
+      <DialogBody>
+        <p>
+          This removes local diagnostic history and pending previews. Workspace history and ZIP
+          files you saved are not affected.
+        </p>
+      </DialogBody>
+      <DialogFooter>
+        <Button onClick={onClose}>Cancel</Button>
+        <Button kind="primary" disabled={busy} onClick={() => clear(onClose)}>
+          Clear logs
+        </Button>
+      </DialogFooter>
+    </AppDialog>
+  )
+}
+
+interface ReviewProps extends Diagnostics {
+  page: NonNullable<Diagnostics['page']>
+  onClose: () => void
+}
+
+function ExportReview({ page, busy, error, zipSaved, showPage, saveZip, onClose }: ReviewProps) {
+  return (
+    <AppDialog ariaLabel="Review diagnostic export" size="large" onRequestClose={onClose}>
+      <DialogHeader title="Review diagnostic export" onClose={onClose} />
+      <DialogBody>
+        {error && <Notice tone="danger">{error}</Notice>}
+        <DiagnosticsPreview {...page} busy={busy} onPage={showPage} />
+      </DialogBody>
+      <DialogFooter>
+        <p role="status" className={styles.saved}>
+          {zipSaved && 'ZIP saved. Nothing was sent.'}
+        </p>
+        <Button onClick={onClose}>Close</Button>
+        <Button
+          kind="primary"
+          icon={<Download size={16} aria-hidden />}
+          disabled={busy}
+          onClick={saveZip}
+        >
+          Save ZIP
+        </Button>
+      </DialogFooter>
+    </AppDialog>
+  )
+}

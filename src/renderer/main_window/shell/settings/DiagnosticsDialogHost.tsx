@@ -1,0 +1,20 @@
+import { useEffect, useState } from 'react'
+import { AppDialog, DialogBody, DialogHeader } from '../elements/AppDialog.tsx'
+import { DiagnosticsDialog } from './DiagnosticsDialog.tsx'
+
+/** Opens the diagnostics over any screen, when the application's menu asks for them. */
+export function DiagnosticsDialogHost() {
+  const [open, setOpen] = useState(false)
+  useEffect(() => window.tav.onDiagnosticsOpen(() => setOpen(true)), [])
+
+  if (!open) return null
+  const close = () => setOpen(false)
+  return (
+    <AppDialog ariaLabel="Diagnostics" onRequestClose={close}>
+      <DialogHeader title="Diagnostics" onClose={close} />
+      <DialogBody>
+        <DiagnosticsDialog />
+      </DialogBody>
+    </AppDialog>
+  )
+}

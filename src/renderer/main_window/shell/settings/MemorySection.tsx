@@ -1,0 +1,81 @@
+import { Plus } from 'lucide-react'
+import type { MemoryCollection } from '../../../../shared/memory/memoryDocument.ts'
+import { BridgeClient } from '../client/BridgeClient.ts'
+import { Button } from '../elements/Button.tsx'
+import { SettingsSection } from '../elements/SettingsSection.tsx'
+import { StatusPill } from '../elements/StatusPill.tsx'
+import { useAppStore } from '../root/AppStore.ts'
+import { addCollection, removeCollection } from './editCollections.ts'
+import styles from './MemorySection.module.css'
+import { OrganizationCard } from './OrganizationCard.tsx'
+import { useDraft } from './useDraft.ts'
+import { useManifestSave } from './useManifestSave.ts'
+
+const noCollections: MemoryCollection[] = []
+
+export function MemorySection() {
+  const saved = useAppStore((state) => state.manifest?.collections)
+  const [collections, setCollections] = useDraft(saved ?? noCollections)
+  const { save, isSaving, isSaved, hideSavedNotice } = useManifestSave()
+
+  const change = (changed: MemoryCollection[]) => {
+    setCollections(changed)
+    hideSavedNotice()
+  }
+  const saveCollections = async () => {
+    const manifest = await save(() => BridgeClient.updateMemoryOrganization(collections))
+    // Also when nothing new was saved: the application tidies what was typed.
+    if (manifest) setCollections(manifest.collections)
+  }
+
+  return (
+    <SettingsSection
+      title="Memory"
+      summary={`${collections.length.toLocaleString()} collections`}
+      anchor="authority"
+    >
+      <header className={styles.heading}>
+        <h3>Collections</h3>
+        <Button
+          kind="quiet"
+          icon={<Plus size={16} aria-hidden />}
+          onClick={() => change(addCollection(collections))}
+        >
+          Add collection
+        </Button>
+      </header>
+      <div className={styles.cards}>
+        {collections.map((collection, order) => (
+          <OrganizationCard
+            key={collection.id}
+            collection={collection}
+            onChange={(changed) => change(collections.with(order, { ...changed, order }))}
+            onRemove={
+              collection.system
+                ? undefined
+                : () => change(removeCollection(collections, collection.id))
+            }
+          />
+        ))}
+      </div>
+      <div className={styles.actions}>
+        <Button
+          kind="primary"
+          disabled={!saved || isSaving}
+          busy={isSaving}
+          onClick={saveCollections}
+        >
+          {isSaving ? 'Saving…' : 'Save memory organization'}
+        </Button>
+        <div role="status">{isSaved && <StatusPill tone="good">Regions updated</StatusPill>}</div>
+      </div>
+      <details className={styles.help}>
+        <summary>How collections work</summary>
+        <p>
+          Collections organize your memories. A collection's role determines how Tavrin uses and
+          updates them. Memories that do not match a collection appear in Unclassified.
+        </p>
+      </details>
+    </SettingsSection>
+  )
+}

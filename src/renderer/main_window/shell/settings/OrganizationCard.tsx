@@ -1,0 +1,135 @@
+import { ChevronRight, Trash2 } from 'lucide-react'
+import { useState } from 'react'
+import type {
+  CollectionColor,
+  MemoryCollection,
+  MemoryKind,
+} from '../../../../shared/memory/memoryDocument.ts'
+import { Checkbox } from '../elements/Checkbox.tsx'
+import { IconButton } from '../elements/IconButton.tsx'
+import { SelectField } from '../elements/SelectField.tsx'
+import { TextArea } from '../elements/TextArea.tsx'
+import { TextField } from '../elements/TextField.tsx'
+import { memoryKindLabel } from '../memory/memoryKinds.ts'
+import { CollectionColors, StandardMemoryKinds } from '../root/AppRoutes.ts'
+import { changeRole, readFolderPaths, readTags } from './editCollections.ts'
+import styles from './OrganizationCard.module.css'
+
+interface Props {
+  collection: MemoryCollection
+  onChange: (collection: MemoryCollection) => void
+  /** Absent for the collections that every memory needs. */
+  onRemove?: () => void
+}
+
+/** The editor of one collection. */
+export function OrganizationCard({ collection, onChange, onRemove }: Props) {
+  const { id, label, color, semanticRole, paths, matchKinds, tags, system } = collection
+  return (
+    <details className={styles.card} data-color={color} open={!system}>
+      <summary>
+        <ChevronRight size={16} aria-hidden />
+        <span className={styles.swatch} />
+        <strong>{label}</strong>
+        <small>
+          {roleLabel(semanticRole)} · {paths[0] ?? 'No folder'}
+        </small>
+      </summary>
+      <div className={styles.fields}>
+        <TextField
+          label="Region name"
+          value={label}
+          maxLength={80}
+          error={label.trim() ? null : 'Enter a name for this region.'}
+          onChange={(event) => onChange({ ...collection, label: event.target.value })}
+        />
+        <SelectField
+          label="Behavioral role"
+          value={semanticRole}
+          disabled={system}
+          onChange={(event) => onChange(changeRole(collection, event.target.value as MemoryKind))}
+        >
+          {StandardMemoryKinds.map((kind) => (
+            <option key={kind} value={kind}>
+              {roleLabel(kind)}
+            </option>
+          ))}
+        </SelectField>
+        <SelectField
+          label="Map color"
+          value={color}
+          onChange={(event) =>
+            onChange({ ...collection, color: event.target.value as CollectionColor })
+          }
+        >
+          {CollectionColors.map((name) => (
+            <option key={name} value={name}>
+              {name[0]?.toUpperCase() + name.slice(1)}
+            </option>
+          ))}
+        </SelectField>
+        <ListField
+          label="Folder paths"
+          hint="one relative folder per line"
+          placeholder="Relationships/Clients"
+          values={paths}
+          read={readFolderPaths}
+          onChange={(changed) => onChange({ ...collection, paths: changed })}
+        />
+        <ListField
+          label="Matching tags"
+          hint="optional, one per line"
+          placeholder="client"
+          values={tags}
+          read={readTags}
+          onChange={(changed) => onChange({ ...collection, tags: changed })}
+        />
+      </div>
+      <Checkbox
+        className={styles.everyMemory}
+        label={`Include every ${roleLabel(semanticRole).toLowerCase()} memory, regardless of folder.`}
+        checked={matchKinds.includes(semanticRole)}
+        onChange={(event) =>
+          onChange({ ...collection, matchKinds: event.target.checked ? [semanticRole] : [] })
+        }
+      />
+      <footer>
+        <code>{id}</code>
+        {onRemove ? (
+          <IconButton label={`Remove ${label}`} icon={<Trash2 size={16} />} onClick={onRemove} />
+        ) : (
+          <small>Built-in behavior</small>
+        )}
+      </footer>
+    </details>
+  )
+}
+
+const roleLabel = (kind: MemoryKind) => (kind === 'note' ? 'General note' : memoryKindLabel(kind))
+
+interface ListFieldProps {
+  label: string
+  hint: string
+  placeholder: string
+  values: string[]
+  read: (text: string) => string[]
+  onChange: (values: string[]) => void
+}
+
+/** Keeps the text as the user types it, until somebody else replaces the list. */
+function ListField({ values, read, onChange, ...field }: ListFieldProps) {
+  const [typed, setTyped] = useState({ text: '', values: [] as string[] })
+  return (
+    <TextArea
+      {...field}
+      rows={2}
+      value={typed.values === values ? typed.text : values.join('\n')}
+      onChange={(event) => {
+        const text = event.target.value
+        const changed = read(text)
+        setTyped({ text, values: changed })
+        onChange(changed)
+      }}
+    />
+  )
+}

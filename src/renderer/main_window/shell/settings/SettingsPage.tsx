@@ -1,0 +1,69 @@
+import type { ReactNode } from 'react'
+import { useEffect } from 'react'
+import { useSearchParams } from 'react-router'
+import { PageFrame } from '../elements/PageFrame.tsx'
+import { useAppStore } from '../root/AppStore.ts'
+import type { AppearanceControls } from '../root/appearance.ts'
+import { AboutLegalSection } from '../service/legal/AboutLegalSection.tsx'
+import { AppearanceSection } from './AppearanceSection.tsx'
+import { BackgroundOperationSection } from './BackgroundOperationSection.tsx'
+import { BackupSettings } from './BackupSettings.tsx'
+import { CommunicationSettingsSection } from './CommunicationSettingsSection.tsx'
+import { DiagnosticsSettingsSection } from './DiagnosticsSettingsSection.tsx'
+import { IdentitySection } from './IdentitySection.tsx'
+import { MemorySection } from './MemorySection.tsx'
+import styles from './SettingsPage.module.css'
+import { SystemSection } from './SystemSection.tsx'
+import { TimezoneSettingsControl } from './TimezoneSettingsControl.tsx'
+
+export function SettingsPage(appearance: AppearanceControls) {
+  const workspacePath = useAppStore((state) => state.workspacePath)
+  useLinkedSection()
+
+  return (
+    <PageFrame title="Settings">
+      <Group title="Account & identity">
+        <CommunicationSettingsSection key={workspacePath} />
+        <IdentitySection />
+      </Group>
+      <Group title="Tasks & memory">
+        <MemorySection />
+      </Group>
+      <Group title="Preferences & data">
+        <AppearanceSection {...appearance} />
+        <BackupSettings />
+      </Group>
+      <Group title="System & support">
+        <BackgroundOperationSection />
+        <TimezoneSettingsControl />
+        <SystemSection />
+        <DiagnosticsSettingsSection />
+        <AboutLegalSection />
+      </Group>
+    </PageFrame>
+  )
+}
+
+function Group({ title, children }: { title: string; children: ReactNode }) {
+  return (
+    <section className={styles.group}>
+      <h2>{title}</h2>
+      <div>{children}</div>
+    </section>
+  )
+}
+
+/** Opens the section that the link to this page names, and leads the eye and the keyboard to it. */
+function useLinkedSection() {
+  const [query] = useSearchParams()
+  useEffect(() => {
+    const frame = requestAnimationFrame(() => {
+      const section = document.getElementById(`settings-${query.get('section')}`)
+      if (!section) return
+      if (section instanceof HTMLDetailsElement) section.open = true
+      section.scrollIntoView({ block: 'start' })
+      section.querySelector('summary')?.focus({ preventScroll: true })
+    })
+    return () => cancelAnimationFrame(frame)
+  }, [query])
+}
