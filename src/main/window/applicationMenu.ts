@@ -41,7 +41,8 @@ export function buildApplicationMenu(
 }
 
 export function aboutInformation({ version }: Pick<DesktopApplication, 'version'>) {
-  return { applicationName: 'Tavrin', applicationVersion: version, copyright: '' }
+  const copyright = 'Made by Haldrin\n© 2026 Marrowfield LLC'
+  return { applicationName: 'Tavrin', applicationVersion: version, copyright }
 }
 
 const separator: MenuEntry = { kind: 'separator' }

@@ -7,6 +7,11 @@ import {
 } from './shell/client/rendererDiagnostics.ts'
 import { AppRoot } from './shell/root/AppRoot.tsx'
 import { firstLook, showLook } from './shell/root/useAppearance.ts'
+import { AboutDialogHost } from './shell/service/about/AboutDialogHost.tsx'
+import { AnnouncementsHost } from './shell/service/announcements/AnnouncementsHost.tsx'
+import { FeedbackDialog } from './shell/service/feedback/FeedbackDialog.tsx'
+import { LegalDocumentHost } from './shell/service/legal/LegalDocumentHost.tsx'
+import { DiagnosticsDialogHost } from './shell/settings/DiagnosticsDialogHost.tsx'
 
 installRendererErrorCapture()
 const element = document.getElementById('root')
@@ -28,4 +33,13 @@ const look = await BridgeClient.settings().catch((error) => {
 })
 showLook(look)
 
-root.render(<AppRoot look={look} />)
+// The dialogs that any screen or the menu may open serve every stage of the start.
+root.render(
+  <AnnouncementsHost>
+    <AppRoot look={look} />
+    <FeedbackDialog />
+    <DiagnosticsDialogHost />
+    <LegalDocumentHost />
+    <AboutDialogHost />
+  </AnnouncementsHost>,
+)
