@@ -6,6 +6,7 @@ import {
   rendererDiagnostics,
 } from './shell/client/rendererDiagnostics.ts'
 import { AppRoot } from './shell/root/AppRoot.tsx'
+import { RenderBoundary } from './shell/root/RenderBoundary.tsx'
 import { firstLook, showLook } from './shell/root/useAppearance.ts'
 import { AboutDialogHost } from './shell/service/about/AboutDialogHost.tsx'
 import { AnnouncementsHost } from './shell/service/announcements/AnnouncementsHost.tsx'
@@ -36,7 +37,9 @@ showLook(look)
 // The dialogs that any screen or the menu may open serve every stage of the start.
 root.render(
   <AnnouncementsHost>
-    <AppRoot look={look} />
+    <RenderBoundary>
+      <AppRoot look={look} />
+    </RenderBoundary>
     <FeedbackDialog />
     <DiagnosticsDialogHost />
     <LegalDocumentHost />

@@ -1,6 +1,7 @@
 import { useEffect } from 'react'
 import { BrowserRouter } from 'react-router'
 import { BridgeClient } from '../client/BridgeClient.ts'
+import { MemorySessionProvider } from '../memory/MemorySession.tsx'
 import { LegalReviewScreen } from '../setup/LegalReviewScreen.tsx'
 import { OnboardingScreen } from '../setup/OnboardingScreen.tsx'
 import { AppShell } from './AppShell.tsx'
@@ -14,6 +15,7 @@ import { useStart } from './useStart.ts'
 export function AppRoot({ look }: { look: Look }) {
   const { adopt, ...appearance } = useAppearance(look)
   const start = useStart(adopt)
+  const workspacePath = useAppStore((store) => store.workspacePath)
   useEffect(followWorkspace, [])
   useEffect(() => BridgeClient.onRunEvent(useAppStore.getState().appendRunEvent), [])
 
@@ -33,9 +35,11 @@ export function AppRoot({ look }: { look: Look }) {
       )
     case 'shell':
       return (
-        <BrowserRouter>
-          <AppShell {...appearance} />
-        </BrowserRouter>
+        <MemorySessionProvider workspaceKey={workspacePath ?? ''}>
+          <BrowserRouter>
+            <AppShell {...appearance} />
+          </BrowserRouter>
+        </MemorySessionProvider>
       )
   }
 }

@@ -1,9 +1,10 @@
+import { joinClasses } from '../elements/joinClasses.ts'
 import styles from './Chart.module.css'
 
 /** The ground of the screens before the shell: depth lines, and a course that is being set. */
-export function Chart() {
+export function Chart({ className }: { className?: string }) {
   return (
-    <div className={styles.chart} aria-hidden>
+    <div className={joinClasses(styles.chart, className)} aria-hidden>
       <div className={styles.depths} />
       <svg
         aria-hidden

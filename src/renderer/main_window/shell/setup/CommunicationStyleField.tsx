@@ -2,6 +2,7 @@ import type { CommunicationStyle } from '../../../../shared/records/communicatio
 import { TextArea } from '../elements/TextArea.tsx'
 import { ChoiceCard } from '../settings/ChoiceCard.tsx'
 import styles from './CommunicationStyleField.module.css'
+import { Disclosure } from './Disclosure.tsx'
 
 const presets: { style: CommunicationStyle['style']; label: string; text: string }[] = [
   {
@@ -43,8 +44,7 @@ export function CommunicationStyleField({ value, onChange }: Props) {
           />
         ))}
       </div>
-      <details className={styles.own}>
-        <summary>Customize the style</summary>
+      <Disclosure title="Customize the style">
         <TextArea
           label="Communication style"
           hiddenLabel
@@ -54,7 +54,7 @@ export function CommunicationStyleField({ value, onChange }: Props) {
           value={value.custom}
           onChange={(event) => onChange({ ...value, custom: event.target.value })}
         />
-      </details>
+      </Disclosure>
     </fieldset>
   )
 }

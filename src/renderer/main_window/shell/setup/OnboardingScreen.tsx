@@ -19,7 +19,7 @@ export function OnboardingScreen(props: OnboardingProps) {
   return (
     <main className={styles.screen}>
       <header className={styles.brand}>
-        <Chart />
+        <Chart className={styles.chart} />
         <div className={styles.name}>
           <BrandMark size={44} />
           <p className={styles.product}>Tavrin</p>
@@ -49,7 +49,6 @@ type FormProps = Omit<ReturnType<typeof useOnboarding>, 'draft'> & {
 
 function OnboardingForm(form: FormProps) {
   const { draft, change, existing, folder, submitting, canSubmit, submit } = form
-  const { verdict } = folder
   return (
     <form
       className={styles.form}
@@ -95,20 +94,10 @@ function OnboardingForm(form: FormProps) {
           </>
         )}
 
-        {folder.checking && (
-          <p className={styles.checking} role="status">
-            Checking workspace folder…
-          </p>
-        )}
-        {folder.error && <Notice tone="danger">{folder.error}</Notice>}
-        {(verdict?.state === 'occupied' || verdict?.state === 'unavailable') && (
-          <Notice tone="danger">{verdict.message}</Notice>
-        )}
         <WorkspaceOptions
           draft={draft}
-          hasTimezone={!existing}
+          folder={folder}
           hasValidTimezone={form.hasValidTimezone}
-          needsAttention={!!folder.error || (!!verdict && verdict.state !== 'new')}
           onChange={change}
           onChooseFolder={form.chooseFolder}
         />

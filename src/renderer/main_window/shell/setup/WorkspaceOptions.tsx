@@ -3,15 +3,14 @@ import type { SetupDraft } from '../../../../shared/records/setupJourney.ts'
 import { Button } from '../elements/Button.tsx'
 import { TextField } from '../elements/TextField.tsx'
 import { timeZoneDisplayName } from '../helpers/timeZoneDisplayName.ts'
+import { Disclosure } from './Disclosure.tsx'
+import type { useFolderCheck } from './useFolderCheck.ts'
 import styles from './WorkspaceOptions.module.css'
 
 interface Props {
   draft: SetupDraft
-  /** A workspace that exists already has its time zone. */
-  hasTimezone: boolean
+  folder: ReturnType<typeof useFolderCheck>
   hasValidTimezone: boolean
-  /** The folder or the time zone can't stay as it is, or the user should look at it. */
-  needsAttention: boolean
   onChange: (fields: Partial<SetupDraft>) => void
   onChooseFolder: () => void
 }
@@ -19,29 +18,26 @@ interface Props {
 /** Where the memory lives and which clock it follows; most people leave both as they are. */
 export function WorkspaceOptions({
   draft,
-  hasTimezone,
+  folder,
   hasValidTimezone,
-  needsAttention,
   onChange,
   onChooseFolder,
 }: Props) {
-  const [open, setOpen] = useState(false)
-  // Opens by itself but never closes by itself: the user may be typing in it.
-  const mustShow = needsAttention || !hasValidTimezone
-  if (mustShow && !open) setOpen(true)
-
   const { timezone, workspacePath } = draft
+  const state = folder.verdict?.state
+  const [open, setOpen] = useState(false)
+  // Opens by itself when something needs a look, but never closes: the user may be typing in it.
+  const needsLook = !!folder.error || (!!state && state !== 'new') || !hasValidTimezone
+  if (needsLook && !open) setOpen(true)
+
   return (
-    <details
-      className={styles.options}
+    <Disclosure
+      title="Workspace options"
+      summary={open ? undefined : workspacePath}
       open={open}
-      onToggle={(event) => setOpen(event.currentTarget.open)}
+      onOpenChange={setOpen}
     >
-      <summary>
-        Workspace options
-        {!open && <span className={styles.folder}>{workspacePath}</span>}
-      </summary>
-      <div className={styles.fields}>
+      <div>
         <div className={styles.place}>
           <TextField
             label="Workspace folder"
@@ -53,24 +49,45 @@ export function WorkspaceOptions({
           />
           <Button onClick={onChooseFolder}>Choose folder</Button>
         </div>
-        {hasTimezone && (
-          <TextField
-            label="Timezone"
-            placeholder="system"
-            maxLength={100}
-            spellCheck={false}
-            value={timezone}
-            hint={hasValidTimezone && zoneHint(timezone.trim())}
-            error={hasValidTimezone ? null : 'Choose a valid time zone'}
-            onChange={(event) => onChange({ timezone: event.target.value })}
-          />
-        )}
+        <FolderNote {...folder} />
       </div>
-    </details>
+      {/* A workspace that exists already has its time zone. */}
+      {state !== 'existing' && (
+        <TextField
+          label="Timezone"
+          placeholder="system"
+          maxLength={100}
+          spellCheck={false}
+          value={timezone}
+          hint={hasValidTimezone && zoneName(timezone.trim())}
+          error={hasValidTimezone ? null : 'Choose a valid time zone'}
+          onChange={(event) => onChange({ timezone: event.target.value })}
+        />
+      )}
+    </Disclosure>
   )
 }
 
-function zoneHint(timezone: string) {
+/** Always one line at least: the page must not move while the user types a path. */
+function FolderNote({ verdict, error, checking }: ReturnType<typeof useFolderCheck>) {
+  const problem = error ?? (verdict && 'message' in verdict ? verdict.message : null)
+  if (problem) {
+    return (
+      <p className={styles.problem} role="alert">
+        {problem}
+      </p>
+    )
+  }
+  return (
+    <p className={styles.note} role="status">
+      {checking
+        ? 'Checking workspace folder…'
+        : 'Your memory lives in this folder, as Markdown documents.'}
+    </p>
+  )
+}
+
+function zoneName(timezone: string) {
   const { timeZone } = new Intl.DateTimeFormat().resolvedOptions()
   return timeZoneDisplayName(!timezone || timezone === 'system' ? timeZone : timezone)
 }
