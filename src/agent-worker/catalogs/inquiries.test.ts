@@ -1,0 +1,96 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { AgentWorkerHost } from '../../../test/support/AgentWorkerHost.ts'
+
+let host: AgentWorkerHost
+beforeAll(async () => {
+  host = await AgentWorkerHost.start()
+})
+afterAll(() => host.stop())
+
+test('the agent tells its models without being prompted', async () => {
+  const models = [
+    {
+      value: 'default',
+      resolvedModel: 'claude-opus-4-1',
+      displayName: 'Default',
+      supportsEffort: true,
+    },
+    { value: 'haiku', displayName: 'Haiku', supportedEffortLevels: ['low'] },
+    {
+      value: 'sonnet',
+      displayName: 'Sonnet',
+      supportsEffort: true,
+      supportedEffortLevels: ['max', 'boundless'],
+    },
+  ].map((model) => ({ description: 'A model.', ...model }))
+  const { notes, ...agent } = await host.prepareAgent({
+    steps: [],
+    answers: { initialize: { models } },
+  })
+  host.post({ type: 'model-catalog', requestId: 'models', ...agent })
+
+  const { catalog, error } = await host.next('model-catalog-result')
+  expect(error).toBeNull()
+  expect(catalog?.models.map((model) => [model.displayName, optionNames(model)])).toEqual([
+    ['Default · Opus 4.1', ['Light', 'Balanced', 'Deep']],
+    ['Haiku', []],
+    ['Sonnet', ['Maximum']],
+  ])
+  // Even an empty prompt would begin a turn that the user pays for.
+  expect(await notes()).not.toHaveProperty('prompt')
+})
+
+test('the agent tells its skills', async () => {
+  const skills = [{ name: 'weekly', description: 'Reports.', argumentHint: '' }]
+  const { notes: _, ...agent } = await host.prepareAgent({
+    steps: [],
+    answers: { reload_skills: { skills } },
+  })
+  host.post({ type: 'skill-catalog', requestId: 'skills', ...agent })
+  const { catalog } = await host.next('skill-catalog-result')
+  expect(catalog?.skills.map(({ id }) => id)).toEqual(['weekly'])
+})
+
+test('an inquiry of an agent that does not start ends with the reason', async () => {
+  const { workspacePath } = await host.prepareAgent({ steps: [] })
+  const executablePath = join(workspacePath, 'missing')
+  host.post({ type: 'usage', requestId: 'missing', executablePath, workspacePath })
+  const { usage, error } = await host.next(
+    'usage-result',
+    ({ requestId }) => requestId === 'missing',
+  )
+  expect(usage).toBeNull()
+  expect(error).toMatch(/\S/)
+})
+
+test('a usage read ends at once when it is cancelled or asked for again', async () => {
+  const { workspacePath } = await host.prepareAgent({ steps: [] })
+  const executablePath = join(workspacePath, 'silentAgent.mjs')
+  await writeFile(executablePath, 'setInterval(() => {}, 1000)')
+  const inquiry = { requestId: 'usage', executablePath, workspacePath }
+  const replies = () =>
+    host.messages.filter(
+      (message) => message.type === 'usage-result' && message.requestId === 'usage',
+    )
+
+  host.post({ type: 'usage', ...inquiry })
+  host.post({ type: 'usage', ...inquiry })
+  await expect.poll(replies).toHaveLength(1)
+  host.post({ type: 'cancel-usage', requestId: 'usage' })
+  host.post({ type: 'cancel-usage', requestId: 'another' })
+  await expect.poll(replies).toHaveLength(2)
+  expect(replies()).toEqual(
+    Array(2).fill({
+      type: 'usage-result',
+      requestId: 'usage',
+      usage: null,
+      error: 'Claude usage could not load in time.',
+    }),
+  )
+})
+
+function optionNames({ reasoningOptions }: { reasoningOptions: { displayName: string }[] }) {
+  return reasoningOptions.map(({ displayName }) => displayName)
+}
