@@ -60,7 +60,7 @@ function blockEvent({ type, text, id, name, input }: Record<string, unknown>): R
 }
 
 /** The runtime's own tools read no evidence. */
-export function evidenceRoleOf(toolName: string) {
+function evidenceRoleOf(toolName: string) {
   const isControl = toolName === 'ToolSearch' || toolName === 'StructuredOutput'
   return isControl ? { evidenceRole: 'control' as const } : {}
 }
