@@ -75,7 +75,7 @@ function registerWindowSettings(register: RegisterChannel, needs: SettingsChanne
     const { appearance, claudeExecutablePath, runtimeExecutablePaths } = fields
     const providerId = fields.selectedRuntimeProviderId
     if (providerId && openWorkspaceId()) aiDefaults.providerId = providerId
-    else if (providerId) aiDefaults.useProvider(providerId)
+    else if (providerId) aiDefaults.chooseProvider(providerId)
     if (conversationDefaultProfile) aiDefaults.conversationProfile = conversationDefaultProfile
     if (backgroundDefaultProfile) aiDefaults.backgroundProfile = backgroundDefaultProfile
     if (claudeExecutablePath !== undefined) aiDefaults.claudeExecutablePath = claudeExecutablePath

@@ -14,16 +14,16 @@ export class AiDefaults {
   load(settings: AppSettings) {
     this.claudeExecutablePath = settings.claudeExecutablePath
     this.runtimeExecutablePaths = settings.runtimeExecutablePaths
-    this.useProvider(settings.selectedRuntimeProviderId)
+    this.chooseProvider(settings.selectedRuntimeProviderId)
   }
 
-  useProvider(providerId: string) {
+  chooseProvider(providerId: string) {
     this.providerId = providerId
     this.conversationProfile = defaultRunProfile(providerId)
     this.backgroundProfile = defaultRunProfile(providerId)
   }
 
-  useWorkspace({ defaultProfile, conversationOverride, backgroundOverride }: WorkspaceAiProfiles) {
+  adoptWorkspace({ defaultProfile, conversationOverride, backgroundOverride }: WorkspaceAiProfiles) {
     this.conversationProfile = conversationOverride ?? defaultProfile
     this.backgroundProfile = backgroundOverride ?? defaultProfile
   }

@@ -45,7 +45,7 @@ export async function openWorkspace(folder: string, needs: OpeningNeeds, { creat
     workspace.timezones = resolveTimezones(timezone, sendToWindow)
     workspace.id = workspaceId
     const fallback = defaultRunProfile(aiDefaults.providerId)
-    aiDefaults.useWorkspace(await settings.aiProfiles(workspaceId, fallback))
+    aiDefaults.adoptWorkspace(await settings.aiProfiles(workspaceId, fallback))
     diagnosticLog.setWorkspace(workspaceId)
     workspace.path = folder
 
