@@ -108,6 +108,12 @@ test('a creation that fails leaves the chosen folder and nothing else', async ()
   expect(await readdir(parent)).toEqual(['Work'])
 })
 
+test('a place where no folder can be says so in the user’s words', async () => {
+  await write('../file', '')
+  const inFile = join(parent, 'file', 'Work')
+  await expect(manager.create(inFile, identity)).rejects.toThrow(/cannot use this folder/)
+})
+
 test('locations that hold no usable workspace say so', async () => {
   const stateOf = async (path: string) => (await manager.checkLocation(path)).state
   expect(await stateOf(root)).toBe('new')

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { mkdir, readdir, realpath, rename, rm, rmdir } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { ProductError } from '../shared/errors/ProductError.ts'
+import { systemErrorCode } from '../shared/errors/storageErrors.ts'
 import {
   type OnboardingIdentity,
   onboardingIdentitySchema,
@@ -23,9 +24,9 @@ export async function createWorkspace(path: string, identity: OnboardingIdentity
     throw new ProductError('validation-failed', message)
   }
 
-  await mkdir(dirname(target), { recursive: true })
   const staging = join(dirname(target), `.${basename(target)}.creating-${randomUUID()}`)
   try {
+    await mkdir(dirname(target), { recursive: true })
     // Alone, since in a place that takes no folders, such as /proc, a recursive call never ends.
     await mkdir(staging)
     await populateTemplate(staging, validIdentity, chosen)
@@ -34,8 +35,11 @@ export async function createWorkspace(path: string, identity: OnboardingIdentity
     if (exists) await rmdir(target)
     await rename(staging, target)
   } catch (error) {
-    await rm(staging, { recursive: true, force: true })
-    throw error
+    await rm(staging, { recursive: true, force: true }).catch(() => {})
+    if (error instanceof ProductError || !systemErrorCode(error)) throw error
+    // The system's own words name a file that the user has never seen.
+    const message = 'Tavrin cannot use this folder. Choose another one.'
+    throw new ProductError('invalid-path', message, {}, { cause: error })
   }
   return readManifest(target)
 }
