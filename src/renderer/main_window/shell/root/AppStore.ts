@@ -54,7 +54,12 @@ export const useAppStore = create<AppState>()((set, get) => ({
   loading: false,
   error: null,
 
-  setWorkspace: (workspacePath, manifest) => set({ workspacePath, manifest }),
+  setWorkspace: (workspacePath, manifest) =>
+    set(({ manifest: known }) => ({
+      workspacePath,
+      // It is read again at each change; what the screens derive from it must not begin anew.
+      manifest: JSON.stringify(known) === JSON.stringify(manifest) ? known : manifest,
+    })),
 
   async loadDocuments(kind) {
     set({ loading: true, error: null })

@@ -1,0 +1,26 @@
+import { expect, test, vi } from 'vitest'
+import type { MemorySummary } from '../../../../shared/memory/memoryDocument.ts'
+import { useAppStore } from './AppStore.ts'
+
+const document = (id: string, title: string) => ({ id, title }) as MemorySummary
+
+test('the documents follow the workspace, and stay when they cannot be read', async () => {
+  const invoke = vi.fn().mockResolvedValueOnce([document('b', 'Budget'), document('z', 'Anna')])
+  vi.stubGlobal('window', { tav: { invoke } })
+  const { loadDocuments, applyMemoryChanges } = useAppStore.getState()
+  await loadDocuments()
+  applyMemoryChanges([
+    { type: 'deleted', documentId: 'gone' },
+    { type: 'deleted', documentId: 'b' },
+    { type: 'added', document: document('c', 'ämter') },
+    { type: 'changed', document: document('z', 'Zoë') },
+    { type: 'added', document: document('d', 'Board') },
+  ])
+  const titles = () => useAppStore.getState().documents.map(({ title }) => title)
+  expect(titles()).toEqual(['ämter', 'Board', 'Zoë'])
+
+  invoke.mockRejectedValue(new Error('{"code":"internal","message":"The disk is away."}'))
+  await loadDocuments()
+  expect(titles()).toHaveLength(3)
+  expect(useAppStore.getState()).toMatchObject({ loading: false, error: 'The disk is away.' })
+})
