@@ -1,3 +1,4 @@
+import { useId } from 'react'
 import type { BackgroundOperationState } from '../../../../shared/records/backgroundOperation.ts'
 import { Button } from '../elements/Button.tsx'
 import { Checkbox } from '../elements/Checkbox.tsx'
@@ -20,6 +21,7 @@ export function BackgroundOperationSection() {
   const { state, busy, error, startsAtLogin } = operation
   const isSupported = state?.login.supported ?? false
   const issue = state?.issue
+  const noteId = useId()
 
   return (
     <SettingsSection
@@ -31,27 +33,32 @@ export function BackgroundOperationSection() {
       <div className={styles.actions}>
         <Checkbox
           label="Start at login"
-          description={state && !isSupported && 'Available in the installed app.'}
+          aria-describedby={noteId}
           checked={startsAtLogin}
           // Without the system's help it can still be switched off.
           disabled={!state || busy || (!isSupported && !startsAtLogin)}
           onChange={(event) => operation.setStartAtLogin(event.target.checked)}
         />
+        <p id={noteId}>{state && !isSupported && 'Available in the installed app.'}</p>
         <p role="status">{busy && 'Saving…'}</p>
       </div>
       {issue && (
-        <Notice tone="warning">
-          {issueTexts[issue]}
-          <div className={styles.actions}>
-            {issue !== 'controls-unavailable' && isSupported && (
-              <Button small disabled={busy} onClick={operation.openLoginSettings}>
-                Open system settings
+        <Notice
+          tone="warning"
+          action={
+            <div className={styles.actions}>
+              {issue !== 'controls-unavailable' && isSupported && (
+                <Button small disabled={busy} onClick={operation.openLoginSettings}>
+                  Open system settings
+                </Button>
+              )}
+              <Button small disabled={busy} onClick={operation.checkAgain}>
+                Check again
               </Button>
-            )}
-            <Button small disabled={busy} onClick={operation.checkAgain}>
-              Check again
-            </Button>
-          </div>
+            </div>
+          }
+        >
+          {issueTexts[issue]}
         </Notice>
       )}
       {error && (

@@ -1,4 +1,5 @@
 import { Plus } from 'lucide-react'
+import { useRef } from 'react'
 import type { MemoryCollection } from '../../../../shared/memory/memoryDocument.ts'
 import { BridgeClient } from '../client/BridgeClient.ts'
 import { Button } from '../elements/Button.tsx'
@@ -16,11 +17,20 @@ const noCollections: MemoryCollection[] = []
 export function MemorySection() {
   const saved = useAppStore((state) => state.manifest?.collections)
   const [collections, setCollections] = useDraft(saved ?? noCollections)
+  const cards = useRef<HTMLDivElement>(null)
   const { save, isSaving, isSaved, hideSavedNotice } = useManifestSave()
 
   const change = (changed: MemoryCollection[]) => {
     setCollections(changed)
     hideSavedNotice()
+  }
+  const add = () => {
+    change(addCollection(collections))
+    requestAnimationFrame(() => {
+      const name = cards.current?.lastElementChild?.querySelector('input')
+      name?.focus()
+      name?.select()
+    })
   }
   const saveCollections = async () => {
     const manifest = await save(() => BridgeClient.updateMemoryOrganization(collections))
@@ -36,15 +46,11 @@ export function MemorySection() {
     >
       <header className={styles.heading}>
         <h3>Collections</h3>
-        <Button
-          kind="quiet"
-          icon={<Plus size={16} aria-hidden />}
-          onClick={() => change(addCollection(collections))}
-        >
+        <Button kind="quiet" icon={<Plus size={16} aria-hidden />} onClick={add}>
           Add collection
         </Button>
       </header>
-      <div className={styles.cards}>
+      <div ref={cards} className={styles.cards}>
         {collections.map((collection, order) => (
           <OrganizationCard
             key={collection.id}
