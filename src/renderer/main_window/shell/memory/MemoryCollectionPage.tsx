@@ -127,7 +127,7 @@ function CollectionView({ collection, documents, filter, onFilter, onCreate }: V
               rowHeight={documentRowHeight}
               getKey={({ id }) => id}
               renderRow={(document) => (
-                <DocumentRow document={document} detail={document.preview}>
+                <DocumentRow document={document} detail={previewWithoutTitle(document)}>
                   {statusOrDate(document)}
                 </DocumentRow>
               )}
@@ -146,6 +146,11 @@ function CollectionView({ collection, documents, filter, onFilter, onCreate }: V
       </div>
     </main>
   )
+}
+
+/** Most documents begin with their title, which already stands above the preview. */
+function previewWithoutTitle({ title, preview }: MemorySummary) {
+  return preview.startsWith(`${title} `) ? preview.slice(title.length + 1) : preview
 }
 
 function statusOrDate({ frontmatter: { status }, updatedAt }: MemorySummary) {

@@ -1,5 +1,5 @@
 import { defaultKeymap, history, historyKeymap } from '@codemirror/commands'
-import { markdown } from '@codemirror/lang-markdown'
+import { markdown, markdownLanguage } from '@codemirror/lang-markdown'
 import { HighlightStyle, syntaxHighlighting } from '@codemirror/language'
 import { search, searchKeymap } from '@codemirror/search'
 import { EditorState } from '@codemirror/state'
@@ -56,7 +56,7 @@ const setUp = [
   history(),
   drawSelection(),
   search({ top: true }),
-  markdown(),
+  markdown({ base: markdownLanguage }),
   syntaxHighlighting(highlighting),
   EditorView.lineWrapping,
   EditorView.contentAttributes.of({ 'aria-label': 'Memory text', spellcheck: 'true' }),

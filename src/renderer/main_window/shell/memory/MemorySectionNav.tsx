@@ -58,9 +58,9 @@ export function MemorySectionNav({ collections }: { collections: MemoryCollectio
 
 function pageLink({ path, label, icon: Icon }: { path: string; label: string; icon: LucideIcon }) {
   return (
-    <NavLink key={path} to={path} className={styles.link}>
+    <NavLink key={path} to={path} title={label} className={`${styles.link} ${styles.page}`}>
       <Icon size={16} strokeWidth={1.75} />
-      {label}
+      <span>{label}</span>
     </NavLink>
   )
 }

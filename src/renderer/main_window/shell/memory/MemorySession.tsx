@@ -41,8 +41,9 @@ export function MemorySessionProvider({ workspaceKey, children }: Props) {
   const places = useRef(new Map<string, MemoryPlace>())
   const session = useMemo<MemorySession>(() => {
     const read = () => places.current.get(workspaceKey) ?? firstPlace
-    const change = (change: Partial<MemoryPlace>) =>
+    const change = (change: Partial<MemoryPlace>) => {
       places.current.set(workspaceKey, { ...read(), ...change })
+    }
     return {
       workspaceKey,
       read,
@@ -64,6 +65,8 @@ export function useMemorySession() {
 export function useSavedMemoryFilter(name: string) {
   const session = useMemorySession()
   const [text, setText] = useState(() => session.read().filters.get(name) ?? '')
-  useLayoutEffect(() => session.saveFilter(name, text), [session, name, text])
+  useLayoutEffect(() => {
+    session.saveFilter(name, text)
+  }, [session, name, text])
   return [text, setText] as const
 }

@@ -59,15 +59,15 @@ export function OpenDocument({ document, isGone, children, ...needs }: Props) {
   )
   return (
     <DrawerFrame document={document} footer={footer} onKeyDown={leaveEditor}>
-      <p className={styles.meta}>
+      <div className={styles.facts}>
         {typeof frontmatter.status === 'string' && <StatusPill>{frontmatter.status}</StatusPill>}
-        <span>Revision {revision.slice(0, 8)}</span>
-      </p>
-      <MemoryTrustStamp
-        document={document}
-        isAccepting={actions.running === 'accept'}
-        onAccept={actions.accept}
-      />
+        <p>Revision {revision.slice(0, 8)}</p>
+        <MemoryTrustStamp
+          document={document}
+          isAccepting={actions.running === 'accept'}
+          onAccept={actions.accept}
+        />
+      </div>
       {editing.isEditing ? (
         <div className={styles.editor} inert={isSaving}>
           {editing.isAddendum && <p>This meeting is finalized. What you write is added to it.</p>}
