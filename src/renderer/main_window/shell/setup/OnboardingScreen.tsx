@@ -30,7 +30,11 @@ export function OnboardingScreen(props: OnboardingProps) {
       <div className={styles.page}>
         <div className={styles.content}>
           <h1>{existing ? 'Welcome back.' : 'Meet your Tavrin.'}</h1>
-          {error && <Notice tone="danger">{error}</Notice>}
+          {error && (
+            <div ref={showWhole}>
+              <Notice tone="danger">{error}</Notice>
+            </div>
+          )}
           {draft ? (
             <OnboardingForm {...onboarding} draft={draft} legalAccepted={props.legalAccepted} />
           ) : (
@@ -41,6 +45,9 @@ export function OnboardingScreen(props: OnboardingProps) {
     </main>
   )
 }
+
+/** The button that was pressed may stand far below the failure that it met. */
+const showWhole = (element: HTMLElement | null) => element?.scrollIntoView({ block: 'nearest' })
 
 type FormProps = Omit<ReturnType<typeof useOnboarding>, 'draft'> & {
   draft: SetupDraft

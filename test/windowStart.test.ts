@@ -1,0 +1,50 @@
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { openWindow } from './support/openWindow.ts'
+import { makeHome } from './support/startWorkspaceShell.ts'
+
+test('a new user makes a workspace, and returns to it past a failed start and new terms', async () => {
+  const home = await makeHome()
+  const [taken, path] = [join(home, 'Taken'), join(home, 'Harbor')]
+  await mkdir(taken)
+  await writeFile(join(taken, 'letter.txt'), '')
+  const { page, invoke } = await openWindow(home)
+  const button = (name: string) => page.getByRole('button', { name })
+  const reload = () => page.evaluate(() => location.reload())
+  const memory = page.getByRole('heading', { name: 'Memory', exact: true })
+
+  await page.getByRole('heading', { name: 'Meet your Tavrin.' }).waitFor()
+  await page.getByLabel('Your name').fill('Ada Fairley')
+  await page.getByLabel('Tavrin name').fill('Iris')
+  await page.getByText('Workspace options').click()
+  await page.getByLabel('Workspace folder').fill(taken)
+  await page.getByRole('alert').getByText('contains other files').waitFor()
+  await page.getByLabel('Workspace folder').fill(path)
+  await page.getByText('Your memory lives in this folder').waitFor()
+  expect(await button('Continue').isEnabled()).toBe(false)
+
+  // What was typed is still there after an interruption.
+  await reload()
+  await page.getByRole('checkbox').check()
+  await button('Continue').click()
+  await memory.waitFor()
+  expect(await invoke('workspace.current', {})).toMatchObject({
+    path,
+    manifest: { tavrinName: 'Iris' },
+  })
+
+  const file = join(home, 'data/settings.json')
+  const settings = JSON.parse(await readFile(file, 'utf8'))
+  settings.legalAcceptance.termsVersion = 'older'
+  await writeFile(file, '{')
+  await reload()
+  await page.getByText('Tavrin could not open your memory.').waitFor()
+  await writeFile(file, JSON.stringify(settings))
+  await button('Try again').click()
+
+  await page.getByRole('heading', { name: 'Before you continue' }).waitFor()
+  await page.getByRole('checkbox').check()
+  await button('Continue to Tavrin').click()
+  await memory.waitFor()
+})
