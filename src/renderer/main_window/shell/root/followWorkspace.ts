@@ -7,6 +7,7 @@ import { useAppStore } from './AppStore.ts'
 export const followWorkspace = () => BridgeClient.onWorkspaceEvent(follow)
 
 async function follow({ type, memoryRefresh, memoryChanges }: WorkspaceEvent) {
+  if (type === 'opened') return followOpening()
   if (type !== 'changed') return
   const { applyMemoryChanges, loadDocuments, setWorkspace } = useAppStore.getState()
   if (memoryRefresh === 'patch') applyMemoryChanges(memoryChanges)
@@ -16,6 +17,21 @@ async function follow({ type, memoryRefresh, memoryChanges }: WorkspaceEvent) {
     if (path && manifest) setWorkspace(path, manifest)
   } catch (error) {
     // The folder may be away for a moment; the next change reads it again.
+    rendererDiagnostics.capture('renderer.recovery', error)
+  }
+}
+
+/** A restored backup takes the place of the workspace that it was made of, in another folder. */
+async function followOpening() {
+  const { workspacePath, loadDocuments, setWorkspace } = useAppStore.getState()
+  // Until the window shows a workspace, the screens of the start take over the one they open.
+  if (workspacePath === null) return
+  try {
+    const { path, manifest } = await BridgeClient.currentWorkspace()
+    if (!path || !manifest || path === workspacePath) return
+    setWorkspace(path, manifest)
+    await loadDocuments()
+  } catch (error) {
     rendererDiagnostics.capture('renderer.recovery', error)
   }
 }

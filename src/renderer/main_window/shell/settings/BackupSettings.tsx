@@ -81,20 +81,22 @@ interface ProgressProps {
 }
 
 function OperationProgress({ progress, isRunning, onCancel }: ProgressProps) {
-  const { phase, currentPath, completedFiles, totalFiles, completedBytes, totalBytes } = progress
+  const { phase, currentPath, completedFiles, totalFiles } = progress
   const hasEnded = phase === 'completed' || phase === 'cancelled'
-  const share = phase === 'copying' && totalBytes > 0 ? completedBytes / totalBytes : undefined
+  const isUnderWay = isRunning && !hasEnded
+  const share = phase === 'copying' ? completedFiles / totalFiles : undefined
   return (
     <div className={styles.progress} role="status">
-      {isRunning && !hasEnded && <ProgressLine value={share} label="Progress" />}
+      {isUnderWay && <ProgressLine value={share} label="Progress" />}
       <div className={styles.phase}>
         <strong>{phase}</strong>
-        <small>{currentPath ?? 'Finalizing verified output'}</small>
+        {isUnderWay && <small>{currentPath ?? 'Finalizing verified output'}</small>}
+        {!isRunning && !hasEnded && <small>Stopped</small>}
       </div>
       <span>
         {completedFiles.toLocaleString()} / {totalFiles.toLocaleString()}
       </span>
-      {isRunning && !hasEnded && (
+      {isUnderWay && (
         <Button small onClick={onCancel}>
           Cancel
         </Button>
