@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import * as z from 'zod'
 import {
   decodeBridgeError,
   describeBridgeError,
@@ -28,6 +29,11 @@ test.each([
     name: 'a failure without words',
     error: new Error('{"code":"timeout","retryAfter":5}'),
     decoded: { code: null, message: '{"code":"timeout","retryAfter":5}' },
+  },
+  {
+    name: 'a request that breaks its record',
+    error: z.string().max(2, 'Too long a name').safeParse('Ada').error,
+    decoded: { code: null, message: 'Too long a name' },
   },
   {
     name: 'a brace that begins nothing',

@@ -4,7 +4,12 @@ const unknownFailure = 'Something went wrong.'
 export function decodeBridgeError(error: unknown): { code: string | null; message: string } {
   if (!(error instanceof Error)) return { code: null, message: unknownFailure }
   const { message } = error
-  return readFailure(message.slice(message.indexOf('{'))) ?? { code: null, message }
+  return (
+    readFailure(message.slice(message.indexOf('{'))) ?? {
+      code: null,
+      message: readIssue(message) ?? message,
+    }
+  )
 }
 
 /** Only the sentence for the user. */
@@ -14,7 +19,7 @@ export const describeError = (error: unknown) => decodeBridgeError(error).messag
 export function describeBridgeError(error: unknown) {
   if (!(error instanceof Error)) return unknownFailure
   const [failure = ''] = /\{"code".*\}/.exec(error.message) ?? []
-  return readFailure(failure)?.message ?? error.message
+  return readFailure(failure)?.message ?? readIssue(error.message) ?? error.message
 }
 
 /** For a step of the set-up, where any value may have been thrown. */
@@ -34,6 +39,16 @@ function readFailure(text: string) {
     const { code, message } = Object(JSON.parse(text))
     if (typeof message !== 'string') return undefined
     return { code: typeof code === 'string' ? code : null, message }
+  } catch {
+    return undefined
+  }
+}
+
+/** A request that breaks its record never leaves the page, and fails with a list of what is wrong. */
+function readIssue(text: string): string | undefined {
+  try {
+    const { message } = Object(JSON.parse(text)[0])
+    return typeof message === 'string' ? message : undefined
   } catch {
     return undefined
   }

@@ -33,6 +33,12 @@ export function MemorySection() {
     })
   }
   const saveCollections = async () => {
+    const unnamed = cards.current?.querySelector<HTMLElement>('[aria-invalid]')
+    if (unnamed) {
+      unnamed.closest('details')!.open = true
+      unnamed.focus()
+      return
+    }
     const manifest = await save(() => BridgeClient.updateMemoryOrganization(collections))
     // Also when nothing new was saved: the application tidies what was typed.
     if (manifest) setCollections(manifest.collections)
