@@ -10,16 +10,20 @@ import { memoryKindLabel } from './memoryKinds.ts'
 interface Props {
   document: MemoryDocument | MemorySummary
   children: ReactNode
+  /** Something in it has the focus for itself. */
+  isEditing?: boolean
   /** What stays in sight below the text. */
   footer?: ReactNode
   onKeyDown?: (event: KeyboardEvent) => void
 }
 
 /** The drawer's head, and the room in which a document scrolls. */
-export function DrawerFrame({ document, children, footer, onKeyDown }: Props) {
+export function DrawerFrame({ document, children, isEditing = false, footer, onKeyDown }: Props) {
   const { kind, title, path } = document
   const page = useRef<HTMLDivElement>(null)
-  useEffect(() => page.current?.focus(), [])
+  useEffect(() => {
+    if (!isEditing) page.current?.focus()
+  }, [isEditing])
   return (
     <aside aria-label={title} className={styles.frame} onKeyDown={onKeyDown}>
       <header className={styles.head}>

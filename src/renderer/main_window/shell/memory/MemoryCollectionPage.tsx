@@ -24,10 +24,12 @@ export function MemoryCollectionPage() {
   const collection = manifest?.collections.find(({ id }) => id === collectionId)
   if (!manifest || !collection) {
     return (
-      <EmptyState
-        title="Collection not found"
-        text="This collection may have been renamed or removed in Memory Organization settings."
-      />
+      <main>
+        <EmptyState
+          title="Collection not found"
+          text="This collection may have been renamed or removed in Memory Organization settings."
+        />
+      </main>
     )
   }
   return <Collection collection={collection} manifest={manifest} />
@@ -52,10 +54,6 @@ function Collection({ collection, manifest }: CollectionProps) {
     () => members.filter(({ title }) => title.toLowerCase().includes(text)),
     [members, text],
   )
-  const showCreated = async () => {
-    await useAppStore.getState().loadDocuments()
-    setCreating(false)
-  }
   return (
     <>
       <CollectionView
@@ -69,7 +67,7 @@ function Collection({ collection, manifest }: CollectionProps) {
         <MemoryCreateDialog
           kind={semanticRole}
           onClose={() => setCreating(false)}
-          onCreated={showCreated}
+          onCreated={() => setCreating(false)}
         />
       )}
     </>
@@ -150,6 +148,7 @@ function CollectionView({ collection, documents, filter, onFilter, onCreate }: V
 
 /** Most documents begin with their title, which already stands above the preview. */
 function previewWithoutTitle({ title, preview }: MemorySummary) {
+  if (preview === title) return ''
   return preview.startsWith(`${title} `) ? preview.slice(title.length + 1) : preview
 }
 

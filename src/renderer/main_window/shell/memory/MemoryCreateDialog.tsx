@@ -7,6 +7,7 @@ import { Button } from '../elements/Button.tsx'
 import { Notice } from '../elements/Notice.tsx'
 import { TextArea } from '../elements/TextArea.tsx'
 import { TextField } from '../elements/TextField.tsx'
+import { listNewDocument } from './listNewDocument.ts'
 import styles from './MemoryCreateDialog.module.css'
 import { memoryKindLabel } from './memoryKinds.ts'
 
@@ -30,7 +31,8 @@ export function MemoryCreateDialog({ kind, onClose, onCreated }: Props) {
     setFailure(null)
     try {
       const markdown = `# ${title}\n\n${notes.trim()}\n`
-      await BridgeClient.createMemory({ kind, title, markdown })
+      const { documentId } = await BridgeClient.createMemory({ kind, title, markdown })
+      await listNewDocument(documentId)
       onCreated()
     } catch (error) {
       setFailure(describeBridgeError(error))

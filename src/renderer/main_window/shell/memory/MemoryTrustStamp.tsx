@@ -23,8 +23,14 @@ export function MemoryTrustStamp({ document, isAccepting, onAccept }: Props) {
       : stamp
         ? trustStatusLabel(stamp)
         : 'No active flags'
+  // A note without links is only young, not wrong.
+  const isMild = states.every((state) => state === 'orphaned')
   return (
-    <section aria-label="Memory health" className={styles.stamp} data-flagged={states.length > 0}>
+    <section
+      aria-label="Memory health"
+      className={styles.stamp}
+      data-flags={states.length === 0 ? 'none' : isMild ? 'mild' : 'serious'}
+    >
       <header>
         <span>Memory health</span>
         {!stamp || states.length > 0 ? <strong>{summary}</strong> : null}
@@ -37,7 +43,7 @@ export function MemoryTrustStamp({ document, isAccepting, onAccept }: Props) {
       </header>
       {states.length > 0 ? (
         <>
-          <h3>Declared state</h3>
+          <h3 className="visuallyHidden">Declared state</h3>
           <ul>
             {states.map((state) => {
               const { label, description, resolution } = MemoryHealthStates[state]

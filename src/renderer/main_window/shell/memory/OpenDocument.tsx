@@ -58,7 +58,12 @@ export function OpenDocument({ document, isGone, children, ...needs }: Props) {
     </footer>
   )
   return (
-    <DrawerFrame document={document} footer={footer} onKeyDown={leaveEditor}>
+    <DrawerFrame
+      document={document}
+      isEditing={editing.isEditing}
+      footer={footer}
+      onKeyDown={leaveEditor}
+    >
       <div className={styles.facts}>
         {typeof frontmatter.status === 'string' && <StatusPill>{frontmatter.status}</StatusPill>}
         <p>Revision {revision.slice(0, 8)}</p>

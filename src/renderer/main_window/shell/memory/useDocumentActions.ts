@@ -3,6 +3,7 @@ import type { MemoryDocument } from '../../../../shared/memory/memoryDocument.ts
 import { BridgeClient } from '../client/BridgeClient.ts'
 import { decodeBridgeError, describeBridgeError } from '../client/bridgeErrors.ts'
 import { useAppStore } from '../root/AppStore.ts'
+import { listNewDocument } from './listNewDocument.ts'
 import type { useDocumentEditing } from './useDocumentEditing.ts'
 
 interface Needs {
@@ -44,12 +45,12 @@ export function useDocumentActions({ document, editing, reload, undoToken, onUnd
     editing.discard()
   }
   const saveAsNew = async () => {
-    const { kind, title } = document
-    const { documentId } = await BridgeClient.createMemory({ kind, title, markdown: editing.text })
+    const { kind, title, frontmatter } = document
+    const copy = { kind, title, frontmatter, markdown: editing.text }
+    const { documentId } = await BridgeClient.createMemory(copy)
     editing.discard()
-    const { loadDocuments, select } = useAppStore.getState()
-    await loadDocuments()
-    select(documentId)
+    await listNewDocument(documentId)
+    useAppStore.getState().select(documentId)
   }
   const accept = async () => {
     const review = { documentId: id, expectedRevision: revision }
