@@ -31,7 +31,9 @@ export async function buildChanged() {
   if (changed.length === 0) return []
   await Promise.all(
     changed.map(async ({ name, build }) => {
-      notes[name] = noteInputs(await build().catch(() => giveUp(`${name} could not be built.`)))
+      notes[name] = noteInputs(
+        await build().catch((error) => giveUp(`${name} could not be built: ${error.message}`)),
+      )
     }),
   )
   mkdirSync('dist', { recursive: true })
@@ -116,6 +118,8 @@ async function watchProcess(name, entry, built) {
 }
 
 async function buildPage() {
+  // Whoever starts the build, also a test, gets the libraries as they are for use.
+  process.env.NODE_ENV = 'production'
   const { build } = await import('vite')
   // Style sheets that only other style sheets name are no modules, so every one of the page counts.
   const styles = readdirSync(pageFolder, { recursive: true }).filter((file) =>
@@ -134,6 +138,7 @@ async function buildPage() {
 }
 
 async function watchPage(built) {
+  process.env.NODE_ENV = 'development'
   const { build } = await import('vite')
   const options = pageOptions()
   options.build.watch = {}
@@ -160,6 +165,12 @@ function pageOptions(...plugins) {
       sourcemap: true,
       target: 'chrome120',
       chunkSizeWarningLimit: 10_000,
+      rolldownOptions: {
+        onLog(level, log, tell) {
+          // Libraries mark what a server may not run; there is no server.
+          if (log.code !== 'MODULE_LEVEL_DIRECTIVE') tell(level, log)
+        },
+      },
     },
     plugins,
   }
