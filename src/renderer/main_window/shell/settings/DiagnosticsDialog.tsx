@@ -127,7 +127,7 @@ interface ReviewProps extends Diagnostics {
 function ExportReview({ page, busy, error, zipSaved, showPage, saveZip, onClose }: ReviewProps) {
   return (
     <AppDialog ariaLabel="Review diagnostic export" size="large" onRequestClose={onClose}>
-      <DialogHeader title="Review diagnostic export" onClose={onClose} />
+      <DialogHeader title="Review diagnostic export" closeLabel="Close preview" onClose={onClose} />
       <DialogBody>
         {error && <Notice tone="danger">{error}</Notice>}
         <DiagnosticsPreview {...page} busy={busy} onPage={showPage} />

@@ -11,7 +11,7 @@ export function DiagnosticsDialogHost() {
   const close = () => setOpen(false)
   return (
     <AppDialog ariaLabel="Diagnostics" onRequestClose={close}>
-      <DialogHeader title="Diagnostics" onClose={close} />
+      <DialogHeader title="Diagnostics" closeLabel="Close diagnostics" onClose={close} />
       <DialogBody>
         <DiagnosticsDialog />
       </DialogBody>
