@@ -1,0 +1,132 @@
+import { appendFile, mkdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Page } from 'playwright-core'
+import { expect, test, vi } from 'vitest'
+import { currentPrivacyVersion, currentTermsVersion } from '../src/shared/records/legal.ts'
+import { openWindow } from './support/openWindow.ts'
+import { identity, makeHome } from './support/startWorkspaceShell.ts'
+
+/** The settings of a user with a workspace. */
+async function openSettings(home: string) {
+  const window = await openWindow(home)
+  const { page, invoke } = window
+  await invoke('legal.accept', {
+    termsVersion: currentTermsVersion,
+    privacyVersion: currentPrivacyVersion,
+  })
+  await invoke('workspace.create', { path: join(home, 'Harbor'), personalization: identity })
+  await page.evaluate(() => location.reload())
+  await page.getByRole('link', { name: 'Settings' }).click()
+  return window
+}
+
+test('settings apply when they are changed, and hold after a restart', async () => {
+  const home = await makeHome()
+  const { page, invoke, quit } = await openSettings(home)
+  const button = (name: string | RegExp) => page.getByRole('button', { name })
+  const open = (title: string | RegExp) => page.locator('summary', { hasText: title }).click()
+
+  await open('Identity')
+  await page.getByLabel('Agent name').fill(' Mira ')
+  await button('Save agent name').click()
+  await page.getByText('Identity updated').waitFor()
+
+  await open('Communication & personality')
+  await button(/Straight talk/).click()
+  await button('Save changes').click()
+  await page.getByText('Saved. Applies to your next response').waitFor()
+
+  await open('Appearance')
+  await button(/Agentic Mission Control/).click()
+  await page.getByText('Dark', { exact: true }).click()
+  await open(/^Workspace/)
+  await page.getByRole('combobox', { name: 'Time zone' }).selectOption('Europe/Lisbon')
+  await page.getByText('Western European Time', { exact: true }).waitFor()
+
+  await open('6 collections')
+  await button('Add collection').click()
+  await page.keyboard.type('Clients')
+  const folders = page.getByLabel('Folder paths').last()
+  await folders.fill('/etc')
+  await button('Save memory organization').click()
+  await page.getByRole('alert').getByText("'/etc' must stay inside the workspace").waitFor()
+  await folders.fill('Clients, Old clients')
+  await button('Save memory organization').click()
+  await page.getByText('Regions updated').waitFor()
+  expect((await invoke('workspace.current', {})).manifest?.collections.at(-1)).toMatchObject({
+    label: 'Clients',
+    paths: ['Clients', 'Old clients'],
+  })
+  await quit()
+
+  const { page: next } = await openWindow(home)
+  await next.getByRole('link', { name: 'Settings' }).click()
+  await next.getByText('Agentic Mission Control · dark').waitFor()
+  await next.getByText('Straight talk · brief · professional').waitFor()
+  await next.getByText('Western European Time', { exact: true }).waitFor()
+  await next.getByText('7 collections').waitFor()
+  await next.getByText('Mira', { exact: true }).waitFor()
+  expect(await next.locator('html').getAttribute('data-theme')).toBe('mission-control')
+})
+
+test('a backup is made and restored, and a damaged one is refused', async () => {
+  const home = await makeHome()
+  const documents = join(home, 'Documents')
+  await mkdir(documents)
+  const { page, invoke } = await openSettings(home)
+  const button = (name: string) => page.getByRole('button', { name })
+  const day = new Date().toISOString().slice(0, 10)
+  const backup = `Tavrin Backup ${day}`
+  const note = (title: string) =>
+    invoke('memory.create', { kind: 'note', title, markdown: 'Kept.', frontmatter: {} })
+
+  await note('Before the backup')
+  await page.locator('summary', { hasText: 'Data & backup' }).click()
+  await button('Create full backup').click()
+  await pressInDialog(page, 'button', 'Save')
+  await page.getByText(/^Full backup completed with \d+ verified entries\.$/).waitFor()
+
+  await note('After the backup')
+  await button('Restore backup').click()
+  await pressInDialog(page, 'option', backup)
+  await pressInDialog(page, 'button', 'Choose folder')
+  await pressInDialog(page, 'button', 'Save')
+  await page.getByText('Full workspace backup restored into the selected').waitFor()
+
+  // The user goes on in the restored copy, and the window shows what that one holds.
+  await page.locator('summary', { hasText: 'Workspace location' }).click()
+  await page.getByText(join(documents, `Restored Tavrin Workspace ${day}`)).waitFor()
+  await page.getByRole('link', { name: 'Memory' }).click()
+  await page.getByRole('link', { name: 'Browse' }).click()
+  await page.getByText('Before the backup').waitFor()
+  expect(await page.getByText('After the backup').count()).toBe(0)
+
+  await appendFile(join(documents, backup, 'CLAUDE.md'), 'damage')
+  await page.getByRole('link', { name: 'Settings' }).click()
+  await page.locator('summary', { hasText: 'Data & backup' }).click()
+  await button('Restore backup').click()
+  await pressInDialog(page, 'option', backup)
+  await pressInDialog(page, 'button', 'Choose folder')
+  await page.keyboard.type('Second copy')
+  await pressInDialog(page, 'button', 'Save')
+  await page.getByRole('alert').getByText('Backup checksum mismatch: CLAUDE.md').waitFor()
+  expect(await button('Create full backup').isEnabled()).toBe(true)
+})
+
+/** The page can't look into the application's own dialogs, so this finds its way as a reader does. */
+async function pressInDialog(page: Page, role: string, accessibleName: string) {
+  const browser = await page.context().newCDPSession(page)
+  const { root } = await browser.send('DOM.getDocument')
+  const { backendNodeId } = root
+  const place = await vi.waitFor(async () => {
+    const asked = { backendNodeId, role, accessibleName }
+    const { nodes } = await browser.send('Accessibility.queryAXTree', asked)
+    const backendDOMNodeId = nodes.at(-1)?.backendDOMNodeId
+    if (!backendDOMNodeId) throw new Error(`No ${role} "${accessibleName}" yet`)
+    const { model } = await browser.send('DOM.getBoxModel', { backendNodeId: backendDOMNodeId })
+    return model
+  })
+  const [left = 0, top = 0] = place.border
+  await page.mouse.click(left + 12, top + 12)
+  await browser.detach()
+}
