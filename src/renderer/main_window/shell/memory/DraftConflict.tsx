@@ -16,7 +16,7 @@ interface Props {
 export function DraftConflict({ current, draft, onKeepMine, onTakeNew }: Props) {
   const [isComparing, setComparing] = useState(false)
   return (
-    <Notice tone="warning" title="This memory has changed since you began to edit it">
+    <Notice tone="warning" title="This memory was changed outside while you were writing">
       <p>Your draft is safe. Keep it in place of the new text, or take the new text.</p>
       <div className={styles.actions}>
         <Button small kind="primary" onClick={onKeepMine}>

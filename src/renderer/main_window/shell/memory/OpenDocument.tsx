@@ -18,7 +18,7 @@ interface Props {
   document: MemoryDocument
   /** The file was deleted while the user was writing. */
   isGone: boolean
-  reload: () => Promise<void>
+  reload: () => Promise<MemoryDocument | null>
   undoToken: string | null
   onUndoToken: (token: string | null) => void
   /** What the user should know before anything else. */
@@ -46,7 +46,11 @@ export function OpenDocument({ document, isGone, children, ...needs }: Props) {
       {missingLink && (
         <Notice onClose={forgetLink}>There is no memory named “{missingLink}” yet.</Notice>
       )}
-      {actions.failure && <Notice tone="danger">{actions.failure}</Notice>}
+      {actions.failure && (
+        <Notice tone="danger" onClose={actions.forgetFailure}>
+          {actions.failure}
+        </Notice>
+      )}
       {!isSaving && <DraftNotices current={markdown} editing={editing} isGone={isGone} />}
       <DocumentButtons
         document={document}

@@ -9,7 +9,7 @@ import type { useDocumentEditing } from './useDocumentEditing.ts'
 interface Needs {
   document: MemoryDocument
   editing: ReturnType<typeof useDocumentEditing>
-  reload: () => Promise<void>
+  reload: () => Promise<MemoryDocument | null>
   undoToken: string | null
   onUndoToken: (token: string | null) => void
 }
@@ -31,7 +31,7 @@ export function useDocumentActions({ document, editing, reload, undoToken, onUnd
       await work()
     } catch (error) {
       setFailure(describeBridgeError(error) + advice)
-      // Shows what the file holds now, and lets the user decide where it competes with a draft.
+      // What the user sees is no longer what the file holds.
       if (decodeBridgeError(error).code === 'conflict') await reload()
     }
     setRunning(null)
@@ -40,7 +40,14 @@ export function useDocumentActions({ document, editing, reload, undoToken, onUnd
   const save = async () => {
     const { text: markdown, isAddendum: addendum } = editing
     const change = { documentId: id, expectedRevision: revision, markdown, addendum }
-    onUndoToken((await BridgeClient.patchMemory(change)).undoToken)
+    try {
+      onUndoToken((await BridgeClient.patchMemory(change)).undoToken)
+    } catch (error) {
+      const latest = await reload()
+      // The drawer then lets the user choose between the two texts.
+      if (latest && latest.markdown !== document.markdown) return
+      throw error
+    }
     await reload()
     editing.discard()
   }
@@ -73,6 +80,7 @@ export function useDocumentActions({ document, editing, reload, undoToken, onUnd
   return {
     running,
     failure,
+    forgetFailure: () => setFailure(null),
     save: () => perform('save', save, advice),
     saveAsNew: () => perform('save', saveAsNew),
     accept: () => perform('accept', accept),

@@ -10,6 +10,7 @@ export function useMemoryDocument(documentId: string) {
   const [failure, setFailure] = useState<string | null>(null)
   const reads = useRef(0)
 
+  /** Gives the document, or nothing when it cannot be read: then the drawer says why. */
   const reload = useCallback(async () => {
     reads.current += 1
     const read = reads.current
@@ -17,8 +18,10 @@ export function useMemoryDocument(documentId: string) {
     try {
       const latest = await useAppStore.getState().refreshDocument(documentId)
       if (read === reads.current) setDocument(latest)
+      return latest
     } catch (error) {
       if (read === reads.current) setFailure(describeBridgeError(error))
+      return null
     }
   }, [documentId])
 

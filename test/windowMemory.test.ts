@@ -1,0 +1,63 @@
+import { readFile, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { openWindow } from './support/openWindow.ts'
+import { identity, makeHome } from './support/startWorkspaceShell.ts'
+
+const versions = { termsVersion: '2026-09-08.1', privacyVersion: '2026-09-08.1' } as const
+
+test('a draft outlives whatever happens to its document', async () => {
+  const home = await makeHome()
+  const { page, invoke } = await openWindow(home)
+  await invoke('legal.accept', versions)
+  await invoke('workspace.create', { path: join(home, 'Harbor'), personalization: identity })
+  const file = join(home, 'Harbor/vault/Notes/Lease.md')
+  const body = async () => (await readFile(file, 'utf8')).split('---\n').at(-1)!.trim()
+  await writeFile(file, '# Lease\n\nIt ends in May.')
+  await expect.poll(() => invoke('memory.list', { kind: 'note' })).toMatchObject([{}, {}])
+  await page.evaluate(() => location.reload())
+
+  const button = (name: string) => page.getByRole('button', { name })
+  const editor = page.getByRole('textbox', { name: 'Memory text' })
+  const lease = page.getByRole('list', { name: 'Notes' }).getByRole('button', { name: 'Lease' })
+  const changed = page.getByText('This memory was changed outside while you were writing')
+  await page.getByRole('link', { name: 'Notes' }).click()
+  await lease.click()
+  await button('Edit memory').click()
+  await editor.pressSequentially('Mine. ')
+
+  // Escape leaves the editor, and then the drawer.
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Escape')
+  await button('Edit memory').waitFor({ state: 'detached' })
+  await lease.getByText('Unsaved draft').waitFor()
+  await lease.click()
+  await button('Edit memory').click()
+  await editor.getByText('Mine. # Lease').waitFor()
+
+  // Somebody else writes too.
+  await writeFile(file, '# Lease\n\nIt ends in June.\n')
+  await changed.waitFor()
+  expect(await button('Save revision').isEnabled()).toBe(false)
+  await button('Compare').click()
+  await page.getByRole('list', { name: 'Differences' }).getByText('It ends in June.').waitFor()
+  await button('Keep mine').click()
+
+  // And once more, at the moment of saving.
+  await writeFile(file, '# Lease\n\nIt ends in July.')
+  await button('Save revision').evaluate((save) => (save as HTMLButtonElement).click())
+  await changed.waitFor()
+  expect(await body()).toBe('# Lease\n\nIt ends in July.')
+  await button('Keep mine').click()
+  await button('Save revision').click()
+  await button('Undo').waitFor()
+  expect(await body()).toBe('Mine. # Lease\n\nIt ends in May.')
+  await button('Undo').click()
+  await page.getByRole('complementary').getByText('It ends in July.').waitFor()
+
+  await button('Edit memory').click()
+  await editor.pressSequentially('Still mine. ')
+  await rm(file)
+  await button('Save as a new memory').click()
+  await page.getByRole('complementary').getByText('Still mine.').waitFor()
+})
