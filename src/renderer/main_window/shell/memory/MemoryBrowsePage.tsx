@@ -53,7 +53,7 @@ function BrowseView({ documents, filter, onFilter, viewLabel, onClearView, onSho
       <header className={styles.head}>
         <p className={styles.summary} role="status">
           <strong>{documents.length.toLocaleString()}</strong>{' '}
-          {filter ? 'matching memories' : 'memories in this workspace'}
+          {filter || viewLabel !== null ? 'matching memories' : 'memories in this workspace'}
         </p>
         <div className={styles.actions}>
           <SearchField
