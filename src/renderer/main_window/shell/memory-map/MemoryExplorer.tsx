@@ -1,0 +1,62 @@
+import type { MemoryFolders } from '../../../../shared/memory/classifyMemoryDocument.ts'
+import type { MemoryCollection, MemorySummary } from '../../../../shared/memory/memoryDocument.ts'
+import { MapLegend } from './MapLegend.tsx'
+import { MapList } from './MapList.tsx'
+import { MapNotice } from './MapNotice.tsx'
+import { MapToolbar } from './MapToolbar.tsx'
+import styles from './MemoryExplorer.module.css'
+import { useMemoryExplorer } from './useMemoryExplorer.ts'
+
+/** What the user has set on the map's page; kept while the window is open. */
+export interface ExplorerViewState {
+  query: string
+  /** `all`, the id of a collection, or `unclassified`. */
+  collectionId: string
+  showList: boolean
+  listScrollTop: number
+  focusNeighborhood: boolean
+}
+
+export interface MemoryExplorerProps {
+  documents: MemorySummary[]
+  collections: MemoryCollection[]
+  folders: MemoryFolders
+  selectedId: string | null
+  workspaceId: string
+  initialViewState?: ExplorerViewState | undefined
+  onViewStateChange: (view: ExplorerViewState) => void
+  onImport: () => void
+  onSelect: (documentId: string) => void
+}
+
+/** The memory as a map to look around in. Has the size of the element around it. */
+export function MemoryExplorer(props: MemoryExplorerProps) {
+  const explorer = useMemoryExplorer(props)
+  const { stage, canDraw, view, documents, projection, isSparse } = explorer
+  return (
+    <section aria-label="Visual Memory Explorer" className={styles.explorer}>
+      <MapToolbar {...explorer} hasSelection={props.selectedId !== null} />
+      <div className={styles.map} data-sparse={isSparse}>
+        <div ref={stage} className={styles.stage} />
+        <MapLegend {...explorer} />
+        <MapNotice
+          canDraw={canDraw}
+          isEmpty={props.documents.length === 0}
+          isFilteredOut={documents.length === 0}
+          onImport={props.onImport}
+          onClearFilters={explorer.clearFilters}
+        />
+      </div>
+      {(view.showList || !canDraw) && (
+        <MapList
+          documents={documents}
+          projection={projection}
+          selectedId={props.selectedId}
+          scrollTop={view.listScrollTop}
+          onScroll={(listScrollTop) => explorer.change({ listScrollTop })}
+          onSelect={props.onSelect}
+        />
+      )}
+    </section>
+  )
+}
