@@ -17,9 +17,12 @@ export type AgentStep =
   /** Writes a message, with the session's id unless it brings its own. */
   | { say: object }
   | { write: string }
-  /** Calls a tool through the hooks. The agent's own tools and connectors give `response`. */
+  /**
+   * Calls a tool through the hooks. The agent's own tools and connectors give `response`; an input
+   * of `<attached>` is the path of the attached file.
+   */
   | { use: string; input?: object; response?: unknown; error?: string }
-  /** Streams so many pieces of text, each the time at which it was written. */
+  /** Streams so many pieces of text, each the reading of the system's clock when it was written. */
   | { times: number }
   | { exit: number }
   /** Ends only by a signal. */
@@ -68,6 +71,7 @@ const script: AgentScript = JSON.parse(readFileSync('agent-script.json', 'utf8')
 const sessionId = `session-${process.pid}`
 const waiting = new Map<string, (response: unknown) => void>()
 let session: Initialize = { subtype: 'initialize' }
+let attachedPath: string | undefined
 let numbers = 0
 
 note({ pid: process.pid, arguments: process.argv.slice(2), environment: process.env })
@@ -85,6 +89,7 @@ async function receive(message: Received) {
   } else if (message.type === 'user') {
     const offered = await offeredTools()
     note({ prompt: message.message.content, offered })
+    attachedPath = / path=\\"([^"\\]+)/.exec(JSON.stringify(message.message.content))?.[1]
     const tools = [...(script.tools ?? []), ...offered]
     say({ type: 'system', subtype: 'init', model: 'stand-in-model', tools })
     for (const step of script.steps) await perform(step)
@@ -128,7 +133,10 @@ async function perform(step: AgentStep) {
 
 async function callTool(step: Extract<AgentStep, { use: string }>) {
   const tool = step.use
-  const call = { tool_name: tool, tool_input: step.input ?? {}, tool_use_id: `call-${++numbers}` }
+  const tool_input: object = JSON.parse(
+    JSON.stringify(step.input ?? {}).replace('<attached>', attachedPath ?? ''),
+  )
+  const call = { tool_name: tool, tool_input, tool_use_id: `call-${++numbers}` }
   const block = { type: 'tool_use', id: call.tool_use_id, name: tool, input: call.tool_input }
   say({ type: 'assistant', message: { role: 'assistant', content: [block] } })
 
@@ -174,7 +182,7 @@ function ask(request: object) {
 
 async function streamTimes(count: number) {
   for (let index = 0; index < count; index++) {
-    const text = String(performance.timeOrigin + performance.now())
+    const text = String(process.hrtime.bigint())
     say({ type: 'stream_event', event: { type: 'content_block_delta', delta: { text } } })
     await new Promise((resolve) => setTimeout(resolve, 2))
   }

@@ -24,6 +24,8 @@ type Answer = Omit<
   'requestId'
 >
 
+export type StartedRun = Awaited<ReturnType<AgentWorkerHost['startRun']>>
+
 /** Stands for the main process: starts the real agent runtime process and answers its requests. */
 export class AgentWorkerHost {
   /** Everything that the process sent, in order. */
@@ -35,7 +37,7 @@ export class AgentWorkerHost {
   #services: Services
   #port: ServicePort
   #listeners = new Set<() => void>()
-  #runs = 0
+  #workspaces = 0
 
   static async start() {
     const folder = await mkdtemp(join(tmpdir(), 'tavrin-test-'))
@@ -70,6 +72,11 @@ export class AgentWorkerHost {
     this.#port.post(message)
   }
 
+  /** Hears of every message when it has been checked. */
+  onMessage(listener: () => void) {
+    return this.#port.on('message', listener)
+  }
+
   /** Waits for a message that is or was sent. */
   async next<Type extends AgentWorkerOutboundMessage['type']>(
     type: Type,
@@ -86,20 +93,21 @@ export class AgentWorkerHost {
 
   /** A folder in which the stand-in agent follows the script. */
   async prepareAgent(script: AgentScript) {
-    const workspacePath = join(this.#folder, `workspace-${++this.#runs}`)
+    const workspacePath = join(this.#folder, `workspace-${++this.#workspaces}`)
     await mkdir(workspacePath)
     await writeFile(join(workspacePath, 'agent-script.json'), JSON.stringify(script))
-    return { workspacePath, executablePath: join(this.#folder, 'agent.mjs') }
+    const executablePath = join(this.#folder, 'agent.mjs')
+    return { workspacePath, executablePath, notes: () => readNotes(workspacePath) }
   }
 
   async startRun(steps: AgentScript['steps'], changes: Partial<RunRequest> = {}, more = {}) {
-    const { workspacePath, executablePath } = await this.prepareAgent({ steps, ...more })
-    const runId = `run-${this.#runs}`
+    const { workspacePath, executablePath, notes } = await this.prepareAgent({ steps, ...more })
+    const runId = crypto.randomUUID()
     const request = { runId, workspaceId: 'w', workspacePath, prompt: 'Hello', ...changes }
     this.post({ type: 'start', request, executablePath })
     return {
       runId,
-      notes: () => readNotes(workspacePath),
+      notes,
       /** The run's events, from the first to the last. */
       ended: async () => {
         const isEnd = ({ type, runId: id }: RunEvent) =>

@@ -12,6 +12,7 @@ import type {
   ResponseOf,
 } from '../../src/shared/contract/ChannelContract.ts'
 import { findProcesses } from './findProcesses.ts'
+import { identity } from './startWorkspaceShell.ts'
 
 const soon = { timeout: 30_000, interval: 50 }
 
@@ -54,12 +55,26 @@ export async function openWindow(home: string) {
         (call) => window.tav.invoke(call.channel as C, call.request as RequestInput<C>),
         { channel, request } as { channel: string; request: unknown },
       ) as Promise<ResponseOf<C>>,
+    /** Playwright's own way waits for a question that the application never lets through. */
+    reload: () => page.evaluate(() => location.reload()),
     async quit() {
       await connection.close()
       child.kill('SIGTERM')
       await ended
     },
   }
+}
+
+/** The window of a user who has agreed to the terms and has a new workspace. */
+export async function openWorkspaceWindow(home: string) {
+  const window = await openWindow(home)
+  const path = join(home, 'Harbor')
+  const version = '2026-09-08.1'
+  await window.invoke('legal.accept', { termsVersion: version, privacyVersion: version })
+  await window.invoke('workspace.create', { path, personalization: identity })
+  await window.reload()
+  await window.page.getByRole('link', { name: 'Memory' }).waitFor()
+  return { ...window, path }
 }
 
 /** The application speaks to its browser through a pipe; this one also lets the test in. */

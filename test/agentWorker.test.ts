@@ -1,0 +1,324 @@
+import { existsSync } from 'node:fs'
+import { writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import type { ControlledToolFailureRecord } from '../src/shared/errors/controlledToolFailure.ts'
+import type { ActionReceipt } from '../src/shared/records/actionPolicy.ts'
+import type { AgentStep } from './programs/standInAgent.ts'
+import { AgentWorkerHost, type StartedRun } from './support/AgentWorkerHost.ts'
+import { makeTestFolder } from './support/bundlePrograms.ts'
+
+let host: AgentWorkerHost
+beforeAll(async () => {
+  host = await AgentWorkerHost.start()
+})
+afterAll(() => host.stop())
+beforeEach(() => {
+  host.answer = () => null
+})
+
+const gmail = 'mcp__claude_ai_Gmail__search_threads'
+const success = { type: 'result', subtype: 'success', is_error: false, result: 'Done' }
+const finish: AgentStep = { say: success }
+const text = (text: string) => ({
+  say: { type: 'assistant', message: { role: 'assistant', content: [{ type: 'text', text }] } },
+})
+
+/** The run's events without what all have in common, which must tell one whole story. */
+async function story(run: StartedRun) {
+  const events = await run.ended()
+  expect(events.map(({ sequence }) => sequence)).toEqual([...events.keys()])
+  const ends = events.filter(({ type }) => type === 'completed' || type === 'failed')
+  expect(ends).toEqual([events.at(-1)])
+  return events.map(
+    ({
+      schemaVersion: _,
+      runId: __,
+      mode: ___,
+      sequence: ____,
+      occurredAt,
+      parentRunId,
+      ...rest
+    }) => rest,
+  )
+}
+
+test('the process is ready, answers pings and drops what it does not understand', async () => {
+  host.post({ type: 'ping' })
+  host.post({ type: 'start', request: { runId: 'blank' }, executablePath: '/nowhere' })
+  host.post({ type: 'cancel', runId: 'never started' })
+  host.post({ type: 'ping', nonce: 'n1' })
+  await host.next('pong')
+  expect(host.messages).toEqual([
+    { type: 'worker-ready', occurredAt: expect.any(String) },
+    { type: 'pong', nonce: 'n1' },
+  ])
+})
+
+test('an answer streams to the host and ends with its use of tokens', async () => {
+  const delta = (delta: object) => ({
+    say: { type: 'stream_event', event: { type: 'content_block_delta', delta } },
+  })
+  const usage = { inputTokens: 10, cacheReadInputTokens: 5, cacheCreationInputTokens: 0 }
+  const run = await host.startRun([
+    delta({ type: 'thinking_delta', thinking: 'Hm' }),
+    delta({ type: 'text_delta', text: 'Good ' }),
+    delta({ type: 'text_delta', text: 'morning' }),
+    text('Good morning'),
+    { say: { ...success, modelUsage: { m: { ...usage, outputTokens: 3 } } } },
+  ])
+
+  expect(await story(run)).toEqual([
+    { type: 'user', text: 'Hello', contexts: [] },
+    { type: 'session', sessionId: expect.any(String), resumed: false },
+    expect.objectContaining({ type: 'run-profile' }),
+    { type: 'assistant', text: 'Good ', partial: true },
+    { type: 'assistant', text: 'morning', partial: true },
+    { type: 'assistant', text: 'Good morning', partial: false },
+    {
+      type: 'token-usage',
+      usage: {
+        inputTokens: 15,
+        cachedInputTokens: 5,
+        cacheWriteInputTokens: 0,
+        outputTokens: 3,
+        reasoningTokens: null,
+        scope: 'query',
+        coverage: 'complete',
+      },
+    },
+    { type: 'completed', sessionId: expect.any(String) },
+  ])
+})
+
+test('tools: the host answers one, the rules deny one, the policy judges the others', async () => {
+  const refusal: ControlledToolFailureRecord = {
+    code: 'conflict',
+    message: 'Changed.',
+    recovery: 'Read it.',
+    issues: [],
+  }
+  host.answer = (request) => {
+    switch (request.type) {
+      case 'tool-request':
+        return request.toolName === 'memory_trash'
+          ? { type: 'tool-response', result: null, error: refusal }
+          : { type: 'tool-response', result: { is: 'note' }, error: null }
+      case 'policy-request': {
+        const allowed = request.toolName === gmail
+        const rule = allowed ? 'read-allowed' : 'not-authorized'
+        const nothing = { intent: null, receipt: null, error: null }
+        return { type: 'policy-response', allowed, rule, policyVersion: 'p1', ...nothing }
+      }
+      case 'action-outcome-request': {
+        const receipt = makeReceipt(request.error ? 'blocked' : 'succeeded')
+        return { type: 'action-outcome-response', receipt, error: null }
+      }
+    }
+  }
+  const expectedRevision = 'a'.repeat(64)
+  const run = await host.startRun(
+    [
+      { use: 'mcp__tav__memory_read', input: { documentId: 'note-1' } },
+      { use: 'mcp__tav__memory_trash', input: { documentId: 'note-1', expectedRevision } },
+      { use: 'mcp__tav__memory_read', input: {} },
+      { use: 'Bash', input: { command: 'rm -r /' } },
+      { use: gmail, input: { query: 'invoice' }, response: 'Two threads' },
+      { use: 'mcp__claude_ai_Gmail__send', input: {} },
+      finish,
+    ],
+    { allowedConnectorTools: [gmail] },
+  )
+  await story(run)
+
+  const { calls } = await run.notes()
+  expect(calls.map(({ decision }) => decision.permissionDecision)).toEqual([
+    'allow',
+    'allow',
+    'allow',
+    'deny',
+    'allow',
+    'deny',
+  ])
+  expect(calls[0]!.result).toEqual({ content: [{ type: 'text', text: '{"is":"note"}' }] })
+  expect(calls[1]!.result).toEqual({
+    isError: true,
+    content: [{ type: 'text', text: expect.stringContaining('"code":"conflict"') }],
+  })
+  expect(calls[2]!.result).toMatchObject({ isError: true })
+  expect(calls[3]!.decision.permissionDecisionReason).toContain('mcp__tav__command_execute')
+  expect(calls[5]!.decision.permissionDecisionReason).toBe('not-authorized')
+  const receipts = host.eventsOf(run.runId).filter(({ type }) => type === 'receipt')
+  expect(receipts).toMatchObject([
+    { receipt: { status: 'succeeded' } },
+    { receipt: { status: 'blocked' } },
+  ])
+})
+
+const limit = (status: string, resetsAt: number) => ({
+  say: { type: 'rate_limit_event', rate_limit_info: { status, resetsAt } },
+})
+const outputSchema = { type: 'object' }
+test.each<{ name: string; steps: AgentStep[]; outputSchema?: object; ending: object[] }>([
+  {
+    name: 'a structured result',
+    steps: [{ say: { ...success, structured_output: { answer: 42 } } }],
+    outputSchema,
+    ending: [{ type: 'structured-output', value: { answer: 42 } }, { type: 'completed' }],
+  },
+  {
+    name: 'a missing structured result',
+    steps: [finish],
+    outputSchema,
+    ending: [{ type: 'failed', code: 'structured-output-missing', recoverable: true }],
+  },
+  {
+    name: 'the turn limit',
+    steps: [{ say: { type: 'result', subtype: 'error_max_turns', is_error: true } }, text('More')],
+    ending: [{ type: 'failed', code: 'budget-reached', recoverable: true }],
+  },
+  {
+    name: 'a usage limit, with the time of its end',
+    steps: [
+      limit('rejected', Date.parse('2100-01-01T00:00:00Z') / 1000),
+      limit('rejected', Date.parse('2099-01-01T00:00:00Z') / 1000),
+      { say: { ...success, is_error: true, api_error_status: 429, result: 'Limit reached' } },
+    ],
+    ending: [
+      { type: 'failed', code: 'usage-exhausted', retryNotBefore: '2100-01-01T00:00:00.000Z' },
+    ],
+  },
+  {
+    name: 'a crash in the middle of an answer',
+    steps: [text('Well'), { exit: 3 }],
+    ending: [
+      { type: 'assistant', text: 'Well' },
+      { type: 'failed', code: 'provider', recoverable: true },
+    ],
+  },
+  {
+    name: 'rubbish in place of a result',
+    steps: [{ write: 'Segmentation fault\n{"type":\n{}\n[1]\n' }, { exit: 0 }],
+    ending: [
+      {
+        type: 'failed',
+        code: 'provider',
+        message: "Claude's response ended before a final result was received.",
+      },
+    ],
+  },
+])('a run ends once: $name', async ({ steps, outputSchema, ending }) => {
+  const run = await host.startRun(steps, { outputSchema: outputSchema as Record<string, unknown> })
+  const events = await story(run)
+  expect(events.slice(-ending.length)).toMatchObject(ending)
+})
+
+test('a cancelled run ends its agent, even one that does not listen, and leaves no file', async () => {
+  const recording = join(await makeTestFolder(), 'recording.mp3')
+  await writeFile(recording, 'sound')
+  const media = { mediaType: 'audio/mpeg', encoding: 'path', truncated: false } as const
+  const file = { id: 'm', kind: 'file', label: 'Call', detail: 'Recording' } as const
+  const run = await host.startRun([text('Listening'), { hang: true }], {
+    contexts: [{ ...file, ...media, content: recording }],
+  })
+  await host.next(
+    'run-event',
+    ({ event }) => event.runId === run.runId && event.type === 'assistant',
+  )
+  const { pid, prompt } = await run.notes()
+  const [, staged] = / path="([^"]+)"/.exec(JSON.stringify(prompt).replaceAll('\\', '')) ?? []
+  expect(existsSync(staged!)).toBe(true)
+
+  host.post({ type: 'cancel', runId: run.runId })
+  expect((await story(run)).at(-1)).toMatchObject({ code: 'cancelled', recoverable: true })
+  await expect.poll(() => isRunning(pid)).toBe(false)
+  await expect.poll(() => existsSync(dirname(staged!))).toBe(false)
+})
+
+test('a run cancelled at its start leaves no agent behind', async () => {
+  const run = await host.startRun([{ hang: true }])
+  host.post({ type: 'cancel', runId: run.runId })
+  expect((await story(run)).at(-1)).toMatchObject({ code: 'cancelled' })
+  const { pid } = await run.notes()
+  await expect.poll(() => pid !== undefined && isRunning(pid)).toBe(false)
+})
+
+test('four runs at once do not notice that one of them fails', async () => {
+  host.answer = (request) =>
+    request.type === 'tool-request'
+      ? { type: 'tool-response', result: { read: request.input.documentId }, error: null }
+      : null
+  const read = (documentId: string) => ({ use: 'mcp__tav__memory_read', input: { documentId } })
+  const names = ['a', 'b', 'c', 'd']
+  const runs = await Promise.all(
+    names.map((name) =>
+      host.startRun([read(name), text(name), name === 'c' ? { exit: 1 } : finish]),
+    ),
+  )
+  const stories = await Promise.all(runs.map(story))
+
+  expect(stories.map((events) => events.at(-1)!.type)).toEqual([
+    'completed',
+    'completed',
+    'failed',
+    'completed',
+  ])
+  for (const [index, name] of names.entries()) {
+    expect(stories[index]).toContainEqual({ type: 'assistant', text: name, partial: false })
+    const { calls } = await runs[index]!.notes()
+    expect(calls[0]!.result).toEqual({ content: [{ type: 'text', text: `{"read":"${name}"}` }] })
+  }
+})
+
+test('the agent is asked about its models, skills and usage, and closed again', async () => {
+  const { workspacePath, executablePath, notes } = await host.prepareAgent({
+    steps: [],
+    answers: {
+      initialize: { models: [{ value: 'small', displayName: 'Small', description: 'Quick' }] },
+      reload_skills: { skills: [{ name: 'tidy', description: 'Tidies', argumentHint: '' }] },
+      get_usage: { rate_limits_available: false, subscription_type: 'pro' },
+    },
+  })
+  const ask = (type: string) => host.post({ type, requestId: type, workspacePath, executablePath })
+
+  ask('model-catalog')
+  expect(await host.next('model-catalog-result')).toMatchObject({
+    catalog: { models: [{ id: 'small', displayName: 'Small' }] },
+    error: null,
+  })
+  ask('skill-catalog')
+  expect(await host.next('skill-catalog-result')).toMatchObject({
+    catalog: { skills: [{ id: 'tidy' }] },
+    error: null,
+  })
+  ask('usage')
+  expect(await host.next('usage-result')).toMatchObject({
+    usage: { status: 'unsupported', subscriptionLabel: 'Claude Pro' },
+    error: null,
+  })
+  const { pid } = await notes()
+  await expect.poll(() => isRunning(pid)).toBe(false)
+})
+
+function makeReceipt(status: ActionReceipt['status']): ActionReceipt {
+  return {
+    schemaVersion: 1,
+    receiptId: crypto.randomUUID(),
+    intentFingerprint: 'a'.repeat(64),
+    status,
+    providerOperationId: null,
+    evidenceHash: null,
+    reconciliationState: 'not-needed',
+    policyVersion: 'p1',
+    occurredAt: '2030-05-01T08:00:00Z',
+    message: '',
+  }
+}
+
+function isRunning(pid: number) {
+  try {
+    return process.kill(pid, 0)
+  } catch {
+    return false
+  }
+}

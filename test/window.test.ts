@@ -1,0 +1,73 @@
+import { readdir, readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { AxeResults } from 'axe-core'
+import { expect, test } from 'vitest'
+import { openWorkspaceWindow } from './support/openWindow.ts'
+import { makeHome } from './support/startWorkspaceShell.ts'
+
+test('a memory is written, found from anywhere and moved to the trash', async () => {
+  const { page, path } = await openWorkspaceWindow(await makeHome())
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  await page.getByRole('link', { name: 'Notes' }).click()
+  await button('New Note').click()
+  await page.getByRole('textbox', { name: 'Title' }).fill('Lease terms')
+  await page.getByRole('textbox', { name: 'Notes' }).fill('Ten years, then renegotiated.')
+  await button('Create memory').click()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  const documents = async () =>
+    (await readdir(join(path, 'vault/Notes'))).filter((name) => name.endsWith('.md'))
+  expect(await documents()).toHaveLength(1)
+
+  await page.getByRole('link', { name: 'Settings' }).click()
+  await page.keyboard.press('Control+k')
+  await page.keyboard.type('renegot')
+  await page.getByRole('dialog').getByText('Lease terms').waitFor()
+  await page.keyboard.press('Enter')
+  const drawer = page.getByRole('complementary', { name: 'Lease terms' })
+  await drawer.getByText('Ten years, then renegotiated.').waitFor()
+  await drawer.getByRole('button', { name: 'Trash' }).click()
+  await drawer.waitFor({ state: 'detached' })
+  expect(await documents()).toEqual([])
+})
+
+test('every page can be used by everyone, in every look', async () => {
+  const { page, invoke } = await openWorkspaceWindow(await makeHome())
+  await page.evaluate(await readFile('node_modules/axe-core/axe.min.js', 'utf8'))
+  const problems: string[] = []
+  const links = [
+    'Work',
+    'Activity',
+    'Settings',
+    'Memory',
+    'Explorer',
+    'Overview',
+    'Browse',
+    'Notes',
+  ]
+  for (const themeFamily of ['cartography', 'mission-control'] as const) {
+    for (const appearance of ['light', 'dark'] as const) {
+      await invoke('settings.update', { themeFamily, appearance })
+      await page.evaluate((look) => Object.assign(document.documentElement.dataset, look), {
+        theme: themeFamily,
+        appearance,
+      })
+      for (const name of links) {
+        await page.getByRole('link', { name, exact: true }).click()
+        await page.evaluate(() =>
+          Promise.allSettled(document.getAnimations().map((animation) => animation.finished)),
+        )
+        const { violations } = await page.evaluate(() =>
+          (window as unknown as { axe: { run(): Promise<AxeResults> } }).axe.run(),
+        )
+        problems.push(
+          ...violations
+            .filter(({ impact }) => impact === 'serious' || impact === 'critical')
+            .map(
+              ({ id, nodes }) => `${themeFamily} ${appearance} ${name}: ${id} ${nodes[0]?.html}`,
+            ),
+        )
+      }
+    }
+  }
+  expect(problems).toEqual([])
+})
