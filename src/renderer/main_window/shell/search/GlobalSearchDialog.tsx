@@ -77,7 +77,7 @@ export function GlobalSearchDialog({ onClose, onSelectMemory }: Props) {
           query={query}
           listRef={list}
           onSelect={select}
-          onLeaveUpwards={() => field.current?.focus()}
+          onLeave={() => field.current?.focus()}
         />
       ) : (
         <p className={styles.prompt}>Find a memory.</p>
@@ -85,10 +85,15 @@ export function GlobalSearchDialog({ onClose, onSelectMemory }: Props) {
       <footer className={styles.foot}>
         <span role="status">{isSearching && 'Searching memory…'}</span>
         <span className={styles.keys} aria-hidden>
-          <kbd>↑</kbd>
-          <kbd>↓</kbd> to choose
-          <kbd>↵</kbd> to open
-          <kbd>Esc</kbd> to close
+          <span>
+            <kbd>↑</kbd> <kbd>↓</kbd> to choose
+          </span>
+          <span>
+            <kbd>↵</kbd> to open
+          </span>
+          <span>
+            <kbd>Esc</kbd> to close
+          </span>
         </span>
       </footer>
     </AppDialog>

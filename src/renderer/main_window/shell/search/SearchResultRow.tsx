@@ -22,13 +22,20 @@ export function SearchResultRow({ result, query, onSelect }: Props) {
         <Marked text={title} query={query} />
       </strong>
       <span className={styles.preview}>
-        <Marked text={preview} query={query} />
+        <Marked text={previewOfMatch(preview, title, query)} query={query} />
       </span>
       <small>
         Memory · {titleCaseSlug(kind)} · <UpdatedTime time={updatedAt} />
       </small>
     </button>
   )
+}
+
+/** A row has room for little: leaves out the repeated title and begins near what was found. */
+function previewOfMatch(preview: string, title: string, query: string) {
+  const text = preview.startsWith(title) ? preview.slice(title.length).trimStart() : preview
+  const start = findMatch(text, query)?.start ?? 0
+  return start < 60 ? text : `… ${text.slice(text.lastIndexOf(' ', start - 30) + 1)}`
 }
 
 function Marked({ text, query }: { text: string; query: string }) {

@@ -10,12 +10,12 @@ import { searchLimit, type useMemorySearch } from './useMemorySearch.ts'
 interface Props extends ReturnType<typeof useMemorySearch> {
   listRef: RefObject<HTMLUListElement | null>
   onSelect: (documentId: string) => void
-  /** The user moves up from the first row. */
-  onLeaveUpwards: () => void
+  /** Leads the keyboard back to the text. */
+  onLeave: () => void
 }
 
 export function SearchResults(props: Props) {
-  const { query, results, shown, error, isSearching, retry, showMore, listRef, onSelect } = props
+  const { query, results, shown, error, isSearching, listRef, onSelect, onLeave } = props
   const isEmpty = !isSearching && !error && results.length === 0
 
   const move = (event: KeyboardEvent) => {
@@ -24,7 +24,16 @@ export function SearchResults(props: Props) {
     event.preventDefault()
     const next = event.key === 'ArrowDown' ? row.nextElementSibling : row.previousElementSibling
     if (next) next.querySelector('button')!.focus()
-    else if (event.key === 'ArrowUp') props.onLeaveUpwards()
+    else if (event.key === 'ArrowUp') onLeave()
+  }
+
+  const retry = () => {
+    props.retry()
+    onLeave()
+  }
+  const showMore = () => {
+    props.showMore()
+    requestAnimationFrame(() => listRef.current?.children[shown]?.querySelector('button')?.focus())
   }
 
   // The last results stay in sight while newer ones are on their way, but can't be opened.

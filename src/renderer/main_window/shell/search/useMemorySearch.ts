@@ -54,7 +54,8 @@ export function useMemorySearch(query: string) {
 
 async function findMemory(text: string) {
   try {
-    const results = await BridgeClient.searchMemory({ text, limit: searchLimit, sort: 'recent' })
+    // Best first: the newest of all documents that share a word with the text is rarely the one meant.
+    const results = await BridgeClient.searchMemory({ text, limit: searchLimit, sort: 'relevance' })
     return { results, error: null }
   } catch (error) {
     const isError = error instanceof Error

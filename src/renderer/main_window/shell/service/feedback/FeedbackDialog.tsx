@@ -1,11 +1,12 @@
-import { useEffect, useState } from 'react'
-import { AppDialog, DialogBody, DialogHeader } from '../../elements/AppDialog.tsx'
+import { useEffect, useRef, useState } from 'react'
+import { AppDialog, DialogHeader } from '../../elements/AppDialog.tsx'
 import { FeedbackForm } from './FeedbackForm.tsx'
 import { onFeedbackRequest } from './openFeedback.ts'
 
 /** Lets the user write to the maker, whenever a screen or the application's menu asks for it. */
 export function FeedbackDialog() {
   const [isOpen, setIsOpen] = useState(false)
+  const description = useRef<HTMLTextAreaElement>(null)
   useEffect(() => {
     const open = () => setIsOpen(true)
     const stopListening = [onFeedbackRequest(open), window.tav.onFeedbackOpen(open)]
@@ -17,11 +18,9 @@ export function FeedbackDialog() {
 
   const close = () => setIsOpen(false)
   return (
-    <AppDialog ariaLabel="Send feedback" onRequestClose={close}>
+    <AppDialog ariaLabel="Send feedback" initialFocusRef={description} onRequestClose={close}>
       <DialogHeader title="Send feedback" closeLabel="Close feedback" onClose={close} />
-      <DialogBody>
-        <FeedbackForm />
-      </DialogBody>
+      <FeedbackForm descriptionRef={description} />
     </AppDialog>
   )
 }

@@ -1,9 +1,18 @@
 import { Paperclip, X } from 'lucide-react'
-import { type ClipboardEvent, type FormEvent, use, useRef } from 'react'
+import {
+  type ClipboardEvent,
+  type FormEvent,
+  type RefObject,
+  use,
+  useEffect,
+  useId,
+  useRef,
+} from 'react'
 import {
   FeedbackLimits,
   type ListedFeedbackAttachment,
 } from '../../../../../shared/records/feedback.ts'
+import { DialogBody, DialogFooter } from '../../elements/AppDialog.tsx'
 import { Button } from '../../elements/Button.tsx'
 import { Checkbox } from '../../elements/Checkbox.tsx'
 import { IconButton } from '../../elements/IconButton.tsx'
@@ -26,64 +35,83 @@ const categories = [
 
 type Feedback = ReturnType<typeof useFeedback>
 
-export function FeedbackForm() {
+interface Props {
+  descriptionRef: RefObject<HTMLTextAreaElement | null>
+}
+
+export function FeedbackForm({ descriptionRef }: Props) {
   const feedback = useFeedback()
   const { state, draft, busy, error, notice, edit, send } = feedback
   const { inbox } = use(AnnouncementsContext)
   const isBlank = !draft.description.trim()
 
+  const formId = useId()
+  const form = useRef<HTMLFormElement>(null)
+
+  // What went wrong stands above the fields, which may be out of sight by then.
+  useEffect(() => {
+    if (error) form.current!.scrollIntoView({ block: 'start' })
+  }, [error])
+
   const submit = (event: FormEvent) => {
     event.preventDefault()
     send()
   }
-  const paste = (event: ClipboardEvent) => {
+  const paste = async (event: ClipboardEvent) => {
     const files = [...event.clipboardData.files]
     if (files.length === 0) return
     event.preventDefault()
-    feedback.addFiles(files)
+    await feedback.addFiles(files)
+    // The field was disabled meanwhile, but whoever pastes a picture wants to write on.
+    requestAnimationFrame(() => descriptionRef.current?.focus())
   }
 
   return (
     <>
-      <form className={styles.form} onSubmit={submit}>
-        {inbox?.availability === 'signed-out' && (
-          <Notice>
-            This copy of Tavrin is not connected to Haldrin’s service, so a report cannot be sent.
-            What you write is kept on this device.
-          </Notice>
+      <DialogBody>
+        <form id={formId} ref={form} className={styles.form} onSubmit={submit}>
+          {inbox?.availability === 'signed-out' && (
+            <Notice>
+              This copy of Tavrin is not connected to Haldrin’s service, so a report cannot be sent.
+              What you write is kept on this device.
+            </Notice>
+          )}
+          {error && <Notice tone="danger">{error}</Notice>}
+          {notice && <Notice>{notice}</Notice>}
+          <SegmentedControl
+            label="Category"
+            options={categories}
+            value={draft.category}
+            disabled={busy}
+            onChange={(category) => edit({ category })}
+          />
+          <TextArea
+            ref={descriptionRef}
+            label="Description"
+            required
+            rows={6}
+            maxLength={12_000}
+            value={draft.description}
+            disabled={busy}
+            onChange={(event) => edit({ description: event.target.value })}
+            onPaste={paste}
+          />
+          <Attachments {...feedback} />
+          <Logs {...feedback} />
+        </form>
+        {state !== null && state.pending.length > 0 && (
+          <FeedbackReports
+            reports={state.pending}
+            canRevise={!busy && isBlank}
+            onRevise={feedback.revise}
+          />
         )}
-        {error && <Notice tone="danger">{error}</Notice>}
-        {notice && <Notice>{notice}</Notice>}
-        <SegmentedControl
-          label="Category"
-          options={categories}
-          value={draft.category}
-          disabled={busy}
-          onChange={(category) => edit({ category })}
-        />
-        <TextArea
-          label="Description"
-          required
-          rows={6}
-          maxLength={12_000}
-          value={draft.description}
-          disabled={busy}
-          onChange={(event) => edit({ description: event.target.value })}
-          onPaste={paste}
-        />
-        <Attachments {...feedback} />
-        <Logs {...feedback} />
-        <Button type="submit" kind="primary" className={styles.send} disabled={busy || isBlank}>
+      </DialogBody>
+      <DialogFooter>
+        <Button type="submit" form={formId} kind="primary" disabled={busy || isBlank}>
           {busy ? 'Saving…' : 'Send feedback'}
         </Button>
-      </form>
-      {state !== null && state.pending.length > 0 && (
-        <FeedbackReports
-          reports={state.pending}
-          canRevise={!busy && isBlank}
-          onRevise={feedback.revise}
-        />
-      )}
+      </DialogFooter>
     </>
   )
 }
