@@ -1,21 +1,17 @@
 import { readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { openWindow } from './support/openWindow.ts'
-import { identity, makeHome } from './support/startWorkspaceShell.ts'
-
-const versions = { termsVersion: '2026-09-08.1', privacyVersion: '2026-09-08.1' } as const
+import { openWorkspaceWindow } from './support/openWindow.ts'
+import { makeHome } from './support/startWorkspaceShell.ts'
 
 test('a draft outlives whatever happens to its document', async () => {
   const home = await makeHome()
-  const { page, invoke } = await openWindow(home)
-  await invoke('legal.accept', versions)
-  await invoke('workspace.create', { path: join(home, 'Harbor'), personalization: identity })
+  const { page, invoke, reload } = await openWorkspaceWindow(home)
   const file = join(home, 'Harbor/vault/Notes/Lease.md')
   const body = async () => (await readFile(file, 'utf8')).split('---\n').at(-1)!.trim()
   await writeFile(file, '# Lease\n\nIt ends in May.')
   await expect.poll(() => invoke('memory.list', { kind: 'note' })).toMatchObject([{}, {}])
-  await page.evaluate(() => location.reload())
+  await reload()
 
   const button = (name: string) => page.getByRole('button', { name })
   const editor = page.getByRole('textbox', { name: 'Memory text' })

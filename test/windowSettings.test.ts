@@ -2,21 +2,12 @@ import { appendFile, mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, test, vi } from 'vitest'
-import { currentPrivacyVersion, currentTermsVersion } from '../src/shared/records/legal.ts'
-import { openWindow } from './support/openWindow.ts'
-import { identity, makeHome } from './support/startWorkspaceShell.ts'
+import { openWindow, openWorkspaceWindow } from './support/openWindow.ts'
+import { makeHome } from './support/startWorkspaceShell.ts'
 
-/** The settings of a user with a workspace. */
 async function openSettings(home: string) {
-  const window = await openWindow(home)
-  const { page, invoke } = window
-  await invoke('legal.accept', {
-    termsVersion: currentTermsVersion,
-    privacyVersion: currentPrivacyVersion,
-  })
-  await invoke('workspace.create', { path: join(home, 'Harbor'), personalization: identity })
-  await page.evaluate(() => location.reload())
-  await page.getByRole('link', { name: 'Settings' }).click()
+  const window = await openWorkspaceWindow(home)
+  await window.page.getByRole('link', { name: 'Settings' }).click()
   return window
 }
 

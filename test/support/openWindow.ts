@@ -11,6 +11,7 @@ import type {
   RequestInput,
   ResponseOf,
 } from '../../src/shared/contract/ChannelContract.ts'
+import { currentPrivacyVersion, currentTermsVersion } from '../../src/shared/records/legal.ts'
 import { findProcesses } from './findProcesses.ts'
 import { identity } from './startWorkspaceShell.ts'
 
@@ -69,8 +70,10 @@ export async function openWindow(home: string) {
 export async function openWorkspaceWindow(home: string) {
   const window = await openWindow(home)
   const path = join(home, 'Harbor')
-  const version = '2026-09-08.1'
-  await window.invoke('legal.accept', { termsVersion: version, privacyVersion: version })
+  await window.invoke('legal.accept', {
+    termsVersion: currentTermsVersion,
+    privacyVersion: currentPrivacyVersion,
+  })
   await window.invoke('workspace.create', { path, personalization: identity })
   await window.reload()
   await window.page.getByRole('link', { name: 'Memory' }).waitFor()
