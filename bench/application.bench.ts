@@ -9,6 +9,7 @@ import { SettingsStore } from '../src/main/settings/SettingsStore.ts'
 import { buildApplication } from '../test/support/buildApplication.ts'
 import { findProcesses } from '../test/support/findProcesses.ts'
 import { makeWorkspace } from './makeWorkspace.ts'
+import { megabytes } from './megabytes.ts'
 import { medianTimes, report } from './report.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'tavrin-bench-'))
@@ -71,12 +72,6 @@ function nameOf(id: number) {
   const command = readFileSync(`/proc/${id}/cmdline`, 'latin1')
   const [, kind] = /--type=([\w-]+)/.exec(command) ?? []
   return kind ?? (command.includes(program) ? 'main process' : 'browser')
-}
-
-/** Its own memory and its share of what it has in common with others. */
-function megabytes(id: number) {
-  const [, kilobytes] = /^Pss: +(\d+)/m.exec(readFileSync(`/proc/${id}/smaps_rollup`, 'latin1'))!
-  return Number(kilobytes) / 1000
 }
 
 /** In milliseconds. */

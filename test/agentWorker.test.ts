@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { ControlledToolFailureRecord } from '../src/shared/errors/controlledToolFailure.ts'
 import type { ActionReceipt } from '../src/shared/records/actionPolicy.ts'
+import type { RunRequest } from '../src/shared/records/runRequests.ts'
 import type { AgentStep } from './programs/standInAgent.ts'
 import { AgentWorkerHost, type StartedRun } from './support/AgentWorkerHost.ts'
 import { makeTestFolder } from './support/bundlePrograms.ts'
@@ -158,18 +159,27 @@ test('tools: the host answers one, the rules deny one, the policy judges the oth
 const limit = (status: string, resetsAt: number) => ({
   say: { type: 'rate_limit_event', rate_limit_info: { status, resetsAt } },
 })
-const outputSchema = { type: 'object' }
-test.each<{ name: string; steps: AgentStep[]; outputSchema?: object; ending: object[] }>([
+interface Ending {
+  name: string
+  steps: AgentStep[]
+  request?: Partial<RunRequest>
+  /** Those with which the agent's session begins. */
+  tools?: string[]
+  ending: object[]
+}
+const structured = { outputSchema: { type: 'object' } }
+const mailRun: Partial<RunRequest> = { mode: 'email-triage', allowedConnectorTools: [gmail] }
+test.each<Ending>([
   {
     name: 'a structured result',
     steps: [{ say: { ...success, structured_output: { answer: 42 } } }],
-    outputSchema,
+    request: structured,
     ending: [{ type: 'structured-output', value: { answer: 42 } }, { type: 'completed' }],
   },
   {
     name: 'a missing structured result',
     steps: [finish],
-    outputSchema,
+    request: structured,
     ending: [{ type: 'failed', code: 'structured-output-missing', recoverable: true }],
   },
   {
@@ -207,8 +217,32 @@ test.each<{ name: string; steps: AgentStep[]; outputSchema?: object; ending: obj
       },
     ],
   },
-])('a run ends once: $name', async ({ steps, outputSchema, ending }) => {
-  const run = await host.startRun(steps, { outputSchema: outputSchema as Record<string, unknown> })
+  {
+    name: 'a mail run that never looked for its mail',
+    steps: [finish],
+    request: mailRun,
+    tools: ['ToolSearch'],
+    ending: [{ type: 'failed', code: 'incomplete-coverage' }],
+  },
+  {
+    name: 'a mail run that could not look for its mail',
+    steps: [finish],
+    request: mailRun,
+    ending: [{ type: 'failed', code: 'connector-unavailable' }],
+  },
+  {
+    name: 'a conversation that goes on under another session',
+    steps: [finish],
+    request: { resumeSessionId: '5f0c5b0e-7a5c-4a0e-9a56-0123456789ab' },
+    ending: [
+      { type: 'session', sessionId: '5f0c5b0e-7a5c-4a0e-9a56-0123456789ab', resumed: true },
+      { type: 'session', sessionId: expect.stringMatching(/^session-/), resumed: true },
+      { type: 'run-profile' },
+      { type: 'completed', sessionId: expect.stringMatching(/^session-/) },
+    ],
+  },
+])('a run ends once: $name', async ({ steps, request, tools, ending }) => {
+  const run = await host.startRun(steps, request, tools)
   const events = await story(run)
   expect(events.slice(-ending.length)).toMatchObject(ending)
 })

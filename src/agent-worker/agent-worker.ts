@@ -1,4 +1,5 @@
 import { openParentChannel } from '../platform/service/ParentChannel.ts'
+import { asMap } from '../shared/asMap.ts'
 import {
   installWorkerDiagnostics,
   runInDiagnosticContext,
@@ -20,8 +21,7 @@ const parent = openParentChannel()
 installWorkerDiagnostics('agent', parent)
 parent.on('message', (message, ports) => {
   const [port, ...others] = ports
-  if ((message as { type?: unknown } | null)?.type !== 'connect' || !port || others.length > 0)
-    return
+  if (asMap(message)?.type !== 'connect' || !port || others.length > 0) return
   port.on('message', (received) =>
     runInDiagnosticContext(received, () => handleWorkerMessage(received)),
   )

@@ -100,8 +100,8 @@ export class AgentWorkerHost {
     return { workspacePath, executablePath, notes: () => readNotes(workspacePath) }
   }
 
-  async startRun(steps: AgentScript['steps'], changes: Partial<RunRequest> = {}, more = {}) {
-    const { workspacePath, executablePath, notes } = await this.prepareAgent({ steps, ...more })
+  async startRun(steps: AgentScript['steps'], changes?: Partial<RunRequest>, tools?: string[]) {
+    const { workspacePath, executablePath, notes } = await this.prepareAgent({ steps, tools })
     const runId = crypto.randomUUID()
     const request = { runId, workspaceId: 'w', workspacePath, prompt: 'Hello', ...changes }
     this.post({ type: 'start', request, executablePath })

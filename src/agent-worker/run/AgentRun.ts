@@ -36,6 +36,7 @@ export class AgentRun {
   succeededReceipts = 0
 
   #sequence = 0
+  #ended = false
   #emitEvent: (event: RunEvent) => void
 
   constructor(request: RunRequest, emitEvent: (event: RunEvent) => void) {
@@ -59,8 +60,15 @@ export class AgentRun {
     )
   }
 
-  /** Every event of the run goes through here, so that the sequence has no gap. */
+  /** The run's end was told. Whatever the agent, a hook or a tool still has to say comes too late. */
+  get ended() {
+    return this.#ended
+  }
+
+  /** Every event of the run goes through here, so that the sequence has no gap and one end. */
   emit(content: RunEventContent) {
+    if (this.#ended) return
+    this.#ended = content.type === 'completed' || content.type === 'failed'
     this.#emitEvent({
       ...content,
       schemaVersion: 1,

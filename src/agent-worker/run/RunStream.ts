@@ -12,13 +12,6 @@ import type { MainProcess } from '../MainProcess.ts'
 import { isConnectorTool } from '../policy/isConnectorTool.ts'
 import type { AgentRun } from './AgentRun.ts'
 
-interface Failure {
-  code: string
-  message: string
-  recoverable: boolean
-  retryNotBefore?: string
-}
-
 const profiledModes: readonly RunMode[] = [
   'interactive',
   'routine',
@@ -34,8 +27,6 @@ export class RunStream {
   #profileReported = false
   #discoveryReported = false
   #resultSeen = false
-  /** The run's end was told: whatever still comes is read and ignored. */
-  #ended = false
   /** From the provider's notices about the account's limits. */
   #retryNotBefore: string | undefined
 
@@ -46,7 +37,7 @@ export class RunStream {
   }
 
   receive(message: SDKMessage) {
-    if (this.#ended) return
+    if (this.#run.ended) return
     const init = message.type === 'system' && message.subtype === 'init' ? message : undefined
     if (init) this.#noteTools(init.tools)
     this.#noteSession(asMap(message)?.session_id)
@@ -56,22 +47,22 @@ export class RunStream {
       retryTimeFromRateLimitEvent(message),
     )
     if (message.type === 'result') this.#receiveResult(message)
-    if (this.#ended) return
+    if (this.#run.ended) return
     for (const event of sdkMessageToRunEvents(message)) this.#run.emit(event)
   }
 
   /** The agent has nothing more to say. */
   finish() {
-    if (this.#ended) return
+    if (this.#run.ended) return
     if (this.#resultSeen) {
-      this.#ended = true
       this.#run.emit({ type: 'completed', sessionId: this.#sessionId })
       return
     }
     // A cancelled agent may also end in silence.
     this.#run.abort.signal.throwIfAborted()
     this.reportDiscovery()
-    this.#fail({
+    this.#run.emit({
+      type: 'failed',
       code: 'provider',
       message: "Claude's response ended before a final result was received.",
       recoverable: true,
@@ -80,15 +71,21 @@ export class RunStream {
 
   /** The run broke off, in its preparation or in the stream. */
   breakOff(cause: unknown) {
-    if (this.#ended) return
+    if (this.#run.ended) return
     this.reportDiscovery()
     const message = (cause instanceof Error && cause.message) || 'Claude runtime failed.'
     if (this.#run.abort.signal.aborted) {
-      this.#fail({ code: 'cancelled', message, recoverable: true })
+      this.#run.emit({
+        type: 'failed',
+        code: 'cancelled',
+        message,
+        recoverable: true,
+      })
       return
     }
     const code = runFailureCodeFromMessage(message)
-    this.#fail({
+    this.#run.emit({
+      type: 'failed',
       code,
       message,
       recoverable: code !== 'authentication',
@@ -162,19 +159,18 @@ export class RunStream {
     if (failure) {
       // Waiting does not help here, the user has to act.
       const needsUser = ['authentication', 'permission-denied'].includes(failure.code)
-      return this.#fail({ ...failure, ...(!needsUser && this.#retryTime(result)) })
+      return this.#run.emit({
+        type: 'failed',
+        ...failure,
+        ...(!needsUser && this.#retryTime(result)),
+      })
     }
 
     const unread = traits.discoveryRequired && discovery.readFailure
-    if (unread) return this.#fail(readFailures[unread])
+    if (unread) return this.#run.emit({ type: 'failed', ...readFailures[unread] })
 
     const value = asMap(result)?.structured_output
     if (value != null) this.#run.emit({ type: 'structured-output', value })
-  }
-
-  #fail(failure: Failure) {
-    this.#ended = true
-    this.#run.emit({ type: 'failed', ...failure })
   }
 
   #retryTime(cause: unknown) {
@@ -196,7 +192,7 @@ const readFailures = {
       "Claude could not discover this account's connector tools. Refresh connections in Tools & Connectors, then retry.",
     recoverable: true,
   },
-} satisfies Record<string, Failure>
+}
 
 /** A failure that reached the run as an exception has only its text to be told by. */
 export function runFailureCodeFromMessage(message: string) {

@@ -1,0 +1,68 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { AgentWorkerOutboundMessage } from '../shared/records/agentWorkerProtocol.ts'
+import { MainProcess } from './MainProcess.ts'
+
+beforeEach(() => {
+  vi.useFakeTimers()
+})
+afterEach(() => {
+  vi.useRealTimers()
+})
+
+function connect() {
+  const sent: AgentWorkerOutboundMessage[] = []
+  const main = new MainProcess()
+  main.connect({ post: (message) => sent.push(message as AgentWorkerOutboundMessage) })
+  const lastId = () => (sent.at(-1) as { requestId: string }).requestId
+  return { main, sent, lastId }
+}
+
+test.each([
+  ['memory_read', 30_000],
+  ['obligation_complete', 300_000],
+  ['command_execute', 7_210_000],
+])(
+  'a call of %s waits %i ms for its reply, and a late one changes nothing',
+  async (tool, limit) => {
+    const { main, lastId } = connect()
+    const outcome = vi.fn()
+    main.requestProductTool('run', tool, {}).then(outcome, outcome)
+
+    await vi.advanceTimersByTimeAsync(limit - 1)
+    expect(outcome).not.toHaveBeenCalled()
+    await vi.advanceTimersByTimeAsync(1)
+    main.settle({ type: 'tool-response', requestId: lastId(), result: 1, error: null })
+    await vi.runAllTimersAsync()
+    expect(outcome.mock.calls).toEqual([[expect.any(Error)]])
+  },
+)
+
+test('a reply of another kind never allows a call, records an outcome or counts as a result', async () => {
+  const { main, lastId } = connect()
+  const answer = (type: 'tool-response' | 'action-outcome-response') => {
+    const reply = { requestId: lastId(), error: null }
+    if (type === 'tool-response') main.settle({ ...reply, type, result: { allowed: true } })
+    else main.settle({ ...reply, type, receipt: null })
+  }
+
+  const decision = main.requestPolicyDecision('run', 'call', 'mcp__mail__send', {})
+  answer('tool-response')
+  await expect(decision).rejects.toThrow('Invalid policy response from the main process')
+
+  const receipt = main.requestActionOutcome('call', 'mcp__mail__send', 'sent', null)
+  answer('action-outcome-response')
+  await expect(receipt).rejects.toThrow('Invalid action receipt from the main process')
+
+  const result = main.requestProductTool('run', 'memory_read', {})
+  answer('action-outcome-response')
+  await expect(result).rejects.toThrow('Invalid tool response from the main process')
+})
+
+test('a run that sees no connector tools reports none; the others each name once', () => {
+  const { main, sent } = connect()
+  main.reportConnectorObservation('run', 'session-init', [])
+  main.reportConnectorObservation('run', 'tool-search', ['mcp__a__b', 'mcp__a__c', 'mcp__a__b'])
+  expect(sent.slice(1)).toMatchObject([
+    { observation: { source: 'tool-search', toolNames: ['mcp__a__b', 'mcp__a__c'] } },
+  ])
+})
