@@ -36,6 +36,10 @@ interface Start {
   searchesTools: boolean
   retries: boolean
   permissions: string
+  /** The run tells which model answers. */
+  tellsProfile: boolean
+  /** A run that ends without having read from a connector has failed. */
+  mustRead: boolean
 }
 
 const withoutTools: Omit<Start, 'role'> = {
@@ -52,6 +56,8 @@ const withoutTools: Omit<Start, 'role'> = {
   searchesTools: false,
   retries: true,
   permissions: 'dontAsk',
+  tellsProfile: false,
+  mustRead: false,
 }
 const withTools: Omit<Start, 'role'> = {
   ...withoutTools,
@@ -68,12 +74,14 @@ const starts: Record<RunMode, Start> = {
   'communication-preview': {
     ...withoutTools,
     role: "Respond to the supplied fictional scenario as the user's thinking partner",
+    tellsProfile: true,
     isSaved: false,
     retries: false,
   },
   interactive: {
     ...withTools,
     role: 'You are speaking directly with a busy, non-technical executive',
+    tellsProfile: true,
     allowed: `ToolSearch WebSearch WebFetch Skill ${gmail}`,
     refused: 'Bash Read',
     productTools: 50,
@@ -109,11 +117,13 @@ const starts: Record<RunMode, Start> = {
   'account-identity': {
     ...ofSources,
     role: 'You are a read-only connected-account identity inspector',
+    mustRead: true,
     turns: 12,
   },
   routine: {
     ...withTools,
     role: 'You are executing a bounded, product-owned Tavrin maintenance routine',
+    tellsProfile: true,
     productTools: 21,
     settings: 'project',
     model: 'configured max',
@@ -123,6 +133,7 @@ const starts: Record<RunMode, Start> = {
   'daily-briefing': {
     ...withTools,
     role: 'You are a read-only daily briefing processor',
+    tellsProfile: true,
     model: 'configured max',
     turns: 32,
     retries: false,
@@ -138,12 +149,14 @@ const starts: Record<RunMode, Start> = {
   'email-triage': {
     ...ofSources,
     role: 'You are a bounded, read-only mail collection worker',
+    mustRead: true,
     model: 'configured max',
     turns: 32,
   },
   'calendar-refresh': {
     ...ofSources,
     role: 'You are a read-only calendar refresh worker',
+    mustRead: true,
     model: 'configured max',
     turns: 32,
   },
@@ -167,6 +180,7 @@ test.each<{ name: string; request: Partial<RunRequest>; start: Partial<Start> }>
     start: {
       ...withoutTools,
       role: 'You are a read-only memory migration analyst',
+      tellsProfile: true,
       model: 'configured max',
       turns: 5,
       retries: false,
@@ -189,7 +203,11 @@ test.each<{ name: string; request: Partial<RunRequest>; start: Partial<Start> }>
   {
     name: 'a briefing that may research the web',
     request: { mode: 'daily-briefing', requiredCapabilities: ['email.search'] },
-    start: { allowed: `ToolSearch WebSearch WebFetch ${gmail}`, refused: 'Bash Read Skill' },
+    start: {
+      allowed: `ToolSearch WebSearch WebFetch ${gmail}`,
+      refused: 'Bash Read Skill',
+      mustRead: true,
+    },
   },
   {
     name: 'a conversation that may read in the browser',
@@ -257,7 +275,7 @@ async function startOf(changes: Partial<RunRequest>): Promise<Start> {
     runConfiguration: { requested: profile, effective: profile, fallbackReason: null },
     ...changes,
   })
-  await run.ended()
+  const events = await run.ended()
   const { arguments: given, environment, initialize, offered } = await run.notes()
   const option = (name: string) =>
     given.find((argument) => argument.startsWith(`--${name}=`))?.split('=')[1]
@@ -290,5 +308,7 @@ async function startOf(changes: Partial<RunRequest>): Promise<Start> {
     permissions: [option('permission-mode'), given.includes('--chrome') && 'chrome']
       .filter(Boolean)
       .join(' '),
+    tellsProfile: events.some(({ type }) => type === 'run-profile'),
+    mustRead: events.at(-1)!.type === 'failed',
   }
 }
