@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { ControlledToolFailureRecord } from '../src/shared/errors/controlledToolFailure.ts'
 import type { ActionReceipt } from '../src/shared/records/actionPolicy.ts'
-import type { RunRequest } from '../src/shared/records/runRequests.ts'
+import type { RunAttachment, RunRequest } from '../src/shared/records/runRequests.ts'
 import type { AgentStep } from './programs/standInAgent.ts'
 import { AgentWorkerHost, type StartedRun } from './support/AgentWorkerHost.ts'
 import { makeTestFolder } from './support/bundlePrograms.ts'
@@ -19,6 +19,15 @@ beforeEach(() => {
 })
 
 const gmail = 'mcp__claude_ai_Gmail__search_threads'
+const recording: Omit<RunAttachment, 'content'> = {
+  id: 'call',
+  kind: 'file',
+  label: 'Call',
+  detail: 'Recording',
+  mediaType: 'audio/mpeg',
+  encoding: 'path',
+  truncated: false,
+}
 const success = { type: 'result', subtype: 'success', is_error: false, result: 'Done' }
 const finish: AgentStep = { say: success }
 const text = (text: string) => ({
@@ -218,6 +227,12 @@ test.each<Ending>([
     ],
   },
   {
+    name: 'an attached file that is gone, whatever its name',
+    steps: [finish],
+    request: { contexts: [{ ...recording, content: '/nowhere/Login limits.mp3' }] },
+    ending: [{ type: 'user' }, { type: 'failed', code: 'provider', recoverable: true }],
+  },
+  {
     name: 'a mail run that never looked for its mail',
     steps: [finish],
     request: mailRun,
@@ -248,12 +263,10 @@ test.each<Ending>([
 })
 
 test('a cancelled run ends its agent, even one that does not listen, and leaves no file', async () => {
-  const recording = join(await makeTestFolder(), 'recording.mp3')
-  await writeFile(recording, 'sound')
-  const media = { mediaType: 'audio/mpeg', encoding: 'path', truncated: false } as const
-  const file = { id: 'm', kind: 'file', label: 'Call', detail: 'Recording' } as const
+  const content = join(await makeTestFolder(), 'recording.mp3')
+  await writeFile(content, 'sound')
   const run = await host.startRun([text('Listening'), { hang: true }], {
-    contexts: [{ ...file, ...media, content: recording }],
+    contexts: [{ ...recording, content }],
   })
   await host.next(
     'run-event',

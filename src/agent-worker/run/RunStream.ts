@@ -83,7 +83,8 @@ export class RunStream {
       })
       return
     }
-    const code = runFailureCodeFromMessage(message)
+    // A file's name may hold any word, which says nothing about the account or the network.
+    const code = namesFile(cause) ? 'provider' : runFailureCodeFromMessage(message)
     this.#run.emit({
       type: 'failed',
       code,
@@ -194,8 +195,12 @@ const readFailures = {
   },
 }
 
+function namesFile(failure: unknown) {
+  return typeof (failure as NodeJS.ErrnoException | undefined)?.path === 'string'
+}
+
 /** A failure that reached the run as an exception has only its text to be told by. */
-export function runFailureCodeFromMessage(message: string) {
+function runFailureCodeFromMessage(message: string) {
   if (/auth|login/i.test(message)) return 'authentication'
   if (/usage|limit|quota/i.test(message)) return 'usage-exhausted'
   if (/network|fetch|connect|offline/i.test(message)) return 'network'
