@@ -1,9 +1,10 @@
+import { randomUUID } from 'node:crypto'
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { openWorkspaceWindow } from './support/openWindow.ts'
-import { StandInService } from './support/StandInService.ts'
+import { refusal, StandInService } from './support/StandInService.ts'
 import { makeHome } from './support/startWorkspaceShell.ts'
 
 async function openConnectedWindow(service: StandInService) {
@@ -29,7 +30,6 @@ const openFeedback = async (page: Page) => {
 test('feedback reaches the maker with its file and its logs, and a refused report comes back', async () => {
   const service = await startService()
   const { page } = await openConnectedWindow(service)
-  const sent = () => service.requests.filter(({ path }) => path === 'feedback')
   const form = await openFeedback(page)
   const description = form.getByLabel('Description')
   const send = form.getByRole('button', { name: 'Send feedback' })
@@ -43,17 +43,56 @@ test('feedback reaches the maker with its file and its logs, and a refused repor
   await description.fill('The map jumps.')
   await send.click()
   await form.getByText('Submitted').waitFor()
-  expect(await description.inputValue()).toBe('')
-  console.log(JSON.stringify(sent()[0]?.body).slice(0, 600))
+  const [{ body: report } = {}] = service.takeRequests('feedback')
+  expect(report).toMatchObject({
+    description: 'The map jumps.',
+    diagnostic: { sha256: expect.any(String) },
+    attachments: [{ name: 'notes.txt', base64: btoa('What I saw') }],
+  })
 
   service.answer = (request) =>
-    request.path === 'feedback'
-      ? { status: 400, body: { code: 'invalid-request' } }
-      : service.accept(request)
+    request.path === 'feedback' ? refusal(400, 'invalid-request') : service.accept(request)
   await description.fill('It jumps again.')
   await form.getByLabel('Include diagnostic logs').click()
   await send.click()
   await form.getByRole('button', { name: 'Edit and try again' }).click()
   await vi.waitFor(async () => expect(await description.inputValue()).toBe('It jumps again.'))
-  console.log(JSON.stringify(sent()[1]?.body).slice(0, 600))
+  const [{ body: refused } = {}] = service.takeRequests('feedback')
+  expect(refused).not.toHaveProperty('diagnostic')
+})
+
+test('an announcement counts as unread until the user has read it', async () => {
+  const service = await startService()
+  service.announcements = [
+    {
+      id: randomUUID(),
+      title: 'A new version is ready',
+      body: 'It draws the map faster.',
+      importance: 'normal',
+      startsAt: '2026-01-01T00:00:00.000Z',
+      expiresAt: '2100-01-01T00:00:00.000Z',
+      action: null,
+      read: false,
+      dismissed: false,
+    },
+  ]
+  const { page } = await openConnectedWindow(service)
+  await page.getByRole('button', { name: 'Announcements, 1 unread' }).click()
+  await page.getByRole('button', { name: 'Mark as read' }).click()
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'Announcements', exact: true }).waitFor()
+})
+
+test('without the maker’s service a report is kept, and the window says that it goes nowhere', async () => {
+  const { page } = await openWorkspaceWindow(await makeHome())
+  const form = await openFeedback(page)
+  await form.getByText('a report cannot be sent').waitFor()
+  await form.getByLabel('Description').fill('Kept for later')
+  await form.getByRole('button', { name: 'Send feedback' }).click()
+  await form.getByRole('alert').waitFor()
+  await page.keyboard.press('Escape')
+  const reopened = await openFeedback(page)
+  await vi.waitFor(async () =>
+    expect(await reopened.getByLabel('Description').inputValue()).toBe('Kept for later'),
+  )
 })
