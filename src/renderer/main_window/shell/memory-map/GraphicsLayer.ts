@@ -34,8 +34,13 @@ export class GraphicsLayer {
   showNodes(nodes: MemoryMapNode[]) {
     this.#content.nodes = nodes
     const vertices = new Float32Array(nodes.length * 4)
-    for (const [index, { x, y, size, color }] of nodes.entries())
-      vertices.set([x, y, size, colorNames.indexOf(color)], index * 4)
+    let position = 0
+    for (const { x, y, size, color } of nodes) {
+      vertices[position++] = x
+      vertices[position++] = y
+      vertices[position++] = size
+      vertices[position++] = colorNames.indexOf(color)
+    }
     this.#dots?.fill(vertices)
   }
 
@@ -47,9 +52,12 @@ export class GraphicsLayer {
     let position = 0
     for (const { edge, source, target } of links)
       for (const corner of linkCorners) {
-        const color = edge.type === 'frontmatter' ? 1 : 0
-        vertices.set([source.x, source.y, target.x, target.y, corner, color], position)
-        position += 6
+        vertices[position++] = source.x
+        vertices[position++] = source.y
+        vertices[position++] = target.x
+        vertices[position++] = target.y
+        vertices[position++] = corner
+        vertices[position++] = edge.type === 'frontmatter' ? 1 : 0
       }
     this.#links?.fill(vertices)
     return true

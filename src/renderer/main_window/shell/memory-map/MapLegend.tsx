@@ -12,6 +12,7 @@ export function MapLegend({ projection, health, links, isSparse, palette }: Memo
       <div className={styles.title} aria-hidden>
         <strong>{isSparse ? 'Foundation view' : 'Living memory'}</strong>
         <span>{linkModeCaption(links)}</span>
+        <span className={styles.hint}>Drag to move · Scroll to zoom</span>
       </div>
       {health.length > 0 && (
         <fieldset aria-label="Memory health key" className={styles.health}>
@@ -26,22 +27,17 @@ export function MapLegend({ projection, health, links, isSparse, palette }: Memo
           ))}
         </fieldset>
       )}
-      <div className={styles.foot}>
-        <p className={styles.status} role="status">
-          <MapIcon size={16} strokeWidth={1.75} aria-hidden />
-          {nodes.length.toLocaleString()} memories · {linkModeStatus(links)}
-        </p>
-        <span className={styles.hint} aria-hidden>
-          Drag to move · Scroll to zoom
-        </span>
-        <ul aria-label="Memory region key" className={styles.regions}>
-          {regions.map(({ id, label, color, count }) => (
-            <li key={id} data-color={color}>
-              <span>{label}</span> <small>{count.toLocaleString()}</small>
-            </li>
-          ))}
-        </ul>
-      </div>
+      <p className={styles.status} role="status">
+        <MapIcon size={16} strokeWidth={1.75} aria-hidden />
+        {nodes.length.toLocaleString()} memories · {linkModeStatus(links)}
+      </p>
+      <ul aria-label="Memory region key" className={styles.regions}>
+        {regions.map(({ id, label, color, count }) => (
+          <li key={id} data-color={color}>
+            <span>{label}</span> <small>{count.toLocaleString()}</small>
+          </li>
+        ))}
+      </ul>
       <p className="visuallyHidden">
         Memory map regions:{' '}
         {regions.map(({ label, count }) => `${label} ${count.toLocaleString()}`).join(', ')}. Link

@@ -9,7 +9,10 @@ interface Props {
   documents: MemorySummary[]
   projection: MemoryMapProjection
   selectedId: string | null
-  scrollTop: number
+  /** There is no map above it. */
+  isAlone: boolean
+  /** Where the user last was in it. */
+  firstScrollTop: number
   onScroll: (scrollTop: number) => void
   onSelect: (documentId: string) => void
 }
@@ -19,18 +22,21 @@ export function MapList({
   documents,
   projection,
   selectedId,
-  scrollTop,
+  isAlone,
+  firstScrollTop,
   onScroll,
   onSelect,
 }: Props) {
   const scroller = useRef<HTMLDivElement>(null)
+  const firstTop = useRef(firstScrollTop)
   useLayoutEffect(() => {
-    scroller.current!.scrollTop = scrollTop
-  }, [scrollTop])
+    scroller.current!.scrollTop = firstTop.current
+  }, [])
   return (
     <div
       ref={scroller}
       className={styles.list}
+      data-alone={isAlone}
       onScroll={({ currentTarget }) => onScroll(currentTarget.scrollTop)}
     >
       <VirtualList

@@ -101,6 +101,7 @@ export class MapRenderer {
     const { projection } = this.#view
     this.#view = view
     if (view.projection !== projection) this.#contents = readMapContents(view.projection)
+    if (!this.#contents.nodeOf.has(this.#hoveredId ?? '')) this.#hoveredId = null
     this.#areDotsStale = true
     this.#chooseNodes()
   }
@@ -240,17 +241,20 @@ export class MapRenderer {
 
   #currentFrame(): MapFrame {
     const { state, viewport } = this.#camera
-    const sizeFactor = nodeSizeFactor(this.#drawn?.nodes.length ?? 0, state.ratio)
-    return { ...viewport, ...projectCamera(state, viewport), ratio: state.ratio, sizeFactor }
+    const { ratio } = state
+    const place = projectCamera(state, viewport)
+    const sizeFactor = nodeSizeFactor(this.#drawn.nodes.length, ratio, place.scale * ratio)
+    return { ...viewport, ...place, ratio, sizeFactor }
   }
 }
 
 /**
- * In a full map the nodes begin as small dots that hardly cover each other, and grow more slowly
- * than the room between them.
+ * In a full map or a small window the nodes begin as small dots that hardly cover each other, and
+ * grow more slowly than the room between them.
  */
-function nodeSizeFactor(count: number, ratio: number) {
-  const firstSize = Math.min(1, Math.max(0.28, Math.sqrt(220 / count)))
+function nodeSizeFactor(count: number, ratio: number, homeScale: number) {
+  const crowding = Math.max(0.28, Math.sqrt(220 / Math.max(1, count)))
+  const firstSize = Math.min(1, crowding * (homeScale / 200))
   return Math.min(1 / Math.sqrt(ratio), firstSize / ratio ** 0.7, 1.9)
 }
 

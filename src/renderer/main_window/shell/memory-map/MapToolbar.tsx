@@ -21,13 +21,13 @@ export function MapToolbar({ view, region, regions, links, hasSelection, ...expl
         placeholder="Find a person, project, or decision"
         className={styles.search}
         value={view.query}
-        onChange={(query) => explorer.change({ query })}
+        onChange={(query) => explorer.changeFilter({ query })}
       />
       <SelectField
         label="Filter memory region"
         hiddenLabel
         value={region}
-        onChange={({ target }) => explorer.change({ collectionId: target.value })}
+        onChange={({ target }) => explorer.changeFilter({ collectionId: target.value })}
       >
         <option value="all">All regions</option>
         {regions.map(({ id, label }) => (

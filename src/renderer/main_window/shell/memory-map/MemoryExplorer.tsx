@@ -1,8 +1,9 @@
 import type { MemoryFolders } from '../../../../shared/memory/classifyMemoryDocument.ts'
 import type { MemoryCollection, MemorySummary } from '../../../../shared/memory/memoryDocument.ts'
+import { Notice } from '../elements/Notice.tsx'
+import { EmptyMap } from './EmptyMap.tsx'
 import { MapLegend } from './MapLegend.tsx'
 import { MapList } from './MapList.tsx'
-import { MapNotice } from './MapNotice.tsx'
 import { MapToolbar } from './MapToolbar.tsx'
 import styles from './MemoryExplorer.module.css'
 import { useMemoryExplorer } from './useMemoryExplorer.ts'
@@ -36,23 +37,34 @@ export function MemoryExplorer(props: MemoryExplorerProps) {
   return (
     <section aria-label="Visual Memory Explorer" className={styles.explorer}>
       <MapToolbar {...explorer} hasSelection={props.selectedId !== null} />
-      <div className={styles.map} data-sparse={isSparse}>
-        <div ref={stage} className={styles.stage} />
-        <MapLegend {...explorer} />
-        <MapNotice
-          canDraw={canDraw}
-          isEmpty={props.documents.length === 0}
-          isFilteredOut={documents.length === 0}
-          onImport={props.onImport}
-          onClearFilters={explorer.clearFilters}
-        />
-      </div>
+      {canDraw ? (
+        <div className={styles.map} data-sparse={isSparse}>
+          <div ref={stage} className={styles.stage} />
+          <MapLegend {...explorer} />
+          {documents.length === 0 && (
+            <EmptyMap
+              hasDocuments={props.documents.length > 0}
+              onImport={props.onImport}
+              onClearFilters={() => explorer.changeFilter({ query: '', collectionId: 'all' })}
+            />
+          )}
+        </div>
+      ) : (
+        <div className={styles.failure}>
+          <Notice tone="warning" title="The map can’t be drawn here">
+            It needs the computer’s graphics (WebGL 2), which this window can’t use. All your
+            memories are in the list.
+          </Notice>
+        </div>
+      )}
       {(view.showList || !canDraw) && (
         <MapList
+          key={explorer.filter}
           documents={documents}
           projection={projection}
           selectedId={props.selectedId}
-          scrollTop={view.listScrollTop}
+          isAlone={!canDraw}
+          firstScrollTop={view.listScrollTop}
           onScroll={(listScrollTop) => explorer.change({ listScrollTop })}
           onSelect={props.onSelect}
         />

@@ -24,24 +24,27 @@ export class TakenRoom {
   }
 
   take(box: Box) {
-    for (const [start, end] of this.#lines(box)) this.#cells.fill(1, start, end)
+    const { first, last, top, bottom } = this.#cellsOf(box)
+    for (let row = top; row <= bottom; row++)
+      this.#cells.fill(1, row * this.#columns + first, row * this.#columns + last + 1)
   }
 
   isFree(box: Box) {
     const { width, height } = this.#size
     if (box.left < 0 || box.top < 0 || box.right > width || box.bottom > height) return false
-    for (const [start, end] of this.#lines(box))
-      for (let index = start; index < end; index++) if (this.#cells[index]) return false
+    const { first, last, top, bottom } = this.#cellsOf(box)
+    for (let row = top; row <= bottom; row++)
+      for (let column = first; column <= last; column++)
+        if (this.#cells[row * this.#columns + column]) return false
     return true
   }
 
-  /** The part of each row of cells that lies under a box. */
-  *#lines({ left, right, top, bottom }: Box) {
-    const first = Math.max(0, Math.floor(left / cell))
-    const last = Math.min(this.#columns - 1, Math.floor(right / cell))
-    const lowest = Math.min(this.#rows - 1, Math.floor(bottom / cell))
-    for (let row = Math.max(0, Math.floor(top / cell)); row <= lowest; row++)
-      if (last >= first)
-        yield [row * this.#columns + first, row * this.#columns + last + 1] as const
+  #cellsOf({ left, right, top, bottom }: Box) {
+    return {
+      first: Math.max(0, Math.floor(left / cell)),
+      last: Math.max(-1, Math.min(this.#columns - 1, Math.floor(right / cell))),
+      top: Math.max(0, Math.floor(top / cell)),
+      bottom: Math.min(this.#rows - 1, Math.floor(bottom / cell)),
+    }
   }
 }

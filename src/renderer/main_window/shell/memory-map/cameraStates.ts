@@ -24,7 +24,7 @@ export const homeCamera: CameraState = { ratio: 1, x: 0.5, y: 0.5 }
 const closest = 0.07
 const widest = 6
 /** Pixels around the framing box, for what is written beside the map. */
-const margin = 44
+const margin = 56
 /** Around documents that are brought into view. */
 const air = 1.38
 

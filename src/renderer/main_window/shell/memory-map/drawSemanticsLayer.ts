@@ -38,6 +38,7 @@ export function drawSemanticsLayer(
   for (const link of activeLinks) drawActiveLink(context, scene, frame, link)
 
   const isDense = nodes.length > denseMapSize
+  const markers: { state: MemoryHealthState; x: number; y: number }[] = []
   for (const node of nodes) {
     const { x, y } = toPixels(frame, [node.x, node.y])
     const r = nodeRadius(node, frame)
@@ -49,8 +50,9 @@ export function drawSemanticsLayer(
     if (node === selected) drawSelectionRing(context, scene, node, x, y, r)
     const [state] = node.health
     if (state && (frame.ratio <= markerRatio || isActive || isInstruction))
-      drawHealthMarker(context, scene, state, x + 0.78 * r, y - 0.78 * r)
+      markers.push({ state, x: x + 0.78 * r, y: y - 0.78 * r })
   }
+  for (const { state, x, y } of markers) drawHealthMarker(context, scene, state, x, y)
 
   const texts = drawRegionLabels(context, scene, frame)
   if (showFlows) texts.push(...drawFlowCounts(context, scene, frame, texts))

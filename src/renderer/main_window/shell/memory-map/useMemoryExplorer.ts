@@ -72,7 +72,6 @@ export function useMemoryExplorer(props: MemoryExplorerProps) {
 
   const isFiltered = region !== 'all' || query.trim() !== ''
   useChangeEffect([region, query], () => {
-    change({ listScrollTop: 0 })
     if (isFiltered) renderer.current?.fitToDocuments(320)
     else renderer.current?.showAll()
   })
@@ -106,10 +105,13 @@ export function useMemoryExplorer(props: MemoryExplorerProps) {
     health,
     links,
     isSparse,
+    /** Changes with what the list holds. */
+    filter: `${region} ${query}`,
     change,
+    /** A new list begins at its top. */
+    changeFilter: (part: Partial<ExplorerViewState>) => change({ ...part, listScrollTop: 0 }),
     showAll,
     setLinkMode: (mode: MemoryMapLinkMode) => setLinkMode(mode),
-    clearFilters: () => change({ query: '', collectionId: 'all' }),
     zoomIn: () => renderer.current?.zoom(1 / 1.55),
     zoomOut: () => renderer.current?.zoom(1.55),
     toggleFocus: () => (focusNeighborhood ? showAll() : change({ focusNeighborhood: true })),
