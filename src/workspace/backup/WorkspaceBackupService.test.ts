@@ -275,6 +275,11 @@ test.each<{ name: string; damage: (backup: string) => Promise<unknown>; message:
     message,
   })),
   {
+    name: 'the manifest of another version',
+    damage: (backup) => writeFile(join(backup, 'backup-manifest.json'), '{"formatVersion": 2}'),
+    message: 'Only a version-3 full workspace backup can be restored.',
+  },
+  {
     name: 'a ledger without a line',
     damage: async (backup) => {
       const lines = (await readFile(join(backup, ledgerFile), 'utf8')).split('\n')
@@ -326,6 +331,9 @@ test('refuses a destination that would lose or swallow files', async () => {
   await expect(backup(full)).rejects.toThrow('Destination must be new or empty.')
   for (const place of [root, join(root, 'new', 'Backup'), home])
     await expect(backup(place)).rejects.toThrow('must be separate folders')
+  // No folder can have such a name.
+  const impossible = join(home, 'long'.repeat(60))
+  await expect(backup(impossible)).rejects.toThrow('Tavrin cannot use this folder.')
 
   await write({ 'Library/huge.bin': '' })
   await truncate(join(root, 'Library/huge.bin'), 2 ** 42)
@@ -348,7 +356,7 @@ test.each(['copying', 'validating'])(
     const left = names.find((name) => name.startsWith('.Backup.backing-up-'))!
     expect(names).not.toContain('Backup')
     await expect(service.restoreFullBackup(join(home, left), join(home, 'New'))).rejects.toThrow(
-      'backup-manifest.json',
+      'Only a version-3 full workspace backup can be restored.',
     )
     await service.createFullBackup(root, backup)
     await service.restoreFullBackup(backup, join(home, 'New'))

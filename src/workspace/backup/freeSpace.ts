@@ -1,6 +1,7 @@
 import { statfs } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
 import { nearestExistingAncestor } from './backupPaths.ts'
 
 /** Other programs use the same drive, and folders take space too. */
@@ -14,7 +15,15 @@ export async function compareSpace(destination: string, totalBytes: number) {
 
 export async function requireSpace(destination: string, totalBytes: number, operation: string) {
   const { sufficientSpace } = await compareSpace(destination, totalBytes)
-  if (sufficientSpace) return
+  if (!sufficientSpace) throw noSpaceError(operation)
+}
+
+/** In the user's words when the drive filled up after all, as with many small files. */
+export function explainFullDrive(failure: unknown, operation: string) {
+  return systemErrorCode(failure) === 'ENOSPC' ? noSpaceError(operation, failure) : failure
+}
+
+function noSpaceError(operation: string, cause?: unknown) {
   const message = `The ${operation} destination does not have enough free space.`
-  throw new ProductError('validation-failed', message)
+  return new ProductError('validation-failed', message, {}, { cause })
 }

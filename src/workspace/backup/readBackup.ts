@@ -1,23 +1,32 @@
 import { createReadStream } from 'node:fs'
-import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
 import {
   type BackupManifest,
   backupEntrySchema,
   backupManifestSchema,
 } from '../../shared/records/backups.ts'
+import { readRecordFile } from '../../shared/storage/readRecordFile.ts'
 import { backupEntriesFile, backupManifestFile } from './backupLayout.ts'
 import { resolveBackupPath } from './backupPaths.ts'
 import { hashFile } from './copyFile.ts'
 
 /** The manifest of a folder that is a full backup. Its files are yet to be checked. */
 export async function readRestorableManifest(backup: string): Promise<BackupManifest> {
-  const text = await readFile(join(backup, backupManifestFile), 'utf8')
-  const manifest = backupManifestSchema.parse(JSON.parse(text))
-  if (manifest.kind === 'full-workspace' && manifest.restorable) return manifest
+  const manifest = await readRecordFile(
+    join(backup, backupManifestFile),
+    backupManifestSchema,
+  ).catch((cause) => {
+    throw systemErrorCode(cause) ? cause : notRestorable(cause)
+  })
+  if (manifest?.kind === 'full-workspace' && manifest.restorable) return manifest
+  throw notRestorable()
+}
+
+function notRestorable(cause?: unknown) {
   const message = 'Only a version-3 full workspace backup can be restored.'
-  throw new ProductError('validation-failed', message)
+  return new ProductError('validation-failed', message, {}, { cause })
 }
 
 /** Fails unless the ledger is the one that the manifest speaks of and stays inside the backup. */

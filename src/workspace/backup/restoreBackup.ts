@@ -16,8 +16,8 @@ import { recordCompletion } from './backupReceipts.ts'
 import { workspaceIdentityHash } from './backupSource.ts'
 import { copyFile } from './copyFile.ts'
 import { eachInParallel } from './eachInParallel.ts'
-import { requireSpace } from './freeSpace.ts'
-import { publishFolder, removeStaging } from './publishFolder.ts'
+import { explainFullDrive, requireSpace } from './freeSpace.ts'
+import { createStaging, publishFolder, removeStaging } from './publishFolder.ts'
 import { checkLedger, readBackupEntries, readRestorableManifest } from './readBackup.ts'
 import {
   type RestoredConversations,
@@ -55,7 +55,7 @@ export async function restoreBackup(
     await requireSpace(target, totalBytes, 'restore')
     progress.expect(entryCount, totalBytes)
     progress.report('validating')
-    await mkdir(staging, { recursive: true })
+    await createStaging(staging)
     await copyEntries(backup, staging, manifest, progress, signal)
     await completeWorkspace(staging, manifest)
     await needs.rebuildLibrarySearch?.(staging)
@@ -84,7 +84,7 @@ export async function restoreBackup(
       await routines?.rollback()
     }
     await removeStaging(staging)
-    if (!signal?.aborted) throw cause
+    if (!signal?.aborted) throw explainFullDrive(cause, 'restore')
     progress.report('cancelled')
     const message = 'Restore cancelled; no destination was published.'
     throw new ProductError('cancelled', message, {}, { cause })

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { isPathWithin } from '../../shared/memory/folderPaths.ts'
@@ -21,7 +21,7 @@ import { findSource, workspaceIdentityHash } from './backupSource.ts'
 import { copyDatabase } from './copyDatabase.ts'
 import { copyFile, hashFile } from './copyFile.ts'
 import { eachInParallel } from './eachInParallel.ts'
-import { requireSpace } from './freeSpace.ts'
+import { explainFullDrive, requireSpace } from './freeSpace.ts'
 import {
   type BackupFile,
   listBackupFiles,
@@ -29,7 +29,7 @@ import {
   totalSize,
   wasRemoved,
 } from './listBackupFiles.ts'
-import { publishFolder, removeStaging } from './publishFolder.ts'
+import { createStaging, publishFolder, removeStaging } from './publishFolder.ts'
 
 /** Somebody who saves all the time must not keep a backup from ending. */
 const mostRounds = 5
@@ -89,8 +89,9 @@ export async function writeBackup(
   } catch (cause) {
     await removeStaging(staging)
     if (!signal?.aborted) {
-      await recordFailure(source, plan.operation, 'failed', cause)
-      throw cause
+      const failure = explainFullDrive(cause, plan.name)
+      await recordFailure(source, plan.operation, 'failed', failure)
+      throw failure
     }
     progress.report('cancelled')
     const message = 'Backup cancelled; no destination was published.'
@@ -110,7 +111,7 @@ async function writeBackupFolder(
   progress: BackupProgressCounter,
 ) {
   const { staging, workspaceManifest } = place
-  await mkdir(staging, { recursive: true })
+  await createStaging(staging)
   const entries = await copyWorkspaceInUse(plan, place, files, progress)
   const { paths, facts } = await plan.addRecords(place)
   for (const path of paths) entries.push({ path, ...(await hashFile(join(staging, path))) })
