@@ -98,6 +98,7 @@ export class MapRenderer {
   }
 
   show(view: MapView) {
+    if (view === this.#view) return
     const { projection } = this.#view
     this.#view = view
     if (view.projection !== projection) this.#contents = readMapContents(view.projection)

@@ -97,7 +97,7 @@ function traceShore(context: Context, frame: MapFrame, region: MemoryMapRegion, 
   const [rx, ry] = region.radius.map((radius) => radius * frame.scale * size) as MapPoint
   const phase = region.center[0] * 5 + region.center[1] * 3 + size
   const calm = region.semanticRole === 'instruction' ? 0 : 1
-  const points = 72
+  const points = 160
   context.beginPath()
   for (let point = 0; point < points; point++) {
     const angle = (point / points) * 2 * Math.PI

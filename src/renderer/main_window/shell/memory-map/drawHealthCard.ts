@@ -66,13 +66,13 @@ export function healthCardPlace(
   node: Pixel,
   radius: number,
   width: number,
-  window: { width: number; height: number },
+  stage: { width: number; height: number },
 ) {
   const right = node.x + radius + 7
   const left = node.x - radius - width - 7
-  const lowest = Math.max(margin, window.height - height - margin)
+  const lowest = Math.max(margin, stage.height - height - margin)
   return {
-    left: right + width <= window.width - margin ? right : Math.max(margin, left),
+    left: right + width <= stage.width - margin ? right : Math.max(margin, left),
     top: Math.min(Math.max(margin, node.y + 14), lowest),
   }
 }

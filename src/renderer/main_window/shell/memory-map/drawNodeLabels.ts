@@ -112,6 +112,6 @@ function labelBox(node: MemoryMapNode, frame: MapFrame, side: Side, distance: nu
   return { left, right: left + width, top: y - size, bottom: y + 0.25 * size }
 }
 
-export function truncateLabel(text: string, length: number) {
+function truncateLabel(text: string, length: number) {
   return text.length <= length ? text : `${text.slice(0, length - 1)}…`
 }

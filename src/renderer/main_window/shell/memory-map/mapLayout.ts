@@ -56,7 +56,7 @@ function nodeDistance(spread: number, kind: MemoryKind, radius: MapPoint) {
 }
 
 /** FNV-1a over the characters. */
-export function hashNodeId(id: string) {
+function hashNodeId(id: string) {
   let hash = 2_166_136_261
   for (let index = 0; index < id.length; index++)
     hash = Math.imul(hash ^ id.charCodeAt(index), 16_777_619)

@@ -135,7 +135,7 @@ function buildRegions(collections: MemoryCollection[], primaryIds: string[]): Me
 }
 
 /** The document at the heart of the map: how Tavrin works for this user. */
-export function anchorInstruction(documents: MemorySummary[]) {
+function anchorInstruction(documents: MemorySummary[]) {
   const instructions = documents.filter(({ kind }) => kind === 'instruction')
   return (
     instructions.find(isProtocol) ??
