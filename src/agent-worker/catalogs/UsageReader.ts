@@ -2,8 +2,6 @@ import type { MainProcess } from '../MainProcess.ts'
 import { askAgent, failureText, type Inquiry, workingTools } from './askAgent.ts'
 import { mapUsageSnapshot } from './mapUsageSnapshot.ts'
 
-const timeLimitMs = 40_000
-
 /** Reads how much of the subscription's allowance is used. */
 export class UsageReader {
   #active = new Map<string, AbortController>()
@@ -11,9 +9,8 @@ export class UsageReader {
   /** Replaces an unfinished read of the same request. */
   async read({ requestId, ...inquiry }: Inquiry) {
     this.cancel(requestId)
-    const abort = new AbortController()
-    this.#active.set(requestId, abort)
-    const deadline = setTimeout(() => abort.abort(), timeLimitMs)
+    const stop = new AbortController()
+    this.#active.set(requestId, stop)
     try {
       return await askAgent(
         inquiry,
@@ -22,20 +19,15 @@ export class UsageReader {
           disallowedTools: [...workingTools, 'ToolSearch'],
           mcpServers: {},
           strictMcpConfig: true,
-          abortController: abort,
         },
-        (agent) =>
-          Promise.race([
-            agent.usage_EXPERIMENTAL_MAY_CHANGE_DO_NOT_RELY_ON_THIS_API_YET(),
-            rejectionAt(abort.signal),
-          ]),
+        (agent) => agent.usage_EXPERIMENTAL_MAY_CHANGE_DO_NOT_RELY_ON_THIS_API_YET(),
+        stop,
       )
     } catch (failure) {
-      if (abort.signal.aborted) throw new Error('Claude usage could not load in time.')
+      if (stop.signal.aborted) throw new Error('Claude usage could not load in time.')
       throw failure
     } finally {
-      clearTimeout(deadline)
-      if (this.#active.get(requestId) === abort) this.#active.delete(requestId)
+      if (this.#active.get(requestId) === stop) this.#active.delete(requestId)
     }
   }
 
@@ -57,11 +49,4 @@ export async function answerUsageRequest(
     const error = failureText(failure, 'Claude usage could not load.')
     main.postToMain({ ...reply, usage: null, error })
   }
-}
-
-function rejectionAt(signal: AbortSignal) {
-  return new Promise<never>((_, reject) => {
-    if (signal.aborted) reject(signal.reason)
-    signal.addEventListener('abort', () => reject(signal.reason), { once: true })
-  })
 }

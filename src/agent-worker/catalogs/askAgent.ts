@@ -1,3 +1,4 @@
+import { cutText } from '../../shared/memory/cutText.ts'
 import type { AgentWorkerInboundMessage } from '../../shared/records/agentWorkerProtocol.ts'
 import {
   agentEnvironment,
@@ -17,13 +18,20 @@ export const provider = {
   providerDisplayName: 'Claude',
 } as const
 
-/** Asks the agent about itself. It gets no tools to work with and is closed with the answer. */
+const timeLimitMs = 40_000
+
+/**
+ * Asks the agent about itself. It gets no tools to work with and is closed with the answer, or when
+ * none comes in time: an agent that hangs would stay for good.
+ */
 export async function askAgent<Answer>(
   { executablePath, workspacePath }: Omit<Inquiry, 'requestId'>,
   options: Options,
   ask: (agent: Query) => Promise<Answer>,
+  stop = new AbortController(),
 ) {
   const { query } = await loadAgentSdk()
+  stop.signal.throwIfAborted()
   const agent = query({
     prompt: silence,
     options: {
@@ -34,19 +42,28 @@ export async function askAgent<Answer>(
       tools: [],
       disallowedTools: workingTools,
       env: agentEnvironment(),
+      abortController: stop,
       ...options,
     },
   })
+  const deadline = setTimeout(
+    () => stop.abort(new Error('Claude did not answer in time.')),
+    timeLimitMs,
+  )
   try {
-    return await ask(agent)
+    return await Promise.race([ask(agent), rejectionAt(stop.signal)])
   } finally {
+    clearTimeout(deadline)
     agent.close()
   }
 }
 
-/** What the main process is told of an inquiry that failed. */
+/**
+ * What the main process is told of an inquiry that failed. It may hold all that the agent wrote
+ * before its end, and catalogs and reports have room for a message of 500 characters.
+ */
 export function failureText(failure: unknown, fallback: string) {
-  return (failure instanceof Error && failure.message) || fallback
+  return cutText((failure instanceof Error && failure.message) || fallback, 500)
 }
 
 export const workingTools = [
@@ -65,4 +82,10 @@ export const workingTools = [
 /** An empty text would be sent, and begin a model turn at the cost of the user's allowance. */
 const silence: AsyncIterable<SDKUserMessage> = {
   [Symbol.asyncIterator]: () => ({ next: () => new Promise(() => {}) }),
+}
+
+function rejectionAt(signal: AbortSignal) {
+  return new Promise<never>((_, reject) => {
+    signal.addEventListener('abort', () => reject(signal.reason), { once: true })
+  })
 }

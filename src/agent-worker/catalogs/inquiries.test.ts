@@ -2,6 +2,7 @@ import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { AgentWorkerHost } from '../../../test/support/AgentWorkerHost.ts'
+import { usageReportSchema } from '../../shared/records/runtimeStatus.ts'
 
 let host: AgentWorkerHost
 beforeAll(async () => {
@@ -53,16 +54,18 @@ test('the agent tells its skills', async () => {
   expect(catalog?.skills.map(({ id }) => id)).toEqual(['weekly'])
 })
 
-test('an inquiry of an agent that does not start ends with the reason', async () => {
+test('an agent that does not start is told by its reason, as far as a report has room', async () => {
   const { workspacePath } = await host.prepareAgent({ steps: [] })
-  const executablePath = join(workspacePath, 'missing')
-  host.post({ type: 'usage', requestId: 'missing', executablePath, workspacePath })
+  const executablePath = join(workspacePath, 'brokenAgent.mjs')
+  await writeFile(executablePath, "console.error('No settings. '.repeat(300)); process.exit(3)")
+  host.post({ type: 'usage', requestId: 'broken', executablePath, workspacePath })
   const { usage, error } = await host.next(
     'usage-result',
-    ({ requestId }) => requestId === 'missing',
+    ({ requestId }) => requestId === 'broken',
   )
   expect(usage).toBeNull()
-  expect(error).toMatch(/\S/)
+  expect(error).toMatch(/exited with code 3.*No settings/)
+  expect(usageReportSchema.shape.message.parse(error)).toBe(error)
 })
 
 test('a usage read ends at once when it is cancelled or asked for again', async () => {

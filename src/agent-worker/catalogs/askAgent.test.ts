@@ -1,0 +1,40 @@
+import { existsSync } from 'node:fs'
+import { readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { afterEach, expect, test, vi } from 'vitest'
+import { makeTestFolder } from '../../../test/support/bundlePrograms.ts'
+import { askAgent } from './askAgent.ts'
+
+afterEach(() => {
+  vi.useRealTimers()
+})
+
+test('an agent that never answers is ended', async () => {
+  const workspacePath = await makeTestFolder()
+  const executablePath = join(workspacePath, 'silentAgent.mjs')
+  await writeFile(
+    executablePath,
+    `import { writeFileSync } from 'node:fs'
+    writeFileSync('pid', String(process.pid))
+    setInterval(() => {}, 1000)`,
+  )
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const answer = askAgent({ executablePath, workspacePath }, {}, (agent) => agent.supportedModels())
+  const failed = vi.fn()
+  answer.catch(failed)
+  const pidFile = join(workspacePath, 'pid')
+  await vi.waitUntil(() => existsSync(pidFile), { timeout: 20_000 })
+  const pid = Number(await readFile(pidFile, 'utf8'))
+
+  await vi.advanceTimersByTimeAsync(40_000)
+  expect(failed).toHaveBeenCalledWith(new Error('Claude did not answer in time.'))
+  await vi.waitUntil(() => !isRunning(pid), { timeout: 20_000 })
+})
+
+function isRunning(pid: number) {
+  try {
+    return process.kill(pid, 0)
+  } catch {
+    return false
+  }
+}
