@@ -35,6 +35,8 @@ test.each([
   [{ type: 'stream_event' }, undefined],
   [{ type: 'assistant', message: null }, undefined],
   [{ type: 'user', message: { content: [{ type: 'text', text: 'A tool result' }] } }, undefined],
+  // It may come from the hook that refused the call.
+  [{ type: 'system', subtype: 'hook_response', hook_name: 'PreToolUse:read_page' }, undefined],
   ['rubbish', undefined],
 ])('%j streams %j', (message, text) => {
   const expected = text === undefined ? [] : [{ type: 'assistant', text, partial: true }]

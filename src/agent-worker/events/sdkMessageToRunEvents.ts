@@ -13,6 +13,8 @@ export function sdkMessageToRunEvents(message: unknown): RunEventContent[] {
       return textDelta(asMap(event))
     case 'assistant':
       return blocksOf(answer).flatMap(blockEvent)
+    // Newer agents send these as `system` notices, which name neither the call nor its outcome: told
+    // as tools, they would make a refused call look done. The run's own hooks tell how calls end.
     case 'hook_started':
     case 'hook_response':
       return [

@@ -23,17 +23,21 @@ test('each outcome of a source is recorded', async () => {
   expect(run.succeededReceipts).toBe(1)
 })
 
-test("the provider's own tools are reported and need no receipt", async () => {
+test("the ends of the product's and the provider's own tools are told without a receipt", async () => {
   const { run, after, failed, asked, events } = startHookedRun({})
   run.nativeTools = ['ToolSearch', 'WebSearch']
+  run.productTools = ['mcp__tav__memory_read']
   await after('WebSearch', 'Results')
   await failed('WebSearch', 'Offline')
   await after('mcp__tav__memory_read', 'A memory')
+  await failed('mcp__tav__memory_read', 'No such memory')
   await after('ToolSearch', { matches: ['mcp__tav__memory_read', search] })
   await after('ToolSearch', { matches: ['mcp__tav__memory_read'] })
   expect(events).toMatchObject([
     { type: 'tool', toolName: 'WebSearch', phase: 'completed' },
     { type: 'tool', toolName: 'WebSearch', phase: 'failed' },
+    { type: 'tool', toolName: 'mcp__tav__memory_read', phase: 'completed' },
+    { type: 'tool', toolName: 'mcp__tav__memory_read', phase: 'failed' },
     { type: 'tool', toolName: 'ToolSearch', phase: 'completed', evidenceRole: 'control' },
     { type: 'tool', toolName: 'ToolSearch', phase: 'completed', evidenceRole: 'control' },
   ])

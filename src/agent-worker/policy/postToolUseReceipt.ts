@@ -18,7 +18,7 @@ export function postToolUseReceipt(
     if (input.hook_event_name !== 'PostToolUse') return {}
     const call = toToolCall(input, toolUseId)
     const { id, toolName } = call
-    if (run.nativeTools.includes(toolName)) emitToolEnd(run, call, 'completed')
+    if (endsWithoutReceipt(toolName, run)) emitToolEnd(run, call, 'completed')
     if (toolName === 'ToolSearch') {
       const names = extractToolSearchNames(input.tool_response)
       run.discovery.discovered(names)
@@ -59,7 +59,7 @@ export function postToolUseFailureReceipt(
     const { id, toolName } = call
     if (run.deniedByIsolation.has(id)) return {}
     const deniedByDeadline = run.deniedByDeadline.has(id)
-    if (run.nativeTools.includes(toolName) && !deniedByDeadline) emitToolEnd(run, call, 'failed')
+    if (endsWithoutReceipt(toolName, run) && !deniedByDeadline) emitToolEnd(run, call, 'failed')
     if (toolName === 'ToolSearch') run.discovery.searchFailed()
     // Calls that the run itself refused never reached their source.
     if (!isConnectorTool(toolName) || deniedByDeadline || run.browserGuard.wasRejected(id)) {
@@ -74,6 +74,14 @@ export function postToolUseFailureReceipt(
     run.emit({ type: 'receipt', receipt })
     return tellModel('PostToolUseFailure', { ...(feedback && { additionalContext: feedback }) })
   }
+}
+
+/**
+ * Whoever follows a run learns the end of a connector call from its receipt. For these tools there
+ * may be none, and a memory that was read long ago would seem to be read still.
+ */
+function endsWithoutReceipt(toolName: string, { nativeTools, productTools }: AgentRun) {
+  return nativeTools.includes(toolName) || productTools.includes(toolName)
 }
 
 function emitToolEnd(run: AgentRun, { id, toolName }: ToolCall, phase: 'completed' | 'failed') {
