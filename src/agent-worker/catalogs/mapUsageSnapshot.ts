@@ -127,10 +127,10 @@ function isFractionDigits(value: unknown): value is number {
 }
 
 /** What a period's use went into; null when the provider's figures make no sense. */
-export function labelUsageAttribution(
+function labelUsageAttribution(
   id: UsageAttribution['id'],
   label: string,
-  period: Period,
+  period: Partial<Period> = {},
 ): UsageAttribution | null {
   const named = (kind: UsageAttributionItem['kind'], sources: Period['agents'] = []) =>
     sources.map(({ name, pct }) => ({
