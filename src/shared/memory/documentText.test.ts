@@ -26,6 +26,18 @@ code()
 \`\`\`
 ~~end~~`
   expect(memoryPreview(markdown)).toBe('Heading bold Ada site Plan#Part end')
+  const signs = `<!-- meeting:7 -->
+- [ ] Call Ada
+  - [X] Done
+
+| Item | Owner |
+| :--- | --- |
+| Plan | Bob |
+
+---
+* * *
+2 | 3`
+  expect(memoryPreview(signs)).toBe('Call Ada Done Item Owner Plan Bob 2 | 3')
   const long = 'word '.repeat(400)
   expect(memoryPreview(long)).toBe(long.slice(0, 320))
   for (const markup of [`![a](${long})`, `\`\`\`\n${long}\`\`\``])

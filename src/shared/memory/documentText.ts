@@ -23,9 +23,9 @@ export function documentTitle(path: string, frontmatter: Frontmatter, body: stri
 /** The beginning of a Markdown text as plain words. */
 export function memoryPreview(markdown: string) {
   // Lists show thousands of previews. A short piece gives the same words as the whole, unless a
-  // code block or a link reaches past its end.
-  const piece = markdown.slice(0, 1024)
-  if (!/```|\[[^\]]*$|\](?:\([^)]*)?$/.test(piece)) {
+  // code block, a comment or a link reaches past its end.
+  const piece = markdown.slice(0, 512)
+  if (!/```|<!--|\[[^\]]*$|\](?:\([^)]*)?$/.test(piece)) {
     const words = plainWords(piece)
     if (words.length > longestPreview + 10) return cutText(words, longestPreview)
   }
@@ -34,11 +34,13 @@ export function memoryPreview(markdown: string) {
 
 function plainWords(markdown: string) {
   return markdown
-    .replace(/```[\s\S]*?```/g, ' ')
+    .replace(/```[\s\S]*?```|<!--[\s\S]*?-->/g, ' ')
     .replace(/!\[[^\]]*\]\([^)]*\)/g, ' ')
     .replace(/\[([^[\]]*)\]\([^)]*\)/g, '$1')
     .replace(/!?\[\[([^\]|]+)(?:\|([^\]]+))?\]\]/g, (_, target, alias) => alias ?? target)
-    .replace(/^[#>*+-]+\s*/gm, '')
+    .replace(/^[ \t|:-]+$/gm, '')
+    .replace(/^\|.*/gm, (row) => row.replaceAll('|', ' '))
+    .replace(/^[\s#>*+-]+(?:\[[ x]\]\s)?/gim, '')
     .replace(/[*_`~]/g, '')
     .replace(/\s+/g, ' ')
     .trim()

@@ -1,6 +1,7 @@
 import { textList } from '../../shared/memory/classifyMemoryDocument.ts'
 import { cutText } from '../../shared/memory/cutText.ts'
 import { classifyArtifactRole, memoryLifecycle } from '../../shared/memory/documentRoles.ts'
+import { memoryPreview } from '../../shared/memory/documentText.ts'
 import {
   type MemoryDocument,
   type MemorySearchQuery,
@@ -23,14 +24,13 @@ export async function searchMemory(index: MemoryIndex, request: MemorySearchRequ
   const hits = text
     ? await index.words.search(text)
     : index.documents.all().map((document) => ({ document, score: 1, fields: [] }))
+  const ordered = query.sort === 'recent' ? newestFirst(hits) : text ? namedFirst(hits, text) : hits
   const found: Hit[] = []
-  for (const hit of hits) {
-    if (!matchesSearchFilter(hit.document, query)) continue
-    found.push(hit)
-    if (query.sort !== 'recent' && found.length === query.limit) break
+  for (const hit of ordered) {
+    if (matchesSearchFilter(hit.document, query)) found.push(hit)
+    if (found.length === query.limit) break
   }
-  const sorted = query.sort === 'recent' ? newestFirst(found) : found
-  return sorted.slice(0, query.limit).map(searchResult)
+  return found.map(searchResult)
 }
 
 /** What the user may want to open now: close to the context, recent or still under way. */
@@ -62,7 +62,7 @@ function searchResult({ document, score, fields }: Hit): MemorySearchResult {
     kind,
     updatedAt: updatedAt ?? createdAt ?? null,
     score,
-    preview: searchPreview(markdown),
+    preview: cutText(memoryPreview(markdown), 240),
     matchedFields: fields,
   }
 }
@@ -89,20 +89,24 @@ function holdsAll(field: unknown, wanted: string[]) {
   return wanted.every((value) => present.has(value))
 }
 
-function searchPreview(markdown: string) {
-  // A search makes many previews while the user types, and few texts begin with so many signs and
-  // blanks that more of them must be looked at.
-  const words = plainWords(markdown.slice(0, 400))
-  return cutText(words.length > 240 ? words : plainWords(markdown.slice(0, 4000)), 240)
-}
-
-function plainWords(markdown: string) {
-  return markdown.replace(/[#>*_`[\]\s]+/g, ' ').trim()
+/**
+ * Whoever types the beginning of a title mostly wants that document, however often others name it.
+ * Of several, the one whose title is most nearly complete comes first.
+ */
+function namedFirst(hits: Iterable<Hit>, text: string) {
+  const wanted = text.toLowerCase()
+  const named: Hit[] = []
+  const others: Hit[] = []
+  for (const hit of hits)
+    if (hit.document.title.toLowerCase().startsWith(wanted)) named.push(hit)
+    else others.push(hit)
+  named.sort((a, b) => a.document.title.length - b.document.title.length)
+  return [...named, ...others]
 }
 
 /** Hits without a time come last. */
-function newestFirst(hits: Hit[]) {
-  const timed = hits.map((hit) => {
+function newestFirst(hits: Iterable<Hit>) {
+  const timed = Array.from(hits, (hit) => {
     const { updatedAt, createdAt } = hit.document
     return { hit, time: Date.parse(updatedAt ?? createdAt ?? '') || Number.MIN_SAFE_INTEGER }
   })
