@@ -273,13 +273,39 @@ test('a cancelled run ends its agent, even one that does not listen, and leaves 
     ({ event }) => event.runId === run.runId && event.type === 'assistant',
   )
   const { pid, prompt } = await run.notes()
-  const [, staged] = / path="([^"]+)"/.exec(JSON.stringify(prompt).replaceAll('\\', '')) ?? []
-  expect(existsSync(staged!)).toBe(true)
+  const staged = stagedPath(prompt)
+  expect(existsSync(staged)).toBe(true)
 
   host.post({ type: 'cancel', runId: run.runId })
   expect((await story(run)).at(-1)).toMatchObject({ code: 'cancelled', recoverable: true })
   await expect.poll(() => isRunning(pid)).toBe(false)
-  await expect.poll(() => existsSync(dirname(staged!))).toBe(false)
+  await expect.poll(() => existsSync(dirname(staged))).toBe(false)
+})
+
+test('a call that is being judged when the user stops the run is not made', async () => {
+  const run = await host.startRun([{ use: gmail, response: 'Threads' }, finish], {
+    allowedConnectorTools: [gmail],
+  })
+  await host.next('policy-request', ({ runId }) => runId === run.runId)
+  host.post({ type: 'cancel', runId: run.runId })
+  expect((await story(run)).at(-1)).toMatchObject({ code: 'cancelled' })
+  const { pid, calls } = await run.notes()
+  await expect.poll(() => isRunning(pid)).toBe(false)
+  expect(calls).toEqual([])
+})
+
+test('no agent and no copy of a file outlives the process', async () => {
+  const ending = await AgentWorkerHost.start()
+  const content = join(await makeTestFolder(), 'recording.mp3')
+  await writeFile(content, 'sound')
+  const run = await ending.startRun([text('Listening'), { hang: true }], {
+    contexts: [{ ...recording, content }],
+  })
+  await ending.next('run-event', ({ event }) => event.type === 'assistant')
+  const { pid, prompt } = await run.notes()
+  await ending.stop()
+  await expect.poll(() => isRunning(pid)).toBe(false)
+  expect(existsSync(dirname(stagedPath(prompt)))).toBe(false)
 })
 
 test('a run cancelled at its start leaves no agent behind', async () => {
@@ -360,6 +386,11 @@ function makeReceipt(status: ActionReceipt['status']): ActionReceipt {
     occurredAt: '2030-05-01T08:00:00Z',
     message: '',
   }
+}
+
+/** Where the attached file lies that the model was told of. */
+function stagedPath(prompt: unknown) {
+  return / path="([^"]+)"/.exec(JSON.stringify(prompt).replaceAll('\\', ''))![1]!
 }
 
 function isRunning(pid: number) {

@@ -244,7 +244,7 @@ test('a library analysis may read the recording that it was given, and nothing e
     [
       { use: 'Read', input: { file_path: '<attached>' } },
       { use: 'Read', input: { file_path: recording } },
-      { say: { type: 'result' } },
+      { say: { type: 'result', subtype: 'success' } },
     ],
     {
       mode: 'library-analysis',
@@ -262,7 +262,7 @@ test('a library analysis may read the recording that it was given, and nothing e
       ],
     },
   )
-  await run.ended()
+  expect((await run.ended()).at(-1)).toMatchObject({ type: 'completed' })
   const { arguments: given, calls } = await run.notes()
   expect(given).toContain('--tools=Read')
   // The model gets a copy; the original lies among the user's other files.

@@ -9,13 +9,17 @@ import { readModelCatalog } from './catalogs/readModelCatalog.ts'
 import { readSkillCatalog } from './catalogs/readSkillCatalog.ts'
 import { answerUsageRequest, UsageReader } from './catalogs/UsageReader.ts'
 import { MainProcess } from './MainProcess.ts'
-import { type ActiveRuns, runAgent } from './run/runAgent.ts'
+import { type ActiveRuns, abandonRuns, runAgent } from './run/runAgent.ts'
 
 // The process that runs the model turns. It serves until the main process ends it.
 
 const main = new MainProcess()
 const activeRuns: ActiveRuns = new Map()
 const usageReader = new UsageReader()
+
+// Ended by a signal alone, the process would leave its agents at work: the SDK stops them at 'exit'.
+process.on('SIGTERM', () => process.exit())
+process.on('exit', () => abandonRuns(activeRuns))
 
 const parent = openParentChannel()
 installWorkerDiagnostics('agent', parent)
@@ -38,7 +42,7 @@ async function handleWorkerMessage(received: unknown) {
     case 'start':
       return runAgent(message.request, message.executablePath, { main, activeRuns })
     case 'cancel':
-      return activeRuns.get(message.runId)?.abort()
+      return activeRuns.get(message.runId)?.cancel()
     case 'model-catalog':
       return readModelCatalog(main, message)
     case 'skill-catalog':

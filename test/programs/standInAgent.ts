@@ -4,6 +4,9 @@ import { createInterface } from 'node:readline'
 /**
  * Stands for the command-line agent: speaks its protocol on the standard streams and does what the
  * script in its working folder says, as if the model had wanted it. Notes what it was given.
+ *
+ * Like the agent it counts each tool call as a turn, after which the model needs another one to go
+ * on, and finishes its work when its input closes: its calls are then judged by nobody.
  */
 export interface AgentScript {
   steps: AgentStep[]
@@ -73,13 +76,21 @@ const waiting = new Map<string, (response: unknown) => void>()
 let session: Initialize = { subtype: 'initialize' }
 let attachedPath: string | undefined
 let numbers = 0
+let isListening = true
+let isInterrupted = false
+let work = Promise.resolve()
 
 note({ pid: process.pid, arguments: process.argv.slice(2), environment: process.env })
 const input = createInterface({ input: process.stdin })
 input.on('line', (line) => receive(JSON.parse(line)))
-input.on('close', () => process.exit())
+input.on('close', () => {
+  isListening = false
+  for (const answer of waiting.values()) answer({})
+  const end = () => process.exit()
+  work.then(end, end)
+})
 
-async function receive(message: Received) {
+function receive(message: Received) {
   if (message.type === 'control_response') {
     waiting.get(message.response.request_id)?.(message.response.response)
   } else if (message.type === 'control_request') {
@@ -87,17 +98,31 @@ async function receive(message: Received) {
     const response = { subtype: 'success', request_id, response: answer(request) }
     write({ type: 'control_response', response })
   } else if (message.type === 'user') {
-    const offered = await offeredTools()
-    note({ prompt: message.message.content, offered })
-    attachedPath = / path=\\"([^"\\]+)/.exec(JSON.stringify(message.message.content))?.[1]
-    const tools = [...(script.tools ?? []), ...offered]
-    say({ type: 'system', subtype: 'init', model: 'stand-in-model', tools })
-    for (const step of script.steps) await perform(step)
+    work = follow(message.message.content)
+  }
+}
+
+async function follow(prompt: unknown) {
+  const offered = await offeredTools()
+  note({ prompt, offered })
+  attachedPath = / path=\\"([^"\\]+)/.exec(JSON.stringify(prompt))?.[1]
+  const tools = [...(script.tools ?? []), ...offered]
+  say({ type: 'system', subtype: 'init', model: 'stand-in-model', tools })
+
+  const limit = process.argv.find((argument) => argument.startsWith('--max-turns='))
+  const maxTurns = limit ? Number(limit.split('=')[1]) : Number.POSITIVE_INFINITY
+  let turn = 1
+  for (const step of script.steps) {
+    if (turn > maxTurns) return say({ type: 'result', subtype: 'error_max_turns', is_error: true })
+    await perform(step)
+    if (isInterrupted) return say({ type: 'result', subtype: 'error_during_execution' })
+    if ('use' in step) turn += 1
   }
 }
 
 function answer(request: Initialize | { subtype: string }) {
   const scripted = script.answers?.[request.subtype]
+  if (request.subtype === 'interrupt') isInterrupted = true
   if (request.subtype !== 'initialize') return scripted ?? {}
   session = request as Initialize
   note({ initialize: { ...request } })
@@ -125,7 +150,6 @@ async function perform(step: AgentStep) {
   if ('times' in step) await streamTimes(step.times)
   if ('exit' in step) process.exit(step.exit)
   if ('hang' in step) {
-    input.removeAllListeners('close')
     setInterval(() => {}, 1000)
     await new Promise(() => {})
   }
@@ -141,6 +165,7 @@ async function callTool(step: Extract<AgentStep, { use: string }>) {
   say({ type: 'assistant', message: { role: 'assistant', content: [block] } })
 
   const decision = await runHooks({ hook_event_name: 'PreToolUse', ...call })
+  if (isInterrupted) return
   const isDenied = decision.permissionDecision === 'deny'
   const error = isDenied ? decision.permissionDecisionReason : step.error
   if (decision.updatedInput) call.tool_input = decision.updatedInput
@@ -176,6 +201,7 @@ async function askServer(server_name: string, method: string, params: object = {
 
 function ask(request: object) {
   const request_id = `ask-${++numbers}`
+  if (!isListening) return {}
   write({ type: 'control_request', request_id, request })
   return new Promise<unknown>((resolve) => waiting.set(request_id, resolve))
 }

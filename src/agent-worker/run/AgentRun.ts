@@ -1,5 +1,6 @@
 import type { RunRequest } from '../../shared/records/runRequests.ts'
 import type { RunEvent } from '../../shared/records/runs.ts'
+import type { Query } from '../agentSdk.ts'
 import type { StagedAttachments } from '../attachments/stageAttachments.ts'
 import { BrowserToolGuard } from '../browser/BrowserToolGuard.ts'
 import { ConnectorDiscoveryTracker } from '../events/ConnectorDiscoveryTracker.ts'
@@ -24,6 +25,8 @@ export class AgentRun {
   productTools: readonly string[] = []
   nativeTools: readonly string[] = []
   attachments: StagedAttachments | null = null
+  /** The agent program at work, once it was started. */
+  agent: Query | undefined
 
   /** Ids of the tool calls that the run itself refused; no receipt is recorded for them. */
   readonly deniedByDeadline = new Set<string>()
@@ -58,6 +61,14 @@ export class AgentRun {
         ),
       }),
     )
+  }
+
+  /** Ends the run early; its last event follows when the agent has stopped. */
+  cancel() {
+    // Alone, the signal only closes the agent's input. It would work on for seconds, and a call that
+    // it makes then goes ahead without being judged.
+    this.agent?.interrupt().catch(() => {})
+    this.abort.abort()
   }
 
   /** The run's end was told. Whatever the agent, a hook or a tool still has to say comes too late. */

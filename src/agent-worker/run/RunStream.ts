@@ -154,6 +154,8 @@ export class RunStream {
     this.#resultSeen = true
     const usage = extractTokenUsage(result)
     if (usage) this.#run.emit({ type: 'token-usage', usage })
+    // What an interrupted agent gives as its result is no failure of its own.
+    this.#run.abort.signal.throwIfAborted()
 
     const { request, traits, discovery } = this.#run
     const failure = failureFromResult(result, request.outputSchema !== undefined)

@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { contextAttachmentSchema } from '../../shared/records/runProfiles.ts'
@@ -18,8 +19,11 @@ import { localToolsForRun } from './localToolsForRun.ts'
 import { RunStream } from './RunStream.ts'
 import { nativeToolsForRun, runOptions } from './runOptions.ts'
 
-/** Cancels a run, for as long as it is here. */
-export type ActiveRuns = Map<string, AbortController>
+/** The runs at work, by id. */
+export type ActiveRuns = Map<string, AgentRun>
+
+/** An agent takes a few seconds to leave; one that saves much, or waits for a server, up to this. */
+const leavingTimeMs = 60_000
 
 /** Runs one request to its end. Never fails: every failure becomes the run's last event. */
 export async function runAgent(
@@ -32,21 +36,35 @@ export async function runAgent(
     (event) => emitRunEvent(main, event),
   )
   const stream = new RunStream(run, main)
-  activeRuns.set(request.runId, run.abort)
+  let overdue: NodeJS.Timeout | undefined
+  activeRuns.set(request.runId, run)
   try {
     emitOpening(run)
     run.attachments = await stageAttachments(run.request.contexts)
-    for await (const message of await startQuery(run, executablePath, main)) {
+    const agent = await startQuery(run, executablePath, main)
+    run.agent = agent
+    for await (const message of agent) {
       stream.receive(message)
+      if (message.type === 'assistant' || message.type === 'result') clearTimeout(overdue)
+      // With the result given, an agent that hangs must not hold up the run.
+      if (message.type === 'result') overdue = setTimeout(() => agent.close(), leavingTimeMs)
     }
     stream.finish()
   } catch (failure) {
     stream.breakOff(failure)
   } finally {
+    clearTimeout(overdue)
     stream.reportDiscovery()
     noteUnknownIdentity(run)
     await removeAttachments(run)
     activeRuns.delete(request.runId)
+  }
+}
+
+/** At the end of the process, which waits for nothing: only the copies of files are left to remove. */
+export function abandonRuns(activeRuns: ActiveRuns) {
+  for (const { attachments } of activeRuns.values()) {
+    if (attachments) rmSync(attachments.directory, { recursive: true, force: true })
   }
 }
 

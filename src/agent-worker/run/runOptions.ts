@@ -154,11 +154,16 @@ function disallowedTools({ traits, nativeTools }: AgentRun) {
 }
 
 /** Undefined for no limit: a conversation and a routine without one end by themselves. */
-function turnLimit({ request, traits }: AgentRun) {
+function turnLimit({ request, traits, attachments }: AgentRun) {
   const { mode, toolFree, sourceMode } = traits
   if (request.routineExecution) return request.routineExecution.maxTurns
   if (mode === 'daily-briefing') return request.briefingExecution?.maxTurns ?? 32
-  if (toolFree) return mode === 'obligation-intent' ? 3 : 1
+  if (mode === 'obligation-intent') return 3
+  if (mode === 'library-analysis' && attachments) {
+    // Reading a file takes a turn and the answer another; one more is for a read that went wrong.
+    return attachments.allowedPaths.size + 2
+  }
+  if (toolFree) return 1
   if (mode === 'account-identity') return 12
   if (mode === 'obligation-capture') return 16
   return sourceMode ? 32 : undefined
