@@ -163,6 +163,15 @@ test('tools: the host answers one, the rules deny one, the policy judges the oth
     { receipt: { status: 'succeeded' } },
     { receipt: { status: 'blocked' } },
   ])
+  const phases = host
+    .eventsOf(run.runId)
+    .flatMap((event) => (event.type === 'tool' ? [`${event.toolName} ${event.phase}`] : []))
+  expect(phases.slice(0, 4)).toEqual([
+    'mcp__tav__memory_read started',
+    'mcp__tav__memory_read completed',
+    'mcp__tav__memory_trash started',
+    'mcp__tav__memory_trash failed',
+  ])
 })
 
 const limit = (status: string, resetsAt: number) => ({

@@ -177,7 +177,10 @@ async function callTool(step: Extract<AgentStep, { use: string }>) {
   const result = server
     ? await askServer(server, 'tools/call', { name, arguments: call.tool_input })
     : step.response
-  const after = await runHooks({ hook_event_name: 'PostToolUse', ...call, tool_response: result })
+  // A product tool that answers with an error has failed like any other.
+  const after = (result as { isError?: boolean } | undefined)?.isError
+    ? await runHooks({ hook_event_name: 'PostToolUseFailure', ...call, error: 'Failed' })
+    : await runHooks({ hook_event_name: 'PostToolUse', ...call, tool_response: result })
   note({ calls: [{ tool, decision, result, after }] })
 }
 
