@@ -41,8 +41,8 @@ export async function restoreBackup(
   const backup = await realpath(backupFolder).catch((cause) => {
     throw new ProductError('not-found', 'Backup folder not found.', {}, { cause })
   })
-  const target = await prepareBackupDestination(backup, destination)
   const manifest = await readRestorableManifest(backup)
+  const target = await prepareBackupDestination(backup, destination)
   const stores = requireStores(manifest, needs)
   await checkLedger(backup, manifest)
 

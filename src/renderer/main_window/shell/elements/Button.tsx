@@ -2,6 +2,7 @@ import { LoaderCircle } from 'lucide-react'
 import type { ComponentProps, ReactNode } from 'react'
 import styles from './Button.module.css'
 import { joinClasses } from './joinClasses.ts'
+import { useFocusKeeping } from './useFocusKeeping.ts'
 
 interface Props extends ComponentProps<'button'> {
   kind?: 'primary' | 'plain' | 'quiet' | 'danger'
@@ -16,14 +17,17 @@ export function Button({
   icon,
   busy = false,
   small = false,
+  disabled,
   className,
   children,
   ...button
 }: Props) {
+  const focusKeeping = useFocusKeeping(disabled)
   return (
     <button
       type="button"
       {...button}
+      {...focusKeeping}
       aria-busy={busy || undefined}
       className={joinClasses(styles.button, styles[kind], small && styles.small, className)}
     >

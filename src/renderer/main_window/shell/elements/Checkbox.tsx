@@ -1,20 +1,23 @@
 import { type ComponentProps, type ReactNode, useId } from 'react'
 import styles from './fields.module.css'
 import { joinClasses } from './joinClasses.ts'
+import { useFocusKeeping } from './useFocusKeeping.ts'
 
 interface Props extends ComponentProps<'input'> {
   label: ReactNode
   description?: ReactNode
 }
 
-export function Checkbox({ label, description, className, ...input }: Props) {
+export function Checkbox({ label, description, disabled, className, ...input }: Props) {
   const id = useId()
+  const focusKeeping = useFocusKeeping(disabled)
   return (
     <div className={joinClasses(styles.check, className)}>
       <input
         id={id}
         aria-describedby={description ? `${id}-note` : undefined}
         {...input}
+        {...focusKeeping}
         type="checkbox"
       />
       <label htmlFor={id}>{label}</label>

@@ -1,5 +1,5 @@
 import { Archive, CircleCheck, RotateCcw, Upload } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { type ReactNode, useRef } from 'react'
 import type { BackupProgress } from '../../../../shared/records/backups.ts'
 import { Button } from '../elements/Button.tsx'
 import { ProgressLine } from '../elements/ProgressLine.tsx'
@@ -81,12 +81,19 @@ interface ProgressProps {
 }
 
 function OperationProgress({ progress, isRunning, onCancel }: ProgressProps) {
-  const { phase, currentPath, completedFiles, totalFiles } = progress
+  const { phase, currentPath, completedFiles, totalFiles, completedBytes, totalBytes } = progress
   const hasEnded = phase === 'completed' || phase === 'cancelled'
   const isUnderWay = isRunning && !hasEnded
-  const share = phase === 'copying' ? completedFiles / totalFiles : undefined
+  // Of the bytes: one film takes as long as thousands of notes.
+  const share = phase === 'copying' && totalBytes ? completedBytes / totalBytes : undefined
+  const place = useRef<HTMLDivElement>(null)
+  const cancel = () => {
+    // The button goes away when the operation ends, and the focus must not go with it.
+    place.current?.focus()
+    onCancel()
+  }
   return (
-    <div className={styles.progress} role="status">
+    <div ref={place} className={styles.progress} role="status" tabIndex={-1}>
       {isUnderWay && <ProgressLine value={share} label="Progress" />}
       <div className={styles.phase}>
         <strong>{phase}</strong>
@@ -97,7 +104,7 @@ function OperationProgress({ progress, isRunning, onCancel }: ProgressProps) {
         {completedFiles.toLocaleString()} / {totalFiles.toLocaleString()}
       </span>
       {isUnderWay && (
-        <Button small onClick={onCancel}>
+        <Button small onClick={cancel}>
           Cancel
         </Button>
       )}

@@ -47,56 +47,64 @@ function summarize({ saved, activity }: Settings) {
 function StyleForm(settings: Settings) {
   const { saved, edit, activity, isDirty, status, change, save, cancel, reset } = settings
   const personality = presetName(edit)
+  const isWaiting = activity !== null || !saved
   return (
-    <fieldset className={styles.form} disabled={activity !== null || !saved}>
-      <legend>Personality · {personality}</legend>
-      <div className={styles.presets}>
-        {CommunicationPresets.map(({ name, description, values }) => (
-          <ChoiceCard
-            key={name}
-            title={name}
-            description={description}
-            isChosen={name === personality}
-            onChoose={() => change({ ...edit, ...values })}
-          />
-        ))}
-      </div>
-      <div className={styles.controls}>
-        {CommunicationControls.map(({ field, label, options }) => (
-          <SelectField
-            key={field}
-            label={label}
-            value={edit[field]}
-            onChange={(event) => change({ ...edit, [field]: event.target.value })}
-          >
-            {Object.entries(options).map(([value, text]) => (
-              <option key={value} value={value}>
-                {text}
-              </option>
-            ))}
-          </SelectField>
-        ))}
-      </div>
-      <p className={styles.note}>Respectfully question assumptions when warranted.</p>
-      <TextArea
-        label="Custom preferences"
-        value={edit.custom}
-        maxLength={2000}
-        placeholder="For example: Use short paragraphs and avoid business jargon."
-        onChange={(event) => change({ ...edit, custom: event.target.value })}
-      />
+    <>
+      <fieldset className={styles.form} disabled={isWaiting}>
+        <legend>Personality · {personality}</legend>
+        <div className={styles.presets}>
+          {CommunicationPresets.map(({ name, description, values }) => (
+            <ChoiceCard
+              key={name}
+              title={name}
+              description={description}
+              isChosen={name === personality}
+              onChoose={() => change({ ...edit, ...values })}
+            />
+          ))}
+        </div>
+        <div className={styles.controls}>
+          {CommunicationControls.map(({ field, label, options }) => (
+            <SelectField
+              key={field}
+              label={label}
+              value={edit[field]}
+              onChange={(event) => change({ ...edit, [field]: event.target.value })}
+            >
+              {Object.entries(options).map(([value, text]) => (
+                <option key={value} value={value}>
+                  {text}
+                </option>
+              ))}
+            </SelectField>
+          ))}
+        </div>
+        <p className={styles.note}>Respectfully question assumptions when warranted.</p>
+        <TextArea
+          label="Custom preferences"
+          value={edit.custom}
+          maxLength={2000}
+          placeholder="For example: Use short paragraphs and avoid business jargon."
+          onChange={(event) => change({ ...edit, custom: event.target.value })}
+        />
+      </fieldset>
       <div className={styles.actions}>
-        <Button kind="primary" disabled={!isDirty} busy={activity === 'saving'} onClick={save}>
+        <Button
+          kind="primary"
+          disabled={isWaiting || !isDirty}
+          busy={activity === 'saving'}
+          onClick={save}
+        >
           {activity === 'saving' ? 'Saving…' : 'Save changes'}
         </Button>
-        <Button kind="quiet" disabled={!isDirty} onClick={cancel}>
+        <Button kind="quiet" disabled={isWaiting || !isDirty} onClick={cancel}>
           Cancel
         </Button>
-        <Button kind="quiet" onClick={reset}>
+        <Button kind="quiet" disabled={isWaiting} onClick={reset}>
           Reset to defaults
         </Button>
         <p role="status">{status}</p>
       </div>
-    </fieldset>
+    </>
   )
 }

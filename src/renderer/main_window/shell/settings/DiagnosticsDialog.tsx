@@ -1,5 +1,5 @@
 import { Download, FolderOpen } from 'lucide-react'
-import { useRef, useState } from 'react'
+import { type RefObject, useRef, useState } from 'react'
 import type { DiagnosticStatus } from '../../../../shared/records/diagnostics.ts'
 import { AppDialog, DialogBody, DialogFooter, DialogHeader } from '../elements/AppDialog.tsx'
 import { Button } from '../elements/Button.tsx'
@@ -19,10 +19,15 @@ export function DiagnosticsDialog() {
   const [hours, setHours] = useState<DiagnosticPeriod>(24)
   const [confirmsClear, setConfirmsClear] = useState(false)
   const reviewButton = useRef<HTMLButtonElement>(null)
+  const clearButton = useRef<HTMLButtonElement>(null)
 
   const close = () => {
     closePreview()
-    requestAnimationFrame(() => reviewButton.current?.focus())
+    focusWhenEnabled(reviewButton)
+  }
+  const closeConfirmation = () => {
+    setConfirmsClear(false)
+    focusWhenEnabled(clearButton)
   }
   const isDetailed = Boolean(status?.debugUntil)
 
@@ -64,16 +69,24 @@ export function DiagnosticsDialog() {
         <Button disabled={busy} onClick={() => setDetailed(!isDetailed)}>
           {isDetailed ? 'Stop detailed logging' : 'Enable detailed logging for 30 minutes'}
         </Button>
-        <Button kind="danger" disabled={busy} onClick={() => setConfirmsClear(true)}>
+        <Button
+          ref={clearButton}
+          kind="danger"
+          disabled={busy}
+          onClick={() => setConfirmsClear(true)}
+        >
           Clear logs
         </Button>
       </div>
-      {confirmsClear && (
-        <ClearConfirmation {...diagnostics} onClose={() => setConfirmsClear(false)} />
-      )}
+      {confirmsClear && <ClearConfirmation {...diagnostics} onClose={closeConfirmation} />}
       {page && <ExportReview {...diagnostics} page={page} onClose={close} />}
     </div>
   )
+}
+
+/** In the next picture: until then the button is disabled by the work that has just ended. */
+function focusWhenEnabled(button: RefObject<HTMLButtonElement | null>) {
+  requestAnimationFrame(() => button.current?.focus())
 }
 
 function LogStatus({ status, loading }: { status: DiagnosticStatus | null; loading: boolean }) {
@@ -99,7 +112,12 @@ function headline(status: DiagnosticStatus | null, loading: boolean) {
   return 'Local logging active'
 }
 
-function ClearConfirmation({ busy, clear, onClose }: Diagnostics & { onClose: () => void }) {
+function ClearConfirmation({ busy, error, clear, onClose }: Diagnostics & { onClose: () => void }) {
+  const [isTried, setIsTried] = useState(false)
+  const clearLogs = () => {
+    setIsTried(true)
+    clear(onClose)
+  }
   return (
     <AppDialog ariaLabel="Clear diagnostic logs" size="small" onRequestClose={onClose}>
       <DialogHeader title="Clear diagnostic logs?" />
@@ -108,10 +126,11 @@ function ClearConfirmation({ busy, clear, onClose }: Diagnostics & { onClose: ()
           This removes local diagnostic history and pending previews. Workspace history and ZIP
           files you saved are not affected.
         </p>
+        {isTried && error && <Notice tone="danger">{error}</Notice>}
       </DialogBody>
       <DialogFooter>
         <Button onClick={onClose}>Cancel</Button>
-        <Button kind="primary" disabled={busy} onClick={() => clear(onClose)}>
+        <Button kind="primary" disabled={busy} onClick={clearLogs}>
           Clear logs
         </Button>
       </DialogFooter>

@@ -32,6 +32,11 @@ export function MemorySection() {
       name?.select()
     })
   }
+  const remove = (order: number) => {
+    // The pressed button goes with its card; the keyboard goes on at the one before.
+    cards.current?.children[order - 1]?.querySelector('summary')?.focus()
+    change(removeCollection(collections, collections[order]!.id))
+  }
   const saveCollections = async () => {
     const unnamed = cards.current?.querySelector<HTMLElement>('[aria-invalid]')
     if (unnamed) {
@@ -62,11 +67,7 @@ export function MemorySection() {
             key={collection.id}
             collection={collection}
             onChange={(changed) => change(collections.with(order, { ...changed, order }))}
-            onRemove={
-              collection.system
-                ? undefined
-                : () => change(removeCollection(collections, collection.id))
-            }
+            onRemove={collection.system ? undefined : () => remove(order)}
           />
         ))}
       </div>

@@ -21,7 +21,7 @@ export function SettingsPage(appearance: AppearanceControls) {
   useLinkedSection()
 
   return (
-    <PageFrame title="Settings">
+    <PageFrame title="Settings" className={styles.page}>
       <Group title="Account & identity">
         <CommunicationSettingsSection key={workspacePath} />
         <IdentitySection />

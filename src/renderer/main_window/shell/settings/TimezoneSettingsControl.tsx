@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import { BridgeClient } from '../client/BridgeClient.ts'
 import { describeBridgeError } from '../client/bridgeErrors.ts'
 import { Notice } from '../elements/Notice.tsx'
@@ -12,19 +12,7 @@ import { TimezoneSelect } from './TimezoneSelect.tsx'
 export function TimezoneSettingsControl() {
   const timezone = useWorkspaceTimezone()
   const [open, setOpen] = useState(false)
-  const [saving, setSaving] = useState(false)
-  const [error, setError] = useState<string | null>(null)
-
-  const save = async (preference: string) => {
-    setSaving(true)
-    setError(null)
-    try {
-      setWorkspaceTimezone(await BridgeClient.updateWorkspaceTimezone(preference))
-    } catch (failure) {
-      setError(describeBridgeError(failure))
-    }
-    setSaving(false)
-  }
+  const { chosen, error, choose } = useTimezoneChoice()
 
   const zoneName = timezone && timeZoneDisplayName(timezone.effectiveTimezone)
   return (
@@ -40,17 +28,47 @@ export function TimezoneSettingsControl() {
       {open && (
         <div className={styles.fieldRow}>
           <TimezoneSelect
-            value={timezone?.preference ?? 'system'}
+            value={chosen ?? timezone?.preference ?? 'system'}
             systemTimezone={
               timezone?.systemTimezone ?? Intl.DateTimeFormat().resolvedOptions().timeZone
             }
-            disabled={!timezone || saving}
-            onChange={save}
+            disabled={!timezone}
+            onChange={choose}
           />
-          <p role="status">{saving && 'Saving…'}</p>
+          <p role="status">{chosen && 'Saving…'}</p>
         </div>
       )}
       {error && <Notice tone="danger">{error}</Notice>}
     </SettingsSection>
   )
+}
+
+/**
+ * Who goes through the list with the keyboard chooses a zone with every key. So it can't be disabled
+ * while one is saved, and only the latest is saved next.
+ */
+function useTimezoneChoice() {
+  const [chosen, setChosen] = useState<string | null>(null)
+  const [error, setError] = useState<string | null>(null)
+  const latest = useRef<string | null>(null)
+
+  const choose = async (preference: string) => {
+    const isSaving = latest.current !== null
+    latest.current = preference
+    setChosen(preference)
+    if (isSaving) return
+    setError(null)
+    try {
+      let saved: string
+      do {
+        saved = latest.current
+        setWorkspaceTimezone(await BridgeClient.updateWorkspaceTimezone(saved))
+      } while (saved !== latest.current)
+    } catch (failure) {
+      setError(describeBridgeError(failure))
+    }
+    latest.current = null
+    setChosen(null)
+  }
+  return { chosen, error, choose }
 }

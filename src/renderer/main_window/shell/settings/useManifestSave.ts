@@ -31,6 +31,6 @@ export function useManifestSave() {
     isSaving: state === 'saving',
     isSaved: state === 'saved',
     /** The notice must not stand beside a change that isn't saved. */
-    hideSavedNotice: () => setState('idle'),
+    hideSavedNotice: () => setState((now) => (now === 'saved' ? 'idle' : now)),
   }
 }
