@@ -221,7 +221,7 @@ test.each<Ending>([
     steps: [text('Well'), { exit: 3 }],
     ending: [
       { type: 'assistant', text: 'Well' },
-      { type: 'failed', code: 'provider', recoverable: true },
+      { type: 'failed', code: 'provider', message: 'Claude Code process exited with code 3' },
     ],
   },
   {

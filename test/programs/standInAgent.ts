@@ -27,6 +27,7 @@ export type AgentStep =
   | { use: string; input?: object; response?: unknown; error?: string }
   /** Streams so many pieces of text, each the reading of the system's clock when it was written. */
   | { times: number }
+  /** Crashes, with words on its error output that say nothing about the account. */
   | { exit: number }
   /** Ends only by a signal. */
   | { hang: true }
@@ -148,7 +149,10 @@ async function perform(step: AgentStep) {
   if ('write' in step) process.stdout.write(step.write)
   if ('use' in step) await callTool(step)
   if ('times' in step) await streamTimes(step.times)
-  if ('exit' in step) process.exit(step.exit)
+  if ('exit' in step) {
+    console.error('FATAL ERROR: Reached heap limit')
+    process.exit(step.exit)
+  }
   if ('hang' in step) {
     setInterval(() => {}, 1000)
     await new Promise(() => {})

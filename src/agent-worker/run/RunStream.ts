@@ -73,7 +73,7 @@ export class RunStream {
   breakOff(cause: unknown) {
     if (this.#run.ended) return
     this.reportDiscovery()
-    const message = (cause instanceof Error && cause.message) || 'Claude runtime failed.'
+    const message = messageOf(cause) || 'Claude runtime failed.'
     if (this.#run.abort.signal.aborted) {
       this.#run.emit({
         type: 'failed',
@@ -195,6 +195,11 @@ const readFailures = {
       "Claude could not discover this account's connector tools. Refresh connections in Tools & Connectors, then retry.",
     recoverable: true,
   },
+}
+
+/** The SDK adds what a crashed agent last wrote, of which any word could be taken for the cause. */
+function messageOf(failure: unknown) {
+  return failure instanceof Error ? failure.message.replace(/\. stderr: .*$/s, '') : ''
 }
 
 function namesFile(failure: unknown) {
