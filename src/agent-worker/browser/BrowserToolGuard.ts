@@ -1,3 +1,4 @@
+import { asMap } from '../../shared/asMap.ts'
 import type { ControlledToolFailureRecord } from '../../shared/errors/controlledToolFailure.ts'
 import { isBrowserTool, shortToolName } from './browserTools.ts'
 import {
@@ -153,9 +154,6 @@ function readsPage(tool: unknown) {
 }
 
 function batchReadsPage(input: unknown) {
-  const { actions } = (input ?? {}) as { actions?: unknown }
-  return (
-    Array.isArray(actions) &&
-    actions.some((action: { name?: unknown } | null) => readsPage(action?.name))
-  )
+  const actions = asMap(input)?.actions
+  return Array.isArray(actions) && actions.some((action) => readsPage(asMap(action)?.name))
 }

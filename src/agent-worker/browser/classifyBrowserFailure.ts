@@ -1,3 +1,5 @@
+import { asMap } from '../../shared/asMap.ts'
+
 export type BrowserFailureKind =
   | 'cancelled'
   | 'classification-failed'
@@ -35,8 +37,7 @@ export function classifyBrowserFailure(error: string, interrupted: boolean): Bro
 
 /** What an error result says; null for any other result. */
 export function browserErrorText(result: unknown) {
-  if (typeof result !== 'object' || result === null) return null
-  const { isError, is_error, content } = result as Record<string, unknown>
+  const { isError, is_error, content } = asMap(result) ?? {}
   if (isError !== true && is_error !== true) return null
   return contentText(content) || 'The browser tool returned an error result.'
 }
@@ -45,8 +46,7 @@ function contentText(content: unknown) {
   if (typeof content === 'string') return content
   if (!Array.isArray(content)) return ''
   return content
-    .flatMap((block: { type?: unknown; text?: unknown } | null) =>
-      block?.type === 'text' && typeof block.text === 'string' ? [block.text] : [],
-    )
+    .map((block) => asMap(block) ?? {})
+    .flatMap(({ type, text }) => (type === 'text' && typeof text === 'string' ? [text] : []))
     .join('\n')
 }

@@ -1,3 +1,4 @@
+import { asMap } from '../../shared/asMap.ts'
 import type { ControlledToolFailureRecord } from '../../shared/errors/controlledToolFailure.ts'
 import { isBrowserTool, shortToolName } from './browserTools.ts'
 
@@ -40,8 +41,9 @@ export function validateBrowserToolCall(
 }
 
 /** `path` leads to the arguments of a call inside a batch; a call of its own has none. */
-function findIssues(tool: string, input: unknown, path?: string): Issue[] {
-  if (!isRecord(input)) {
+function findIssues(tool: string, given: unknown, path?: string): Issue[] {
+  const input = asMap(given)
+  if (!input) {
     const message = "Expected an object containing the tool's arguments."
     return [{ field: path ?? 'request', message }]
   }
@@ -61,23 +63,24 @@ function findBatchIssues(actions: unknown): Issue[] {
   let navigated = false
   return actions.flatMap((action: unknown, index) => {
     const path = `actions[${index}]`
-    if (!isRecord(action) || !isFilledText(action.name)) {
+    const { name, input } = asMap(action) ?? {}
+    if (!isFilledText(name)) {
       const message = 'Provide the standalone browser tool name, for example get_page_text.'
       return [{ field: `${path}.name`, message }]
     }
     const issues: Issue[] = []
-    if (action.name.startsWith('mcp__')) {
+    if (name.startsWith('mcp__')) {
       const message = 'Use the short tool name, without the MCP server prefix.'
       issues.push({ field: `${path}.name`, message })
     }
-    const tool = shortToolName(action.name)
+    const tool = shortToolName(name)
     if (navigated && pageActions.includes(tool)) {
       const message =
         'Navigate separately before reading or acting on the loaded page; then batch those actions if useful.'
       issues.push({ field: path, message })
     }
     navigated ||= tool === 'navigate'
-    return [...issues, ...findIssues(tool, action.input, `${path}.input`)]
+    return [...issues, ...findIssues(tool, input, `${path}.input`)]
   })
 }
 
@@ -97,10 +100,6 @@ function findArgumentIssues(tool: string, input: Record<string, unknown>, path?:
     issues.push({ field: field('tabId'), message })
   }
   return issues
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
 function isFilledText(value: unknown): value is string {

@@ -1,3 +1,4 @@
+import { asMap } from '../../shared/asMap.ts'
 import type { HookCallback, HookInput, HookJSONOutput } from '../agentSdk.ts'
 import type { MainProcess } from '../MainProcess.ts'
 import type { AgentRun } from '../run/AgentRun.ts'
@@ -59,7 +60,7 @@ async function askMainProcess(
       run.request.runId,
       id,
       toolName,
-      plannedInput ?? asObject(input),
+      plannedInput ?? asMap(input) ?? {},
     )
   if (isConnector && !allowed) run.discovery.denied()
   const decision = allowed ? 'allowed' : 'blocked'
@@ -67,11 +68,6 @@ async function askMainProcess(
   if (intent) run.emit({ type: 'action', intent })
   if (receipt) run.emit({ type: 'receipt', receipt })
   return { allowed, reason: denialMessage || rule }
-}
-
-function asObject(value: unknown) {
-  const isObject = typeof value === 'object' && value !== null && !Array.isArray(value)
-  return isObject ? (value as Record<string, unknown>) : {}
 }
 
 function answer({ plannedInput }: ToolCall, { allowed, reason }: Verdict): HookJSONOutput {

@@ -1,4 +1,5 @@
 import { resolve } from 'node:path'
+import { asMap } from '../../shared/asMap.ts'
 import { isBrowserTool } from '../browser/browserTools.ts'
 import type { AgentRun } from '../run/AgentRun.ts'
 import { describeNativeToolRedirect } from '../tools/describeNativeToolRedirect.ts'
@@ -145,10 +146,10 @@ function providerSkill({ toolName }: ToolCall, { traits }: AgentRun) {
 /** Also the one rule of a run that has no tools but this. */
 export function attachmentRead({ toolName, input }: ToolCall, run: AgentRun) {
   if (toolName !== 'Read') return
-  const { file_path } = (input ?? {}) as { file_path?: unknown }
+  const path = asMap(input)?.file_path
   return run.nativeTools.includes('Read') &&
-    typeof file_path === 'string' &&
-    run.attachments?.allowedPaths.has(resolve(run.request.workspacePath, file_path))
+    typeof path === 'string' &&
+    run.attachments?.allowedPaths.has(resolve(run.request.workspacePath, path))
     ? allow('user-attached-media')
     : deny(
         'Use mcp__tav__file_view_image for images or mcp__tav__file_read for text in authorized folders. Save generated previews in the workspace. Native Read is limited to direct attachments.',
