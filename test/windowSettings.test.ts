@@ -31,7 +31,9 @@ test('settings apply when they are changed, and hold after a restart', async () 
   await button(/Agentic Mission Control/).click()
   await page.getByText('Dark', { exact: true }).click()
   await open(/^Workspace/)
-  await page.getByRole('combobox', { name: 'Time zone' }).selectOption('Europe/Lisbon')
+  // Each key chooses a zone, and the next one still counts.
+  await page.getByRole('combobox', { name: 'Time zone' }).focus()
+  await page.keyboard.type('western eu')
   await page.getByText('Western European Time', { exact: true }).waitFor()
 
   await open('6 collections')
@@ -64,20 +66,36 @@ test('a backup is made and restored, and a damaged one is refused', async () => 
   const home = await makeHome()
   const documents = join(home, 'Documents')
   await mkdir(documents)
-  const { page, invoke } = await openSettings(home)
+  const { page, invoke, reload } = await openSettings(home)
   const button = (name: string) => page.getByRole('button', { name })
   const day = new Date().toISOString().slice(0, 10)
   const backup = `Tavrin Backup ${day}`
   const note = (title: string) =>
     invoke('memory.create', { kind: 'note', title, markdown: 'Kept.', frontmatter: {} })
 
+  const browse = async () => {
+    await page.getByRole('link', { name: 'Memory' }).click()
+    await page.getByRole('link', { name: 'Browse' }).click()
+  }
+  const openBackups = async () => {
+    await page.getByRole('link', { name: 'Settings' }).click()
+    await page.locator('summary', { hasText: 'Data & backup' }).click()
+  }
+
   await note('Before the backup')
-  await page.locator('summary', { hasText: 'Data & backup' }).click()
+  await openBackups()
   await button('Create full backup').click()
   await pressInDialog(page, 'button', 'Save')
   await page.getByText(/^Full backup completed with \d+ verified entries\.$/).waitFor()
 
   await note('After the backup')
+  await reload()
+  await browse()
+  await page.getByText('Before the backup').click()
+  await button('Edit memory').click()
+  await page.getByRole('textbox', { name: 'Memory text' }).pressSequentially('Not saved. ')
+  await button('Close detail').click()
+  await openBackups()
   await button('Restore backup').click()
   await pressInDialog(page, 'option', backup)
   await pressInDialog(page, 'button', 'Choose folder')
@@ -87,14 +105,12 @@ test('a backup is made and restored, and a damaged one is refused', async () => 
   // The user goes on in the restored copy, and the window shows what that one holds.
   await page.locator('summary', { hasText: 'Workspace location' }).click()
   await page.getByText(join(documents, `Restored Tavrin Workspace ${day}`)).waitFor()
-  await page.getByRole('link', { name: 'Memory' }).click()
-  await page.getByRole('link', { name: 'Browse' }).click()
-  await page.getByText('Before the backup').waitFor()
+  await browse()
+  await page.getByRole('button', { name: /Before the backup.*Unsaved draft/ }).waitFor()
   expect(await page.getByText('After the backup').count()).toBe(0)
 
   await appendFile(join(documents, backup, 'CLAUDE.md'), 'damage')
-  await page.getByRole('link', { name: 'Settings' }).click()
-  await page.locator('summary', { hasText: 'Data & backup' }).click()
+  await openBackups()
   await button('Restore backup').click()
   await pressInDialog(page, 'option', backup)
   await pressInDialog(page, 'button', 'Choose folder')
@@ -116,7 +132,7 @@ async function pressInDialog(page: Page, role: string, accessibleName: string) {
     if (!backendDOMNodeId) throw new Error(`No ${role} "${accessibleName}" yet`)
     const { model } = await browser.send('DOM.getBoxModel', { backendNodeId: backendDOMNodeId })
     return model
-  })
+  }, 20_000)
   const [left = 0, top = 0] = place.border
   await page.mouse.click(left + 12, top + 12)
   await browser.detach()
