@@ -7,7 +7,7 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs'
-import { join, relative } from 'node:path'
+import { dirname, join, relative } from 'node:path'
 import { giveUp, projectFolder } from './prepare.js'
 
 // Failures are reported by bundle name, line and column, so the names of these files are fixed.
@@ -121,11 +121,12 @@ async function buildPage() {
   // Whoever starts the build, also a test, gets the libraries as they are for use.
   process.env.NODE_ENV = 'production'
   const { build } = await import('vite')
-  // Style sheets that only other style sheets name are no modules, so every one of the page counts.
-  const styles = readdirSync(pageFolder, { recursive: true }).filter((file) =>
-    file.endsWith('.css'),
+  // Style sheets that only other style sheets name and the public files are no modules, so each of
+  // the page counts.
+  const others = readdirSync(pageFolder, { recursive: true }).filter(
+    (file) => file.endsWith('.css') || dirname(file) === 'public',
   )
-  const inputs = ['index.html', ...styles].map((file) => join(pageFolder, file))
+  const inputs = ['index.html', ...others].map((file) => join(pageFolder, file))
   await build(
     pageOptions({
       name: 'note-inputs',

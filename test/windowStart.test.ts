@@ -1,4 +1,4 @@
-import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openWindow } from './support/openWindow.ts'
@@ -46,5 +46,13 @@ test('a new user makes a workspace, and returns to it past a failed start and ne
   await page.getByRole('heading', { name: 'Before you continue' }).waitFor()
   await page.getByRole('checkbox').check()
   await button('Continue to Tavrin').click()
+  await memory.waitFor()
+
+  // A workspace that was moved is missed, and found again.
+  await rename(path, join(home, 'Moved'))
+  await reload()
+  await page.getByText('Your workspace could not be opened.').waitFor()
+  await page.getByLabel('Workspace folder').fill(join(home, 'Moved'))
+  await button('Use existing workspace').click()
   await memory.waitFor()
 })

@@ -1,13 +1,12 @@
 import './shell/design/styles.ts'
 import { createRoot } from 'react-dom/client'
-import { BridgeClient } from './shell/client/BridgeClient.ts'
 import {
   installRendererErrorCapture,
   rendererDiagnostics,
 } from './shell/client/rendererDiagnostics.ts'
 import { AppRoot } from './shell/root/AppRoot.tsx'
+import { BootScreen } from './shell/root/BootScreen.tsx'
 import { RenderBoundary } from './shell/root/RenderBoundary.tsx'
-import { firstLook, showLook } from './shell/root/useAppearance.ts'
 import { AboutDialogHost } from './shell/service/about/AboutDialogHost.tsx'
 import { AnnouncementsHost } from './shell/service/announcements/AnnouncementsHost.tsx'
 import { FeedbackDialog } from './shell/service/feedback/FeedbackDialog.tsx'
@@ -27,18 +26,18 @@ const root = createRoot(element, {
   onRecoverableError: (error) => rendererDiagnostics.capture('renderer.recovery', error),
 })
 
-// The first picture already has the user's colours.
-const look = await BridgeClient.settings().catch((error) => {
-  rendererDiagnostics.capture('renderer.recovery', error)
-  return firstLook
-})
-showLook(look)
-
 // The dialogs that any screen or the menu may open serve every stage of the start.
 root.render(
   <AnnouncementsHost>
-    <RenderBoundary>
-      <AppRoot look={look} />
+    <RenderBoundary
+      fallback={() => (
+        <BootScreen
+          failure="Something went wrong while drawing this window. Your memory is safe."
+          onRetry={() => location.reload()}
+        />
+      )}
+    >
+      <AppRoot />
     </RenderBoundary>
     <FeedbackDialog />
     <DiagnosticsDialogHost />

@@ -15,10 +15,10 @@ interface FrameProps extends TitleProps {
 /** The layout that the window's pages share. */
 export function PageFrame({ title, actions, className, children }: FrameProps) {
   return (
-    <main className={joinClasses(styles.frame, className)}>
+    <div className={joinClasses(styles.frame, className)}>
       <PageTitle title={title} actions={actions} />
       {children}
-    </main>
+    </div>
   )
 }
 

@@ -49,7 +49,7 @@ interface Props {
 
 function BrowseView({ documents, filter, onFilter, viewLabel, onClearView, onShowMap }: Props) {
   return (
-    <main className={styles.page}>
+    <div className={styles.page}>
       <header className={styles.head}>
         <p className={styles.summary} role="status">
           <strong>{documents.length.toLocaleString()}</strong>{' '}
@@ -95,6 +95,6 @@ function BrowseView({ documents, filter, onFilter, viewLabel, onClearView, onSho
           </div>
         )}
       </div>
-    </main>
+    </div>
   )
 }

@@ -15,6 +15,7 @@ import { MemoryCreateDialog } from './MemoryCreateDialog.tsx'
 import styles from './MemoryListPage.module.css'
 import { useSavedMemoryFilter } from './MemorySession.tsx'
 import { memoryKindDescription, memoryKindLabel, memoryKindRoleText } from './memoryKinds.ts'
+import { previewWithoutTitle } from './previewWithoutTitle.ts'
 import { shortChangeDate } from './shortChangeDate.ts'
 
 /** One collection: its documents, and a place to add to them. */
@@ -24,12 +25,10 @@ export function MemoryCollectionPage() {
   const collection = manifest?.collections.find(({ id }) => id === collectionId)
   if (!manifest || !collection) {
     return (
-      <main>
-        <EmptyState
-          title="Collection not found"
-          text="This collection may have been renamed or removed in Memory Organization settings."
-        />
-      </main>
+      <EmptyState
+        title="Collection not found"
+        text="This collection may have been renamed or removed in Memory Organization settings."
+      />
     )
   }
   return <Collection collection={collection} manifest={manifest} />
@@ -85,7 +84,7 @@ interface ViewProps {
 function CollectionView({ collection, documents, filter, onFilter, onCreate }: ViewProps) {
   const { label, color, semanticRole, paths } = collection
   return (
-    <main className={styles.page} data-color={color}>
+    <div className={styles.page} data-color={color}>
       <header className={styles.head}>
         <p className={styles.summary} role="status">
           <strong>{documents.length.toLocaleString()}</strong> {label} in this workspace
@@ -142,14 +141,8 @@ function CollectionView({ collection, documents, filter, onFilter, onCreate }: V
           </aside>
         </div>
       </div>
-    </main>
+    </div>
   )
-}
-
-/** Most documents begin with their title, which already stands above the preview. */
-function previewWithoutTitle({ title, preview }: MemorySummary) {
-  if (preview === title) return ''
-  return preview.startsWith(`${title} `) ? preview.slice(title.length + 1) : preview
 }
 
 function statusOrDate({ frontmatter: { status }, updatedAt }: MemorySummary) {

@@ -51,7 +51,7 @@ interface Props {
 
 function OverviewView({ collections, views, onOpenCollection, onOpenView }: Props) {
   return (
-    <main className={styles.page}>
+    <div className={styles.page}>
       <section>
         <PanelHeading title="Memory collections" />
         <ul className={styles.collections}>
@@ -86,6 +86,6 @@ function OverviewView({ collections, views, onOpenCollection, onOpenView }: Prop
           ))}
         </ul>
       </section>
-    </main>
+    </div>
   )
 }

@@ -8,12 +8,12 @@ import { AppShell } from './AppShell.tsx'
 import { useAppStore } from './AppStore.ts'
 import { BootScreen } from './BootScreen.tsx'
 import { followWorkspace } from './followWorkspace.ts'
-import { type Look, useAppearance } from './useAppearance.ts'
+import { useAppearance } from './useAppearance.ts'
 import { useStart } from './useStart.ts'
 
 /** Decides what the window shows: its start, the screens before the first use, or the shell. */
-export function AppRoot({ look }: { look: Look }) {
-  const { adopt, ...appearance } = useAppearance(look)
+export function AppRoot() {
+  const { adopt, ...appearance } = useAppearance()
   const start = useStart(adopt)
   const workspacePath = useAppStore((store) => store.workspacePath)
   useEffect(followWorkspace, [])
@@ -26,6 +26,7 @@ export function AppRoot({ look }: { look: Look }) {
       return (
         <OnboardingScreen
           legalAccepted={start.legalAccepted}
+          isReturning={start.isReturning}
           onComplete={start.completeOnboarding}
         />
       )

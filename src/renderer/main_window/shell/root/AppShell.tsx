@@ -6,7 +6,6 @@ import { describeBridgeError } from '../client/bridgeErrors.ts'
 import { Notice } from '../elements/Notice.tsx'
 import { PageTitle } from '../elements/PageFrame.tsx'
 import { MemoryDestinationTracker } from '../memory/MemoryDestinationTracker.tsx'
-import { MemoryDetailDrawer } from '../memory/MemoryDetailDrawer.tsx'
 import { MemorySectionNav } from '../memory/MemorySectionNav.tsx'
 import { GlobalSearchDialog } from '../search/GlobalSearchDialog.tsx'
 import { AppRoutes } from './AppRoutes.ts'
@@ -15,8 +14,10 @@ import { useAppStore } from './AppStore.ts'
 import type { AppearanceControls } from './appearance.ts'
 import { NavRail } from './NavRail.tsx'
 import { NavRailContext } from './NavRailContext.ts'
+import { PageArrival } from './PageArrival.tsx'
 import { RouteStage } from './RouteStage.tsx'
 import { resolveRoutePage } from './resolveRoutePage.ts'
+import { SelectedMemory } from './SelectedMemory.tsx'
 import { useRailExpansion } from './useRailExpansion.ts'
 import { useWorkAttentionCount } from './useWorkAttentionCount.ts'
 
@@ -25,13 +26,13 @@ export function AppShell(appearance: AppearanceControls) {
   const navigate = useNavigate()
   const { pathname } = useLocation()
   const manifest = useAppStore((store) => store.manifest)
-  const selectedId = useAppStore((store) => store.selectedId)
   const error = useAppStore((store) => store.error)
   const { select, setError } = useAppStore.getState()
   const [searching, setSearching] = useState(false)
   const application = useApplicationInformation()
   const rail = useRailExpansion()
   const [contextTarget, setContextTarget] = useState<HTMLElement | null>(null)
+  const stage = useRef<HTMLElement>(null)
   // The routines' service is still to come; without a workspace the count asks nothing.
   const attentionCount = useWorkAttentionCount(null)
 
@@ -61,11 +62,11 @@ export function AppShell(appearance: AppearanceControls) {
           searchKeys={windowsKeys ? 'Ctrl+K' : '⌘K'}
           onSearch={() => setSearching(true)}
           attentionCount={attentionCount}
-          version={application}
+          version={rail.wide ? application : null}
           onOpenAbout={() => reportFailure(BridgeClient.showAbout())}
           contextRef={setContextTarget}
         />
-        <div className={styles.main}>
+        <main className={styles.main}>
           {page.isMemory && (
             <div className={styles.memoryHead}>
               <PageTitle title="Memory" className={styles.memoryTitle} />
@@ -78,6 +79,7 @@ export function AppShell(appearance: AppearanceControls) {
             </Notice>
           )}
           <section
+            ref={stage}
             className={styles.stage}
             data-explorer={page.isExplorer}
             aria-label={`${page.title} content`}
@@ -85,10 +87,11 @@ export function AppShell(appearance: AppearanceControls) {
             tabIndex={0}
           >
             <MemoryDestinationTracker />
+            <PageArrival stage={stage} />
             <RouteStage {...appearance} />
           </section>
-        </div>
-        {selectedId && <MemoryDetailDrawer documentId={selectedId} />}
+        </main>
+        <SelectedMemory />
       </div>
       {searching && (
         <GlobalSearchDialog

@@ -41,6 +41,9 @@ interface AppState {
   setError(error: string | null): void
 }
 
+/** What the banner said when the list of documents could not be read. */
+let listFailure: string | null = null
+
 /** What the whole window shares about the open workspace. Screens select single fields. */
 export const useAppStore = create<AppState>()((set, get) => ({
   workspacePath: null,
@@ -62,11 +65,14 @@ export const useAppStore = create<AppState>()((set, get) => ({
     })),
 
   async loadDocuments(kind) {
-    set({ loading: true, error: null })
+    set({ loading: true })
     try {
-      set({ documents: await BridgeClient.listMemory(kind) })
+      const documents = await BridgeClient.listMemory(kind)
+      // Whatever else the banner says has nothing to do with the list, and may not be read yet.
+      set(({ error }) => ({ documents, error: error === listFailure ? null : error }))
     } catch (error) {
-      set({ error: describeError(error) })
+      listFailure = describeError(error)
+      set({ error: listFailure })
     }
     set({ loading: false })
   },

@@ -1,3 +1,4 @@
+import { useEffect, useState } from 'react'
 import { BrandMark } from '../elements/BrandMark.tsx'
 import { Button } from '../elements/Button.tsx'
 import { Notice } from '../elements/Notice.tsx'
@@ -11,8 +12,18 @@ interface Props {
   onRetry?: () => void
 }
 
+/** Most starts are over before there is anything to read. */
+const patience = 250
+
 /** Stands until the window knows what to show. */
 export function BootScreen({ failure, onRetry }: Props) {
+  const [isLate, setIsLate] = useState(false)
+  useEffect(() => {
+    const timer = setTimeout(() => setIsLate(true), patience)
+    return () => clearTimeout(timer)
+  }, [])
+  if (!isLate && !failure) return null
+
   return (
     <main className={styles.screen}>
       <Chart />

@@ -69,7 +69,7 @@ export function LaterPage({ path }: { path: string }) {
   const navigate = useNavigate()
   const { icon: Icon, title, text } = laterPages[path]!
   return (
-    <main className={styles.page}>
+    <div className={styles.page}>
       <div className={styles.chart} aria-hidden>
         <Icon size={28} strokeWidth={1.5} />
       </div>
@@ -81,6 +81,6 @@ export function LaterPage({ path }: { path: string }) {
       >
         Open your memory
       </Button>
-    </main>
+    </div>
   )
 }

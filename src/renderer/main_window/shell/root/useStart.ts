@@ -3,7 +3,7 @@ import { isLegalAcceptanceCurrent } from '../../../../shared/records/legal.ts'
 import type { WindowSettings } from '../../../../shared/records/windowSettings.ts'
 import type { WorkspaceManifest } from '../../../../shared/records/workspaceManifest.ts'
 import { BridgeClient } from '../client/BridgeClient.ts'
-import { describeError } from '../client/bridgeErrors.ts'
+import { decodeBridgeError, describeError } from '../client/bridgeErrors.ts'
 import { rendererDiagnostics } from '../client/rendererDiagnostics.ts'
 import { useAppStore } from './AppStore.ts'
 
@@ -13,6 +13,7 @@ type Stage = 'booting' | 'onboarding' | 'legal-review' | 'shell'
 export function useStart(onSettings: (settings: WindowSettings) => void) {
   const [stage, setStage] = useState<Stage>('booting')
   const [legalAccepted, setLegalAccepted] = useState(false)
+  const [isReturning, setIsReturning] = useState(false)
   const [failure, setFailure] = useState<string | null>(null)
 
   async function read() {
@@ -20,11 +21,12 @@ export function useStart(onSettings: (settings: WindowSettings) => void) {
     try {
       const [settings, { path, manifest }] = await Promise.all([
         BridgeClient.settings(),
-        BridgeClient.currentWorkspace(),
+        readWorkspace(),
       ])
       onSettings(settings)
       const accepted = isLegalAcceptanceCurrent(settings.legalAcceptance)
       setLegalAccepted(accepted)
+      setIsReturning(settings.onboardingComplete)
       if (path && manifest) await showWorkspace(path, manifest)
       if (!settings.onboardingComplete || !manifest) setStage('onboarding')
       else setStage(accepted ? 'shell' : 'legal-review')
@@ -39,6 +41,8 @@ export function useStart(onSettings: (settings: WindowSettings) => void) {
   return {
     stage,
     legalAccepted,
+    /** There was a workspace once, so its absence needs a word. */
+    isReturning,
     /** Why the first reads failed. */
     failure,
     retry: read,
@@ -51,6 +55,16 @@ export function useStart(onSettings: (settings: WindowSettings) => void) {
       await BridgeClient.acceptLegal()
       setStage('shell')
     },
+  }
+}
+
+/** A workspace whose folder is gone counts as none, or the user could never choose another one. */
+async function readWorkspace() {
+  try {
+    return await BridgeClient.currentWorkspace()
+  } catch (error) {
+    if (decodeBridgeError(error).code !== 'not-found') throw error
+    return { path: null, manifest: null }
   }
 }
 

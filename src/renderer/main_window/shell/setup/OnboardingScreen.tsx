@@ -16,6 +16,7 @@ import { WorkspaceOptions } from './WorkspaceOptions.tsx'
 export function OnboardingScreen(props: OnboardingProps) {
   const onboarding = useOnboarding(props)
   const { draft, existing, error } = onboarding
+  const { isReturning } = props
   return (
     <main className={styles.screen}>
       <header className={styles.brand}>
@@ -29,14 +30,20 @@ export function OnboardingScreen(props: OnboardingProps) {
       </header>
       <div className={styles.page}>
         <div className={styles.content}>
-          <h1>{existing ? 'Welcome back.' : 'Meet your Tavrin.'}</h1>
+          <h1>{existing || isReturning ? 'Welcome back.' : 'Meet your Tavrin.'}</h1>
+          {isReturning && !existing && (
+            <Notice tone="warning" title="Your workspace could not be opened.">
+              Its folder may have been moved, or its drive may be away. Choose the folder where it
+              is now, or begin a new workspace.
+            </Notice>
+          )}
           {error && (
             <div ref={showWhole}>
               <Notice tone="danger">{error}</Notice>
             </div>
           )}
           {draft ? (
-            <OnboardingForm {...onboarding} draft={draft} legalAccepted={props.legalAccepted} />
+            <OnboardingForm {...props} {...onboarding} draft={draft} />
           ) : (
             !error && <LoadingPanel>Loading your saved answers…</LoadingPanel>
           )}
@@ -49,10 +56,7 @@ export function OnboardingScreen(props: OnboardingProps) {
 /** The button that was pressed may stand far below the failure that it met. */
 const showWhole = (element: HTMLElement | null) => element?.scrollIntoView({ block: 'nearest' })
 
-type FormProps = Omit<ReturnType<typeof useOnboarding>, 'draft'> & {
-  draft: SetupDraft
-  legalAccepted?: boolean
-}
+type FormProps = OnboardingProps & ReturnType<typeof useOnboarding> & { draft: SetupDraft }
 
 function OnboardingForm(form: FormProps) {
   const { draft, change, existing, folder, submitting, canSubmit, submit } = form
@@ -104,6 +108,7 @@ function OnboardingForm(form: FormProps) {
         <WorkspaceOptions
           draft={draft}
           folder={folder}
+          startsOpen={form.isReturning}
           hasValidTimezone={form.hasValidTimezone}
           onChange={change}
           onChooseFolder={form.chooseFolder}

@@ -13,12 +13,14 @@ import { useFolderCheck } from './useFolderCheck.ts'
 
 export interface OnboardingProps {
   /** The current legal documents are already accepted. */
-  legalAccepted?: boolean
+  legalAccepted: boolean
+  /** The user had a workspace, which could not be opened. */
+  isReturning: boolean
   onComplete: (path: string, manifest: WorkspaceManifest) => Promise<void>
 }
 
 /** The answers of the first screen, kept at each change, and the workspace that they lead to. */
-export function useOnboarding({ legalAccepted = false, onComplete }: OnboardingProps) {
+export function useOnboarding({ legalAccepted, onComplete }: OnboardingProps) {
   const [draft, setDraft] = useState<SetupDraft | null>(null)
   const [agreed, setAgreed] = useState(legalAccepted)
   const [error, setError] = useState<string | null>(null)

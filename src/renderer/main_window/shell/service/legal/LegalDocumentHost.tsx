@@ -1,7 +1,12 @@
-import { useEffect, useState } from 'react'
+import { lazy, Suspense, useEffect, useState } from 'react'
 import type { LegalDocumentKind } from '../../../../../shared/records/legal.ts'
-import { LegalDocumentDialog } from './LegalDocumentDialog.tsx'
 import { onLegalDocumentRequest } from './openLegalDocument.ts'
+
+// The texts and what draws them are seldom read.
+const LegalDocumentDialog = lazy(async () => {
+  const { LegalDocumentDialog } = await import('./LegalDocumentDialog.tsx')
+  return { default: LegalDocumentDialog }
+})
 
 /** Shows the legal document that a screen or the application's menu asks for. */
 export function LegalDocumentHost() {
@@ -12,5 +17,11 @@ export function LegalDocumentHost() {
       for (const stop of stopListening) stop()
     }
   }, [])
-  return kind && <LegalDocumentDialog kind={kind} onClose={() => setKind(null)} />
+  return (
+    kind && (
+      <Suspense>
+        <LegalDocumentDialog kind={kind} onClose={() => setKind(null)} />
+      </Suspense>
+    )
+  )
 }
