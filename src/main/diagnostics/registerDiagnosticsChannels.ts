@@ -1,4 +1,5 @@
-import { writeFile } from 'node:fs/promises'
+import { mkdir, writeFile } from 'node:fs/promises'
+import { dirname } from 'node:path'
 import type {
   ChannelSender,
   DesktopChannels,
@@ -85,6 +86,8 @@ export function registerDiagnosticsChannels(needs: Needs) {
       filters: [{ name: 'ZIP archive', extensions: ['zip'] }],
     })
     if (!path) return { saved: false }
+    // The dialog begins in the documents' folder, which some homes don't have yet.
+    await mkdir(dirname(path), { recursive: true })
     await writeFile(path, await exports.exportBytes(window.id, id), { mode: 0o600 })
     return { saved: true }
   })

@@ -51,7 +51,7 @@ test('the window looks through an export and saves it', async () => {
     records: [{ event: 'app.started' }],
   })
   expect(await ask(window, 'diagnostics.save', { id })).toEqual({ saved: false })
-  user.chosenPath = join(folder, 'export.zip')
+  user.chosenPath = join(folder, 'new', 'export.zip')
   expect(await ask(window, 'diagnostics.save', { id })).toEqual({ saved: true })
   expect((await readFile(user.chosenPath)).subarray(0, 2).toString()).toBe('PK')
   if (process.platform !== 'win32') expect((await stat(user.chosenPath)).mode & 0o777).toBe(0o600)

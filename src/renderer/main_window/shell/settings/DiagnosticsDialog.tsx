@@ -144,6 +144,11 @@ interface ReviewProps extends Diagnostics {
 }
 
 function ExportReview({ page, busy, error, zipSaved, showPage, saveZip, onClose }: ReviewProps) {
+  const saveButton = useRef<HTMLButtonElement>(null)
+  const save = async () => {
+    await saveZip()
+    focusWhenEnabled(saveButton)
+  }
   return (
     <AppDialog ariaLabel="Review diagnostic export" size="large" onRequestClose={onClose}>
       <DialogHeader title="Review diagnostic export" closeLabel="Close preview" onClose={onClose} />
@@ -157,10 +162,11 @@ function ExportReview({ page, busy, error, zipSaved, showPage, saveZip, onClose 
         </p>
         <Button onClick={onClose}>Close</Button>
         <Button
+          ref={saveButton}
           kind="primary"
           icon={<Download size={16} aria-hidden />}
           disabled={busy}
-          onClick={saveZip}
+          onClick={save}
         >
           Save ZIP
         </Button>

@@ -57,12 +57,15 @@ function Group({ title, children }: { title: string; children: ReactNode }) {
 function useLinkedSection() {
   const [query] = useSearchParams()
   useEffect(() => {
-    const frame = requestAnimationFrame(() => {
+    let frame = requestAnimationFrame(() => {
       const section = document.getElementById(`settings-${query.get('section')}`)
       if (!section) return
       if (section instanceof HTMLDetailsElement) section.open = true
-      section.scrollIntoView({ block: 'start' })
-      section.querySelector('summary')?.focus({ preventScroll: true })
+      // Some sections fill themselves only now, and the page is long enough after that.
+      frame = requestAnimationFrame(() => {
+        section.scrollIntoView({ block: 'start' })
+        section.querySelector('summary')?.focus({ preventScroll: true })
+      })
     })
     return () => cancelAnimationFrame(frame)
   }, [query])
