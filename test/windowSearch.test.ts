@@ -1,3 +1,4 @@
+import type { Locator } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { openWorkspaceWindow } from './support/openWindow.ts'
 import { makeHome } from './support/startWorkspaceShell.ts'
@@ -20,15 +21,22 @@ test('search is done from the keyboard alone, as fast as somebody types', async 
   await drawer('Harbor lease').waitFor()
 
   await page.keyboard.press('Control+k')
-  await page.keyboard.type('lease')
+  await page.keyboard.type('leas')
   const rows = page.getByRole('list', { name: 'Search results' }).getByRole('button')
-  await rows.nth(1).waitFor()
+  const pressToFocus = async (key: string, target: Locator) => {
+    await page.keyboard.press(key)
+    const isFocused = () => target.evaluate((element) => element === document.activeElement)
+    await expect.poll(isFocused).toBe(true)
+  }
+  await pressToFocus('ArrowDown', rows.first())
+  // Whoever types on while a result has the focus looks for something else.
+  await pressToFocus('e', field)
+  expect(await field.inputValue()).toBe('lease')
+  await pressToFocus('ArrowDown', rows.first())
   expect(await page.locator('mark').first().textContent()).toBe('lease')
-  const isFocused = (element: Element) => element === document.activeElement
-  for (const key of ['ArrowDown', 'ArrowUp']) await page.keyboard.press(key)
-  expect(await field.evaluate(isFocused)).toBe(true)
-  for (const key of ['ArrowDown', 'ArrowDown']) await page.keyboard.press(key)
-  expect(await rows.nth(1).evaluate(isFocused)).toBe(true)
+  await pressToFocus('ArrowUp', field)
+  await pressToFocus('ArrowDown', rows.first())
+  await pressToFocus('ArrowDown', rows.nth(1))
   const title = await rows.nth(1).locator('strong').innerText()
   await page.keyboard.press('Enter')
   await drawer(title).waitFor()

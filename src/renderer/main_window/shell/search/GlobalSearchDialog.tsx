@@ -1,5 +1,5 @@
 import { Search, X } from 'lucide-react'
-import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
 import { AppDialog } from '../elements/AppDialog.tsx'
 import { IconButton } from '../elements/IconButton.tsx'
 import styles from './GlobalSearchDialog.module.css'
@@ -14,7 +14,7 @@ interface Props {
 /** Finds a memory by what it says, from anywhere in the window. */
 export function GlobalSearchDialog({ onClose, onSelectMemory }: Props) {
   const [text, setText] = useState('')
-  const [opensFirst, setOpensFirst] = useState(false)
+  const [pressedKey, setPressedKey] = useState<string | null>(null)
   const query = text.trim()
   const search = useMemorySearch(query)
   const { isSearching, results } = search
@@ -26,18 +26,22 @@ export function GlobalSearchDialog({ onClose, onSelectMemory }: Props) {
     onClose()
   }
 
-  // Whoever knows what they look for presses Enter before the answer is there.
-  useEffect(() => {
-    if (!opensFirst || isSearching) return
-    setOpensFirst(false)
-    if (results[0]) select(results[0].id)
+  // Whoever knows what they look for presses Enter or the arrow before the answer is there. A later
+  // effect could come after the next letter, which has made the answer an old one.
+  useLayoutEffect(() => {
+    if (!pressedKey || isSearching) return
+    setPressedKey(null)
+    if (pressedKey === 'ArrowDown') list.current?.querySelector('button')?.focus()
+    else if (results[0]) select(results[0].id)
   })
 
   const pressInField = (event: KeyboardEvent) => {
-    if (event.key === 'Enter') setOpensFirst(true)
-    if (event.key !== 'ArrowDown' || isSearching) return
+    const isOfList = event.key === 'Enter' || event.key === 'ArrowDown'
+    // Enter also ends the spelling of a word in some scripts.
+    if (!isOfList || event.nativeEvent.isComposing) return
+    // Otherwise the key would also act on what has the focus next.
     event.preventDefault()
-    list.current?.querySelector('button')?.focus()
+    setPressedKey(event.key)
   }
 
   return (
@@ -60,7 +64,7 @@ export function GlobalSearchDialog({ onClose, onSelectMemory }: Props) {
           value={text}
           onChange={(event) => {
             setText(event.target.value)
-            setOpensFirst(false)
+            setPressedKey(null)
           }}
           onKeyDown={pressInField}
         />

@@ -1,6 +1,7 @@
 import { memoryKindTraits } from '../../../../shared/memory/classifyMemoryDocument.ts'
 import type { MemorySearchResult } from '../../../../shared/memory/memoryDocument.ts'
 import { KindIcon } from '../memory/KindIcon.tsx'
+import { previewWithoutTitle } from '../memory/previewWithoutTitle.ts'
 import { titleCaseSlug } from '../root/resolveRoutePage.ts'
 import { findMatch } from './findMatch.ts'
 import styles from './SearchResultRow.module.css'
@@ -12,7 +13,7 @@ interface Props {
 }
 
 export function SearchResultRow({ result, query, onSelect }: Props) {
-  const { id, title, kind, preview, updatedAt } = result
+  const { id, title, kind, updatedAt } = result
   return (
     <button type="button" className={styles.row} onClick={() => onSelect(id)}>
       <span className={styles.icon} data-color={memoryKindTraits[kind].color}>
@@ -22,18 +23,18 @@ export function SearchResultRow({ result, query, onSelect }: Props) {
         <Marked text={title} query={query} />
       </strong>
       <span className={styles.preview}>
-        <Marked text={previewOfMatch(preview, title, query)} query={query} />
+        <Marked text={nearMatch(previewWithoutTitle(result), query)} query={query} />
       </span>
       <small>
-        Memory · {titleCaseSlug(kind)} · <UpdatedTime time={updatedAt} />
+        Memory · {titleCaseSlug(kind)}
+        {updatedAt && <UpdatedTime time={updatedAt} />}
       </small>
     </button>
   )
 }
 
-/** A row has room for little: leaves out the repeated title and begins near what was found. */
-function previewOfMatch(preview: string, title: string, query: string) {
-  const text = preview.startsWith(title) ? preview.slice(title.length).trimStart() : preview
+/** A row has room for little, so it begins near what was found. */
+function nearMatch(text: string, query: string) {
   const start = findMatch(text, query)?.start ?? 0
   return start < 60 ? text : `… ${text.slice(text.lastIndexOf(' ', start - 30) + 1)}`
 }
@@ -58,12 +59,14 @@ const shortTime = new Intl.DateTimeFormat(undefined, {
   minute: '2-digit',
 })
 
-function UpdatedTime({ time }: { time: string | null }) {
-  if (!time) return 'Date unavailable'
+function UpdatedTime({ time }: { time: string }) {
   const date = new Date(time)
   return (
-    <time dateTime={time} title={`Updated ${date.toLocaleString()}`}>
-      {shortTime.format(date)}
-    </time>
+    <>
+      {' · '}
+      <time dateTime={time} title={`Updated ${date.toLocaleString()}`}>
+        {shortTime.format(date)}
+      </time>
+    </>
   )
 }

@@ -18,7 +18,9 @@ export function SearchResults(props: Props) {
   const { query, results, shown, error, isSearching, listRef, onSelect, onLeave } = props
   const isEmpty = !isSearching && !error && results.length === 0
 
-  const move = (event: KeyboardEvent) => {
+  const pressInList = (event: KeyboardEvent) => {
+    // The field gets the focus before the letter arrives, so it is written there.
+    if (isTyping(event)) return onLeave()
     const row = (event.target as Element).closest('li')
     if (!row || (event.key !== 'ArrowDown' && event.key !== 'ArrowUp')) return
     event.preventDefault()
@@ -52,7 +54,7 @@ export function SearchResults(props: Props) {
         </Notice>
       )}
       {isEmpty && <EmptyState icon={<SearchX size={22} />} title="No matching memory." />}
-      <ul ref={listRef} aria-label="Search results" onKeyDown={move}>
+      <ul ref={listRef} aria-label="Search results" onKeyDown={pressInList}>
         {results.slice(0, shown).map((result) => (
           <li key={result.id}>
             <SearchResultRow result={result} query={query} onSelect={onSelect} />
@@ -71,4 +73,9 @@ export function SearchResults(props: Props) {
       )}
     </div>
   )
+}
+
+function isTyping({ key, ctrlKey, metaKey, altKey }: KeyboardEvent) {
+  if (ctrlKey || metaKey || altKey) return false
+  return key === 'Backspace' || (key.length === 1 && key !== ' ')
 }
