@@ -1,0 +1,81 @@
+import { execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { chmodSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { chromium } from 'playwright-core'
+import type {} from '../../src/bridge/bridge.ts'
+import { findBrowser } from '../../src/platform/browser/findBrowser.ts'
+import type {
+  RequestChannel,
+  RequestInput,
+  ResponseOf,
+} from '../../src/shared/contract/ChannelContract.ts'
+
+/** Starts the application as built for use, without a screen, and answers its window's page. */
+export async function startWindow(home: string) {
+  execFileSync(process.execPath, ['scripts/build.js'])
+  const userData = join(home, 'data')
+  const portFile = join(userData, 'browser/DevToolsActivePort')
+  // An earlier start's browser has left its own.
+  rmSync(portFile, { force: true })
+  const environment = {
+    ...process.env,
+    HOME: home,
+    DBUS_SESSION_BUS_ADDRESS: 'unix:path=/there/is/no/desktop',
+    TAVRIN_BROWSER: writeBrowser(home),
+  }
+  const options = ['--headless', `--user-data-dir=${userData}`]
+  const startedAt = performance.now()
+  const child = spawn(process.execPath, ['dist/main.js', ...options], {
+    env: environment,
+    stdio: 'inherit',
+  })
+  const ended = once(child, 'exit')
+
+  const port = await until(() => readFileSync(portFile, 'utf8').split('\n')[0])
+  const connection = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+  const page = await until(() =>
+    connection
+      .contexts()
+      .flatMap((context) => context.pages())
+      .find((found) => !found.url().startsWith('about:')),
+  )
+  page.setDefaultTimeout(20_000)
+  return {
+    page,
+    startedAt,
+    /** Asks the main process as the page does. */
+    invoke: <C extends RequestChannel>(channel: C, request: RequestInput<C>) =>
+      page.evaluate(
+        (call) => window.tav.invoke(call.channel as C, call.request as RequestInput<C>),
+        { channel, request } as { channel: string; request: unknown },
+      ) as Promise<ResponseOf<C>>,
+    /** Playwright's own way waits for a question that the application never lets through. */
+    reload: () => page.evaluate(() => location.reload()),
+    async quit() {
+      await connection.close()
+      child.kill('SIGTERM')
+      await ended
+    },
+  }
+}
+
+/** The application speaks to its browser through a pipe; this one also lets the test in. */
+function writeBrowser(home: string) {
+  const script = join(home, 'browser.sh')
+  writeFileSync(script, `#!/bin/sh\nexec '${findBrowser()}' --remote-debugging-port=0 "$@"\n`)
+  chmodSync(script, 0o755)
+  return script
+}
+
+async function until<T>(look: () => T | undefined) {
+  for (let tries = 0; tries < 1500; tries++) {
+    try {
+      const found = look()
+      if (found) return found
+    } catch {}
+    await wait(20)
+  }
+  throw new Error('The window did not open.')
+}
