@@ -12,6 +12,8 @@ test('a memory is written, found from anywhere and moved to the trash', async ()
   await button('New Note').click()
   await page.getByRole('textbox', { name: 'Title' }).fill('Lease terms')
   await page.getByRole('textbox', { name: 'Notes' }).fill('Ten years, then renegotiated.')
+  // Hit by accident, this key must not cost the text.
+  await page.keyboard.press('Escape')
   await button('Create memory').click()
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   const documents = async () =>

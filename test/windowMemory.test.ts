@@ -27,6 +27,8 @@ test('a draft outlives whatever happens to its document', async () => {
   await page.keyboard.press('Escape')
   await button('Edit memory').waitFor({ state: 'detached' })
   await lease.getByText('Unsaved draft').waitFor()
+  await reload()
+  await lease.getByText('Unsaved draft').waitFor()
   await lease.click()
   await button('Edit memory').click()
   await editor.getByText('Mine. # Lease').waitFor()
@@ -50,6 +52,8 @@ test('a draft outlives whatever happens to its document', async () => {
   expect(await body()).toBe('Mine. # Lease\n\nIt ends in May.')
   await button('Undo').click()
   await page.getByRole('complementary').getByText('It ends in July.').waitFor()
+  // The second press of a double click on "Undo", where the trash is by now.
+  await button('Trash').dispatchEvent('click', { detail: 2 })
 
   await button('Edit memory').click()
   await editor.pressSequentially('Still mine. ')

@@ -16,7 +16,11 @@ export function workspaceGoneError(cause?: unknown) {
 
 /** The failure in the user's words, when the workspace's folder itself is the reason for it. */
 export async function explainWorkspaceFailure(workspace: string, failure: unknown) {
-  if (!(await pathExists(join(workspace, memoryRoot)))) return workspaceGoneError(failure)
+  if (!(await pathExists(workspace))) return workspaceGoneError(failure)
+  if (!(await pathExists(join(workspace, memoryRoot)))) {
+    const message = `The folder “${memoryRoot}” with your memory is missing from the workspace folder. Put it back.`
+    return new ProductError('not-found', message, {}, { cause: failure })
+  }
   if (!lockedCodes.has(systemErrorCode(failure) ?? '')) return failure
   const message = 'Tavrin may not change the workspace folder. Check who may write to it.'
   return new ProductError('runtime-unavailable', message, {}, { cause: failure })

@@ -1,4 +1,5 @@
 import { Trash2, Undo2 } from 'lucide-react'
+import type { MouseEvent } from 'react'
 import type { MemoryDocument } from '../../../../shared/memory/memoryDocument.ts'
 import { Button } from '../elements/Button.tsx'
 import styles from './OpenDocument.module.css'
@@ -32,7 +33,7 @@ export function DocumentButtons({ document, isGone, editing, actions, canUndo }:
   const fixedText = whyTextIsFixed(document)
   const isTask = document.frontmatter.recordRole === 'obligation'
   return (
-    <div className={styles.buttons}>
+    <div className={styles.buttons} onClickCapture={ignoreSecondPress}>
       {canUndo ? (
         <Button kind="quiet" icon={<Undo2 size={16} />} disabled={isBusy} onClick={actions.undo}>
           Undo
@@ -73,6 +74,11 @@ export function DocumentButtons({ document, isGone, editing, actions, canUndo }:
       )}
     </div>
   )
+}
+
+/** These buttons take each other's places: a double click on "Undo" must not end in the trash. */
+function ignoreSecondPress(event: MouseEvent) {
+  if (event.detail > 1) event.stopPropagation()
 }
 
 /** Why the application would refuse any edit of this document's text. */

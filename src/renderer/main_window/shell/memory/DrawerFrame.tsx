@@ -10,7 +10,8 @@ import { memoryKindLabel } from './memoryKinds.ts'
 interface Props {
   document: MemoryDocument | MemorySummary
   children: ReactNode
-  /** Something in it has the focus for itself. */
+  /** The document was just chosen, and is not there yet. */
+  isOpening?: boolean
   isEditing?: boolean
   /** What stays in sight below the text. */
   footer?: ReactNode
@@ -18,12 +19,20 @@ interface Props {
 }
 
 /** The drawer's head, and the room in which a document scrolls. */
-export function DrawerFrame({ document, children, isEditing = false, footer, onKeyDown }: Props) {
-  const { kind, title, path } = document
+export function DrawerFrame({
+  document: { kind, title, path },
+  children,
+  isOpening = false,
+  isEditing = false,
+  footer,
+  onKeyDown,
+}: Props) {
   const page = useRef<HTMLDivElement>(null)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the button that starts or ends the editing is gone with its focus.
   useEffect(() => {
-    if (!isEditing) page.current?.focus()
-  }, [isEditing])
+    // Whoever went on elsewhere while the text was read or saved stays there.
+    if (isOpening || document.activeElement === document.body) page.current?.focus()
+  }, [isOpening, isEditing])
   return (
     <aside aria-label={title} className={styles.frame} onKeyDown={onKeyDown}>
       <header className={styles.head}>

@@ -1,4 +1,4 @@
-import { type SyntheticEvent, useRef, useState } from 'react'
+import { type SyntheticEvent, useEffect, useRef, useState } from 'react'
 import type { MemoryKind } from '../../../../shared/memory/memoryDocument.ts'
 import { BridgeClient } from '../client/BridgeClient.ts'
 import { describeBridgeError } from '../client/bridgeErrors.ts'
@@ -7,6 +7,7 @@ import { Button } from '../elements/Button.tsx'
 import { Notice } from '../elements/Notice.tsx'
 import { TextArea } from '../elements/TextArea.tsx'
 import { TextField } from '../elements/TextField.tsx'
+import { useAppStore } from '../root/AppStore.ts'
 import { listNewDocument } from './listNewDocument.ts'
 import styles from './MemoryCreateDialog.module.css'
 import { memoryKindLabel } from './memoryKinds.ts'
@@ -23,7 +24,13 @@ export function MemoryCreateDialog({ kind, onClose, onCreated }: Props) {
   const [isCreating, setCreating] = useState(false)
   const [failure, setFailure] = useState<string | null>(null)
   const titleField = useRef<HTMLInputElement>(null)
+  const isShown = useIsShown()
   const label = memoryKindLabel(kind)
+
+  // A stray key or press must not cost the user what is written: the first one only warns.
+  const written = title + notes
+  const [warnedOf, setWarnedOf] = useState('')
+  const leave = () => (!written || written === warnedOf ? onClose() : setWarnedOf(written))
 
   const create = async (event: SyntheticEvent) => {
     event.preventDefault()
@@ -33,9 +40,12 @@ export function MemoryCreateDialog({ kind, onClose, onCreated }: Props) {
       const markdown = `# ${title}\n\n${notes.trim()}\n`
       const { documentId } = await BridgeClient.createMemory({ kind, title, markdown })
       await listNewDocument(documentId)
-      onCreated()
+      // The user may have closed this dialog meanwhile, and be writing in the next one.
+      if (isShown()) onCreated()
     } catch (error) {
-      setFailure(describeBridgeError(error))
+      const message = describeBridgeError(error)
+      if (!isShown()) return useAppStore.getState().setError(message)
+      setFailure(message)
       setCreating(false)
     }
   }
@@ -45,9 +55,7 @@ export function MemoryCreateDialog({ kind, onClose, onCreated }: Props) {
       ariaLabel={`Create ${label}`}
       initialFocusRef={titleField}
       closeDisabled={isCreating}
-      // A press beside the dialog must not cost the user what is written in it.
-      closeOnBackdrop={!title && !notes}
-      onRequestClose={onClose}
+      onRequestClose={leave}
     >
       <form className={styles.form} onSubmit={create}>
         <DialogHeader eyebrow={`New ${label}`} title="Create a canonical owner" onClose={onClose} />
@@ -65,6 +73,9 @@ export function MemoryCreateDialog({ kind, onClose, onCreated }: Props) {
             onChange={(event) => setNotes(event.target.value)}
           />
           {failure && <Notice tone="danger">{failure}</Notice>}
+          {written && written === warnedOf && (
+            <Notice tone="warning">Press Escape again to discard what you have written.</Notice>
+          )}
         </DialogBody>
         <DialogFooter>
           <Button onClick={onClose}>Cancel</Button>
@@ -80,4 +91,16 @@ export function MemoryCreateDialog({ kind, onClose, onCreated }: Props) {
       </form>
     </AppDialog>
   )
+}
+
+/** Tells, after an answer has come, whether the component is still there. */
+function useIsShown() {
+  const shown = useRef(false)
+  useEffect(() => {
+    shown.current = true
+    return () => {
+      shown.current = false
+    }
+  }, [])
+  return () => shown.current
 }

@@ -14,10 +14,14 @@ export function MemoryDetailDrawer({ documentId }: { documentId: string }) {
   // The last change of each document can be undone for as long as the drawer is open.
   const [undoTokens, setUndoTokens] = useState<Record<string, string | null>>({})
   const drawer = useRef<HTMLDivElement>(null)
-  useFocusReturn(drawer)
+  useFocusReturn(drawer, documentId)
   useEffect(() => {
     const close = (event: KeyboardEvent) => {
-      if (event.key === 'Escape' && !event.defaultPrevented) useAppStore.getState().select(null)
+      if (event.key !== 'Escape' || event.defaultPrevented) return
+      const { target } = event
+      // There the key empties the field.
+      if (target instanceof HTMLInputElement && target.type === 'search' && target.value) return
+      useAppStore.getState().select(null)
     }
     window.addEventListener('keydown', close)
     return () => window.removeEventListener('keydown', close)
@@ -66,20 +70,28 @@ function SelectedDocument({ documentId, ...undo }: SelectedProps) {
     )
   }
   return (
-    <DrawerFrame document={summary!}>
+    <DrawerFrame document={summary!} isOpening>
       {readFailure || <LoadingPanel>Loading memory…</LoadingPanel>}
     </DrawerFrame>
   )
 }
 
-/** Whoever opened the drawer from the keyboard goes on there when it closes. */
-function useFocusReturn(drawer: RefObject<HTMLElement | null>) {
+/** Whoever opened the document from the keyboard goes on there when the drawer closes. */
+function useFocusReturn(drawer: RefObject<HTMLElement | null>, documentId: string) {
+  const opener = useRef<Element | null>(null)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each document has an opener of its own.
+  useLayoutEffect(() => {
+    const focused = document.activeElement
+    // A link in the last document is gone with it.
+    if (focused !== document.body && !drawer.current!.contains(focused)) opener.current = focused
+  }, [drawer, documentId])
+
   useLayoutEffect(() => {
     const element = drawer.current!
-    const before = document.activeElement
     return () => {
       const hadFocus = element.contains(document.activeElement)
-      if (hadFocus && before instanceof HTMLElement && before.isConnected) before.focus()
+      if (hadFocus && opener.current instanceof HTMLElement)
+        opener.current.focus({ preventScroll: true })
     }
   }, [drawer])
 }

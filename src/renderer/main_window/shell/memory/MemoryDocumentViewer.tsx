@@ -26,6 +26,6 @@ export function MemoryDocumentViewer({ markdown, editing = false, onChange, onWi
       </Suspense>
     )
   }
-  if (markdown === '') return <p className={styles.empty}>This file is empty.</p>
+  if (!markdown.trim()) return <p className={styles.empty}>This file is empty.</p>
   return <MarkdownView markdown={markdown} onWikilink={onWikilink} />
 }

@@ -1,82 +1,96 @@
-import { BadgeCheck, Check } from 'lucide-react'
+import { BadgeCheck, Check, ChevronRight } from 'lucide-react'
 import type { MemoryDocument } from '../../../../shared/memory/memoryDocument.ts'
 import { readMemoryTrust } from '../../../../shared/memory/memoryTrust.ts'
 import { Button } from '../elements/Button.tsx'
-import { documentHealthStates, HealthStateGlyphs, MemoryHealthStates } from './documentHealth.ts'
+import {
+  documentHealthStates,
+  HealthStateGlyphs,
+  type MemoryHealthState,
+  MemoryHealthStates,
+} from './documentHealth.ts'
 import styles from './MemoryTrustStamp.module.css'
 import { trustBasisSentence, trustStatusLabel } from './trustLabels.ts'
 
 interface Props {
   document: MemoryDocument
+  /** Shows what each declared state means. */
+  isOpen: boolean
   isAccepting: boolean
   onAccept: () => void
 }
 
 /** How far a document can be relied on, and what it declares to be wrong with itself. */
-export function MemoryTrustStamp({ document, isAccepting, onAccept }: Props) {
+export function MemoryTrustStamp({ document, isOpen, isAccepting, onAccept }: Props) {
   const states = documentHealthStates(document)
   const trust = readMemoryTrust(document)
   const stamp = trust && trust.status !== 'needs-review' ? trust : null
-  const summary =
-    states.length > 0
-      ? `${states.length} declared`
-      : stamp
-        ? trustStatusLabel(stamp)
-        : 'No active flags'
   // A note without links is only young, not wrong.
   const isMild = states.every((state) => state === 'orphaned')
+  const badge = stamp && (
+    <strong className={styles.badge} title={trustBasisSentence(stamp)}>
+      <BadgeCheck size={16} strokeWidth={1.75} />
+      {trustStatusLabel(stamp)}
+    </strong>
+  )
   return (
     <section
       aria-label="Memory health"
       className={styles.stamp}
       data-flags={states.length === 0 ? 'none' : isMild ? 'mild' : 'serious'}
     >
-      <header>
-        <span>Memory health</span>
-        {!stamp || states.length > 0 ? <strong>{summary}</strong> : null}
-        {stamp && (
-          <strong className={styles.badge} title={trustBasisSentence(stamp)}>
-            <BadgeCheck size={16} strokeWidth={1.75} />
-            {trustStatusLabel(stamp)}
-          </strong>
-        )}
-      </header>
-      {states.length > 0 ? (
-        <>
-          <h3 className="visuallyHidden">Declared state</h3>
-          <ul>
-            {states.map((state) => {
-              const { label, description, resolution } = MemoryHealthStates[state]
-              return (
-                <li key={state}>
-                  <span className={styles.glyph} aria-hidden>
-                    {HealthStateGlyphs[state]}
-                  </span>
-                  <div>
-                    <strong>{label}</strong>
-                    <p>{description}</p>
-                    <p>{resolution}</p>
-                  </div>
-                </li>
-              )
-            })}
-          </ul>
-        </>
+      {states.length === 0 ? (
+        <p className={styles.head}>
+          Memory health {badge ?? <strong>No active flags</strong>}
+          {stamp && <span className="visuallyHidden">{trustBasisSentence(stamp)}</span>}
+        </p>
       ) : (
-        <p className="visuallyHidden">{stamp ? trustBasisSentence(stamp) : 'No active flags'}</p>
-      )}
-      {states.includes('unverified') && (
-        <Button
-          small
-          icon={<Check size={16} />}
-          busy={isAccepting}
-          disabled={isAccepting}
-          onClick={onAccept}
-        >
-          {isAccepting ? 'Recording decision…' : 'I reviewed this — accept memory'}
-        </Button>
+        // React leaves the element alone while this value stays, so the user opens and closes it.
+        <details open={isOpen}>
+          <summary className={styles.head}>
+            Memory health <strong>{states.length} declared</strong>
+            {badge}
+            <ChevronRight size={16} className={styles.chevron} aria-hidden />
+          </summary>
+          <DeclaredStates states={states} />
+          {states.includes('unverified') && (
+            <Button
+              small
+              icon={<Check size={16} />}
+              busy={isAccepting}
+              disabled={isAccepting}
+              onClick={onAccept}
+            >
+              {isAccepting ? 'Recording decision…' : 'I reviewed this — accept memory'}
+            </Button>
+          )}
+        </details>
       )}
       {trust?.evidence && <p className={styles.evidence}>Evidence: {trust.evidence}</p>}
     </section>
+  )
+}
+
+function DeclaredStates({ states }: { states: MemoryHealthState[] }) {
+  return (
+    <>
+      <h3 className="visuallyHidden">Declared state</h3>
+      <ul>
+        {states.map((state) => {
+          const { label, description, resolution } = MemoryHealthStates[state]
+          return (
+            <li key={state}>
+              <span className={styles.glyph} aria-hidden>
+                {HealthStateGlyphs[state]}
+              </span>
+              <div>
+                <strong>{label}</strong>
+                <p>{description}</p>
+                <p>{resolution}</p>
+              </div>
+            </li>
+          )
+        })}
+      </ul>
+    </>
   )
 }

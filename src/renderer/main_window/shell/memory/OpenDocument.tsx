@@ -43,7 +43,7 @@ export function OpenDocument({ document, isGone, children, ...needs }: Props) {
   const footer = (
     <footer className={styles.foot}>
       {children}
-      {missingLink && (
+      {missingLink && !editing.isEditing && (
         <Notice onClose={forgetLink}>There is no memory named “{missingLink}” yet.</Notice>
       )}
       {actions.failure && (
@@ -73,6 +73,8 @@ export function OpenDocument({ document, isGone, children, ...needs }: Props) {
         <p>Revision {revision.slice(0, 8)}</p>
         <MemoryTrustStamp
           document={document}
+          // Whoever writes needs the room for the text.
+          isOpen={!editing.isEditing}
           isAccepting={actions.running === 'accept'}
           onAccept={actions.accept}
         />
@@ -111,6 +113,6 @@ function useLinks(document: MemoryDocument) {
 
 /** The drawer's head already shows the title, which most documents begin with. */
 function withoutTitle({ markdown, title }: MemoryDocument) {
-  const [heading = '', words = ''] = /^\s*#[ \t]+(.*?)[ \t]*(?:\r?\n\s*|$)/.exec(markdown) ?? []
+  const [heading = '', words = ''] = /^\s*#[ \t]+(.*?)[ \t]*(?:\r?\n|$)/.exec(markdown) ?? []
   return words === title ? markdown.slice(heading.length) : markdown
 }

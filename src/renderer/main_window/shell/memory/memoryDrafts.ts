@@ -1,12 +1,16 @@
+import * as z from 'zod'
 import { create } from 'zustand'
 import { useAppStore } from '../root/AppStore.ts'
 
 /** A text that the user has changed and not saved. */
-export interface MemoryDraft {
-  text: string
+const memoryDraftSchema = z.object({
+  text: z.string(),
   /** The document's text that it was made from. */
-  base: string
-}
+  base: z.string(),
+})
+export type MemoryDraft = z.infer<typeof memoryDraftSchema>
+
+const storagePrefix = 'tav.memory.draft.v1:'
 
 interface Drafts {
   drafts: Readonly<Record<string, MemoryDraft>>
@@ -14,22 +18,28 @@ interface Drafts {
 }
 
 const useDrafts = create<Drafts>()((set) => ({
-  drafts: {},
-  keep: (key, draft) =>
+  drafts: readStoredDrafts(),
+  keep(key, draft) {
     set(({ drafts: { [key]: _, ...others } }) => ({
       drafts: draft ? { ...others, [key]: draft } : others,
-    })),
+    }))
+    storeDraft(key, draft)
+  },
 }))
 
 /**
- * The unsaved text of a document, and how to change it. It outlives the drawer, so that closing
- * that loses nothing.
+ * The unsaved text of a document, and how to change it. It outlives the drawer, the window and the
+ * application, so that closing them loses nothing.
  */
 export function useMemoryDraft(documentId: string) {
   const key = useDraftKey(documentId)
   const draft = useDrafts(({ drafts }) => drafts[key])
-  const keep = (draft: MemoryDraft | null) => useDrafts.getState().keep(key, draft)
-  return [draft, keep] as const
+  return {
+    draft,
+    /** The draft of this moment, whatever the screen shows. */
+    readDraft: () => useDrafts.getState().drafts[key],
+    keepDraft: (draft: MemoryDraft | null) => useDrafts.getState().keep(key, draft),
+  }
 }
 
 export function useHasMemoryDraft(documentId: string) {
@@ -37,7 +47,29 @@ export function useHasMemoryDraft(documentId: string) {
   return useDrafts(({ drafts }) => key in drafts)
 }
 
-/** A restored copy of a workspace has documents with the same ids. */
+/** Not by the workspace's place: restoring a backup moves the user there and must keep their words. */
 function useDraftKey(documentId: string) {
-  return `${useAppStore(({ workspacePath }) => workspacePath)}\n${documentId}`
+  return `${useAppStore(({ manifest }) => manifest?.workspaceId)}\n${documentId}`
+}
+
+function storeDraft(key: string, draft: MemoryDraft | null) {
+  if (!draft) return localStorage.removeItem(storagePrefix + key)
+  try {
+    localStorage.setItem(storagePrefix + key, JSON.stringify(draft))
+  } catch {
+    // The storage is full. The draft still lives as long as the window.
+  }
+}
+
+function readStoredDrafts() {
+  const drafts: Record<string, MemoryDraft> = {}
+  for (const [name, value] of Object.entries<string>(localStorage)) {
+    if (!name.startsWith(storagePrefix)) continue
+    try {
+      drafts[name.slice(storagePrefix.length)] = memoryDraftSchema.parse(JSON.parse(value))
+    } catch {
+      // A damaged draft must not keep the window from opening.
+    }
+  }
+  return drafts
 }

@@ -19,6 +19,8 @@ export function useDocumentActions({ document, editing, reload, undoToken, onUnd
   const [running, setRunning] = useState<'save' | 'accept' | 'undo' | 'trash' | null>(null)
   const [failure, setFailure] = useState<string | null>(null)
   const { id, revision } = document
+  /** The user may have gone on to another document while an answer was awaited. */
+  const isInSight = () => useAppStore.getState().selectedId === id
 
   const perform = async (
     action: NonNullable<typeof running>,
@@ -30,7 +32,9 @@ export function useDocumentActions({ document, editing, reload, undoToken, onUnd
     try {
       await work()
     } catch (error) {
-      setFailure(describeBridgeError(error) + advice)
+      const message = describeBridgeError(error) + advice
+      if (isInSight()) setFailure(message)
+      else useAppStore.getState().setError(message)
       // What the user sees is no longer what the file holds.
       if (decodeBridgeError(error).code === 'conflict') await reload()
     }
@@ -45,19 +49,20 @@ export function useDocumentActions({ document, editing, reload, undoToken, onUnd
     } catch (error) {
       const latest = await reload()
       // The drawer then lets the user choose between the two texts.
-      if (latest && latest.markdown !== document.markdown) return
+      if (latest && latest.markdown !== document.markdown && isInSight()) return
       throw error
     }
     await reload()
-    editing.discard()
+    editing.finish(markdown)
   }
   const saveAsNew = async () => {
     const { kind, title, frontmatter } = document
-    const copy = { kind, title, frontmatter, markdown: editing.text }
+    const { text: markdown } = editing
+    const copy = { kind, title, frontmatter, markdown }
     const { documentId } = await BridgeClient.createMemory(copy)
-    editing.discard()
+    editing.finish(markdown)
     await listNewDocument(documentId)
-    useAppStore.getState().select(documentId)
+    if (isInSight()) useAppStore.getState().select(documentId)
   }
   const accept = async () => {
     const review = { documentId: id, expectedRevision: revision }
@@ -72,7 +77,7 @@ export function useDocumentActions({ document, editing, reload, undoToken, onUnd
   const trash = async () => {
     await BridgeClient.trashMemory(id, revision)
     const { applyMemoryChanges, select } = useAppStore.getState()
-    select(null)
+    if (isInSight()) select(null)
     applyMemoryChanges([{ type: 'deleted', documentId: id }])
   }
 

@@ -8,7 +8,7 @@ import { useMemoryDraft } from './memoryDrafts.ts'
  * file gets another one meanwhile, the user decides between the two.
  */
 export function useDocumentEditing(document: MemoryDocument) {
-  const [draft, keepDraft] = useMemoryDraft(document.id)
+  const { draft, readDraft, keepDraft } = useMemoryDraft(document.id)
   // Nobody rewrites a finalized meeting: what the user writes is added to it.
   const isAddendum = isFinalizedMeeting(document.kind, document.frontmatter)
   const current = isAddendum ? '' : document.markdown
@@ -19,6 +19,11 @@ export function useDocumentEditing(document: MemoryDocument) {
   useEffect(() => {
     if (isEditing && !draft) setBase(current)
   }, [isEditing, draft, current])
+
+  const discard = () => {
+    keepDraft(null)
+    setBase(null)
+  }
 
   return {
     draft,
@@ -40,9 +45,10 @@ export function useDocumentEditing(document: MemoryDocument) {
       keepDraft({ text: draft!.text, base: current })
       if (isEditing) setBase(current)
     },
-    discard() {
-      keepDraft(null)
-      setBase(null)
+    discard,
+    /** Ends the editing when a text was saved, unless the user has written on meanwhile. */
+    finish(savedText: string) {
+      if (readDraft()?.text === savedText) discard()
     },
   }
 }

@@ -1,8 +1,11 @@
 const memoryAddress = '#tav-memory='
 const libraryAddress = '#tav-library='
 
-/** A target, then perhaps a section of it, then perhaps the words to show. */
-const WikilinkPattern = /\[\[([^\]|#]+?)(?:#([^\]|]+?))?(?:\\?\|([^\]]+))?\]\]/g
+/**
+ * A target, then perhaps a section of it, then perhaps the words to show. None of them goes past an
+ * opening bracket: a text full of those must not cost a search of its rest for each.
+ */
+const WikilinkPattern = /\[\[([^[\]|#]+?)(?:#([^[\]|]+?))?(?:\\?\|([^[\]]+))?\]\]/g
 
 interface RewrittenMarkdown {
   markdown: string
@@ -15,8 +18,7 @@ export function rewriteWikilinks(text: string): RewrittenMarkdown {
   const links: RewrittenMarkdown['links'] = []
   let growth = 0
   const markdown = text.replace(WikilinkPattern, (wikilink, target, _section, label, offset) => {
-    const words = (label ?? target).replaceAll('[', '\\[')
-    const link = `[${words}](${linkAddress(target)})`
+    const link = `[${label ?? target}](${linkAddress(target)})`
     links.push({ start: offset + growth, link, wikilink })
     growth += link.length - wikilink.length
     return link
