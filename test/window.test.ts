@@ -1,4 +1,4 @@
-import { readdir, readFile } from 'node:fs/promises'
+import { readdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { AxeResults } from 'axe-core'
 import { expect, test } from 'vitest'
@@ -30,6 +30,14 @@ test('a memory is written, found from anywhere and moved to the trash', async ()
   await drawer.getByRole('button', { name: 'Trash' }).click()
   await drawer.waitFor({ state: 'detached' })
   expect(await documents()).toEqual([])
+
+  // One that can't be drawn leaves the window as it is.
+  await writeFile(join(path, 'vault/Notes/Endless.md'), `${'> '.repeat(4000)}quote`)
+  await page.getByRole('link', { name: 'Memory', exact: true }).click()
+  await page.getByRole('button', { name: /Endless/ }).click()
+  await page.getByText('This memory could not be shown.').waitFor()
+  await page.getByRole('link', { name: 'Work' }).click()
+  await page.getByRole('heading', { name: 'Work' }).waitFor()
 })
 
 test('every page can be used by everyone, in every look', async () => {

@@ -121,7 +121,9 @@ function useShortcuts(shortcuts: Record<string, () => void>) {
   latest.current = shortcuts
   const press = useCallback((event: KeyboardEvent) => {
     if (!event.ctrlKey && !event.metaKey) return
-    const action = latest.current[event.key.toLowerCase()]
+    // With an alphabet that lacks the letter, its place on the keyboard stands for it.
+    const letter = /^[a-z]$/i.test(event.key) ? event.key : event.code.replace('Key', '')
+    const action = latest.current[letter.toLowerCase()]
     if (!action) return
     event.preventDefault()
     action()

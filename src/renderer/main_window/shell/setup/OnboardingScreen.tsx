@@ -16,7 +16,6 @@ import { WorkspaceOptions } from './WorkspaceOptions.tsx'
 export function OnboardingScreen(props: OnboardingProps) {
   const onboarding = useOnboarding(props)
   const { draft, existing, error } = onboarding
-  const { isReturning } = props
   return (
     <main className={styles.screen}>
       <header className={styles.brand}>
@@ -30,11 +29,19 @@ export function OnboardingScreen(props: OnboardingProps) {
       </header>
       <div className={styles.page}>
         <div className={styles.content}>
-          <h1>{existing || isReturning ? 'Welcome back.' : 'Meet your Tavrin.'}</h1>
-          {isReturning && !existing && (
-            <Notice tone="warning" title="Your workspace could not be opened.">
-              Its folder may have been moved, or its drive may be away. Choose the folder where it
-              is now, or begin a new workspace.
+          <h1>{existing || props.isReturning ? 'Welcome back.' : 'Meet your Tavrin.'}</h1>
+          {props.isReturning && !existing && (
+            <Notice
+              tone="warning"
+              title="Your workspace could not be opened."
+              action={
+                <Button small onClick={onboarding.chooseFolder}>
+                  Choose folder
+                </Button>
+              }
+            >
+              Its folder may have been moved, or its drive may be away. Show where it is now, or
+              begin a new workspace below.
             </Notice>
           )}
           {error && (
@@ -108,7 +115,6 @@ function OnboardingForm(form: FormProps) {
         <WorkspaceOptions
           draft={draft}
           folder={folder}
-          startsOpen={form.isReturning}
           hasValidTimezone={form.hasValidTimezone}
           onChange={change}
           onChooseFolder={form.chooseFolder}

@@ -10,7 +10,6 @@ import styles from './WorkspaceOptions.module.css'
 interface Props {
   draft: SetupDraft
   folder: ReturnType<typeof useFolderCheck>
-  startsOpen: boolean
   hasValidTimezone: boolean
   onChange: (fields: Partial<SetupDraft>) => void
   onChooseFolder: () => void
@@ -20,14 +19,13 @@ interface Props {
 export function WorkspaceOptions({
   draft,
   folder,
-  startsOpen,
   hasValidTimezone,
   onChange,
   onChooseFolder,
 }: Props) {
   const { timezone, workspacePath } = draft
   const state = folder.verdict?.state
-  const [open, setOpen] = useState(startsOpen)
+  const [open, setOpen] = useState(false)
   // Opens by itself when something needs a look, but never closes: the user may be typing in it.
   const needsLook = !!folder.error || (!!state && state !== 'new') || !hasValidTimezone
   if (needsLook && !open) setOpen(true)
