@@ -70,11 +70,9 @@ test('every page can be used by everyone, in every look', async () => {
           (window as unknown as { axe: { run(): Promise<AxeResults> } }).axe.run(),
         )
         problems.push(
-          ...violations
-            .filter(({ impact }) => impact === 'serious' || impact === 'critical')
-            .map(
-              ({ id, nodes }) => `${themeFamily} ${appearance} ${name}: ${id} ${nodes[0]?.html}`,
-            ),
+          ...violations.map(
+            ({ id, nodes }) => `${themeFamily} ${appearance} ${name}: ${id} ${nodes[0]?.html}`,
+          ),
         )
       }
     }
