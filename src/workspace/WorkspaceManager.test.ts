@@ -117,6 +117,7 @@ test('a place where no folder can be says so in the user’s words', async () =>
 test('locations that hold no usable workspace say so', async () => {
   const stateOf = async (path: string) => (await manager.checkLocation(path)).state
   expect(await stateOf(root)).toBe('new')
+  expect(await stateOf('~/Work')).toBe('unavailable')
   await mkdir(root)
   expect(await stateOf(root)).toBe('new')
   await write('note.md', 'x')

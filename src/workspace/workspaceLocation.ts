@@ -1,5 +1,5 @@
 import { readdir, stat } from 'node:fs/promises'
-import { join, resolve } from 'node:path'
+import { isAbsolute, join, resolve } from 'node:path'
 import { ProductError } from '../shared/errors/ProductError.ts'
 import { systemErrorCode } from '../shared/errors/storageErrors.ts'
 import {
@@ -20,6 +20,8 @@ export async function checkLocation(location: string): Promise<WorkspaceLocation
   const path = resolve(location)
   const occupied = (message: string) => ({ state: 'occupied', path, message }) as const
   const unavailable = (message: string) => ({ state: 'unavailable', path, message }) as const
+  // "~/Work" would become a folder "~" wherever the application was started.
+  if (!isAbsolute(location)) return unavailable('Write the full path of the folder, or choose it.')
   let names: string[]
   try {
     const entry = await statIfPresent(path)
