@@ -89,7 +89,7 @@ test('without the maker’s service a report is kept, and the window says that i
   await form.getByText('a report cannot be sent').waitFor()
   await form.getByLabel('Description').fill('Kept for later')
   await form.getByRole('button', { name: 'Send feedback' }).click()
-  await form.getByRole('alert').waitFor()
+  await form.getByText('Not sent: this copy of Tavrin is not connected').waitFor()
   await page.keyboard.press('Escape')
   const reopened = await openFeedback(page)
   await vi.waitFor(async () =>

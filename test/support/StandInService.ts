@@ -57,6 +57,13 @@ export class StandInService {
       return { body: { acknowledgedIds: body.events.map(({ id }: { id: string }) => id) } }
     }
     if (path === 'feedback') return { body: { id: body.id, status: 'received', submittedAt: now } }
+    if (path === 'announcements/acknowledge') {
+      this.announcements = this.announcements.map((item) =>
+        item.id === body.id
+          ? { ...item, read: true, dismissed: item.dismissed || body.action === 'dismiss' }
+          : item,
+      )
+    }
     if (path === 'announcements/query') {
       return { body: { checkedAt: now, items: this.announcements } }
     }

@@ -97,9 +97,7 @@ function NotConnected() {
 }
 
 /** What the user must know to judge the list below it; nothing when the list is current. */
-export function feedStatus(
-  inbox: Pick<AnnouncementFeedState, 'availability' | 'checkedAt'> | null,
-) {
+function feedStatus(inbox: Pick<AnnouncementFeedState, 'availability' | 'checkedAt'> | null) {
   if (!inbox || inbox.availability === 'checking') return 'Checking announcements…'
   if (inbox.availability !== 'offline' && inbox.availability !== 'unavailable') return undefined
   return inbox.checkedAt

@@ -40,18 +40,18 @@ interface Props {
 }
 
 export function FeedbackForm({ descriptionRef }: Props) {
-  const feedback = useFeedback()
+  const isConnected = use(AnnouncementsContext).inbox?.availability !== 'signed-out'
+  const feedback = useFeedback(isConnected)
   const { state, draft, busy, error, notice, edit, send } = feedback
-  const { inbox } = use(AnnouncementsContext)
   const isBlank = !draft.description.trim()
 
   const formId = useId()
   const form = useRef<HTMLFormElement>(null)
 
-  // What went wrong stands above the fields, which may be out of sight by then.
+  // What came of it stands above the fields, which may be out of sight by then.
   useEffect(() => {
-    if (error) form.current!.scrollIntoView({ block: 'start' })
-  }, [error])
+    if (error || notice) form.current!.scrollIntoView({ block: 'start' })
+  }, [error, notice])
 
   const submit = (event: FormEvent) => {
     event.preventDefault()
@@ -70,14 +70,14 @@ export function FeedbackForm({ descriptionRef }: Props) {
     <>
       <DialogBody>
         <form id={formId} ref={form} className={styles.form} onSubmit={submit}>
-          {inbox?.availability === 'signed-out' && (
+          {error && <Notice tone="danger">{error}</Notice>}
+          {notice && <Notice>{notice}</Notice>}
+          {!isConnected && !notice && (
             <Notice>
               This copy of Tavrin is not connected to Haldrin’s service, so a report cannot be sent.
               What you write is kept on this device.
             </Notice>
           )}
-          {error && <Notice tone="danger">{error}</Notice>}
-          {notice && <Notice>{notice}</Notice>}
           <SegmentedControl
             label="Category"
             options={categories}

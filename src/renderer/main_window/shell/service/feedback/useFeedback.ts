@@ -13,8 +13,11 @@ const pollMilliseconds = 3000
 const refusedFile =
   'That file could not be attached. Use an image, PDF, text, or Office file up to 5 MB; attachments and diagnostics can total 10 MB.'
 
+const notConnected =
+  'Not sent: this copy of Tavrin is not connected to Haldrin’s service. Your report is kept on this device.'
+
 /** The report that the user writes, which the application keeps, and those already on their way. */
-export function useFeedback() {
+export function useFeedback(isConnected: boolean) {
   const [state, setState] = useState<FeedbackState | null>(null)
   const [draft, setDraft] = useState<FeedbackDraft>(DefaultFeedbackDraft)
   const [availability, setAvailability] = useState<DiagnosticStatus['availability'] | 'loading'>(
@@ -107,6 +110,11 @@ export function useFeedback() {
     await run(async () => {
       await saves.current
       const saved = await window.tav.invoke('feedback.draft', draft)
+      // Nobody would take the report, so no logs are gathered for it either.
+      if (!isConnected) {
+        setNotice(notConnected)
+        return saved
+      }
       let lacksLogs = false
       if (includesLogs && !hasFreshLogs.current) lacksLogs = (await attachLogs()) === null
       else if (!includesLogs && saved.hasDiagnostic) await detachLogs()
