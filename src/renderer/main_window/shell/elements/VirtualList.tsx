@@ -1,4 +1,12 @@
-import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState } from 'react'
+import {
+  type FocusEvent,
+  type KeyboardEvent,
+  type ReactNode,
+  type RefObject,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
 import { joinClasses } from './joinClasses.ts'
 import styles from './VirtualList.module.css'
 
@@ -26,9 +34,10 @@ export function VirtualList<T>({
 }: Props<T>) {
   const list = useRef<HTMLUListElement>(null)
   const { first, last } = useRowsInSight(list, rowHeight, items.length)
+  const takeFocus = useOneTabStop(list, first, last)
 
   const move = (event: KeyboardEvent) => {
-    const current = Number((event.target as Element).closest('li')?.dataset.index)
+    const current = rowIndex(event.target as Element)
     const next = rowAfterKey(event.key, current, items.length, last - first - 2 * spareRows)
     if (next === undefined) return
     event.preventDefault()
@@ -42,6 +51,7 @@ export function VirtualList<T>({
       className={joinClasses(styles.list, className)}
       style={{ height: items.length * rowHeight }}
       onKeyDown={move}
+      onFocus={takeFocus}
     >
       {items.slice(first, last).map((item, offset) => (
         <li
@@ -56,6 +66,25 @@ export function VirtualList<T>({
       ))}
     </ul>
   )
+}
+
+/**
+ * The Tab key reaches the list's last used row, and from there what follows the list: it would take
+ * thousands of presses to go through all rows.
+ */
+function useOneTabStop(list: RefObject<HTMLElement | null>, first: number, last: number) {
+  const [used, setUsed] = useState(0)
+  const isDrawn = first <= used && used < last
+  const stop = isDrawn ? used : first === 0 ? 0 : Math.min(first + spareRows, last - 1)
+  useLayoutEffect(() => {
+    for (const control of list.current!.querySelectorAll<HTMLElement>('li > :is(button, a)'))
+      control.tabIndex = rowIndex(control) === stop ? 0 : -1
+  })
+  return (event: FocusEvent) => setUsed(rowIndex(event.target))
+}
+
+function rowIndex(control: Element) {
+  return Number(control.closest('li')?.dataset.index)
 }
 
 /** The row that a key leads to, or nothing when the key means something else. */

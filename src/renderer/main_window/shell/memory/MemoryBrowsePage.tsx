@@ -85,7 +85,7 @@ function BrowseView({ documents, filter, onFilter, viewLabel, onClearView, onSho
               label="Memories"
               items={documents}
               rowHeight={documentRowHeight}
-              getKey={({ id }) => id}
+              getKey={({ path }) => path}
               renderRow={(document) => (
                 <DocumentRow document={document} detail={document.path}>
                   {memoryKindPluralLabel(document.kind)}

@@ -122,7 +122,7 @@ function CollectionView({ collection, documents, filter, onFilter, onCreate }: V
               label={label}
               items={documents}
               rowHeight={documentRowHeight}
-              getKey={({ id }) => id}
+              getKey={({ path }) => path}
               renderRow={(document) => (
                 <DocumentRow document={document} detail={previewWithoutTitle(document)}>
                   {statusOrDate(document)}

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import type { MemoryDocument } from '../../../../shared/memory/memoryDocument.ts'
-import { describeBridgeError } from '../client/bridgeErrors.ts'
+import { decodeBridgeError, describeBridgeError } from '../client/bridgeErrors.ts'
 import { useAppStore } from '../root/AppStore.ts'
 
 /** A document in full, which follows every change of its file. */
@@ -20,7 +20,7 @@ export function useMemoryDocument(documentId: string) {
       if (read === reads.current) setDocument(latest)
       return latest
     } catch (error) {
-      if (read === reads.current) setFailure(describeBridgeError(error))
+      if (read === reads.current) setFailure(describeReadFailure(error))
       return null
     }
   }, [documentId])
@@ -33,4 +33,10 @@ export function useMemoryDocument(documentId: string) {
   }, [isOutdated, revision, reload])
 
   return { summary, document, failure, reload }
+}
+
+function describeReadFailure(error: unknown) {
+  const message = describeBridgeError(error)
+  if (decodeBridgeError(error).code !== 'conflict') return message
+  return `${message}. A copied file has the id of the first one: remove the “id” line at the top of the copy.`
 }
