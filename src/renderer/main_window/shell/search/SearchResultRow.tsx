@@ -23,7 +23,7 @@ export function SearchResultRow({ result, query, onSelect }: Props) {
         <Marked text={title} query={query} />
       </strong>
       <span className={styles.preview}>
-        <Marked text={nearMatch(previewWithoutTitle(result), query)} query={query} />
+        <Marked text={previewOfMatch(result, query)} query={query} />
       </span>
       <small>
         Memory · {titleCaseSlug(kind)}
@@ -33,9 +33,10 @@ export function SearchResultRow({ result, query, onSelect }: Props) {
   )
 }
 
-/** A row has room for little, so it begins near what was found. */
-function nearMatch(text: string, query: string) {
-  const start = findMatch(text, query)?.start ?? 0
+/** A row has room for little: unless the title shows why it was found, it begins near the match. */
+function previewOfMatch(result: MemorySearchResult, query: string) {
+  const text = previewWithoutTitle(result)
+  const start = findMatch(result.title, query) ? 0 : (findMatch(text, query)?.start ?? 0)
   return start < 60 ? text : `… ${text.slice(text.lastIndexOf(' ', start - 30) + 1)}`
 }
 
