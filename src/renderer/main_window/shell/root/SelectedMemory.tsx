@@ -1,19 +1,15 @@
-import { lazy, Suspense } from 'react'
+import { useEffect, useState } from 'react'
 import { Notice } from '../elements/Notice.tsx'
+import type { MemoryDetailDrawer } from '../memory/MemoryDetailDrawer.tsx'
 import { useAppStore } from './AppStore.ts'
 import { RenderBoundary } from './RenderBoundary.tsx'
 import styles from './SelectedMemory.module.css'
 
-// Reading a document takes a good part of the window's code, and the start does without it.
-const MemoryDetailDrawer = lazy(async () => {
-  const { MemoryDetailDrawer } = await import('../memory/MemoryDetailDrawer.tsx')
-  return { default: MemoryDetailDrawer }
-})
-
 /** The opened document, beside whichever page is shown. */
 export function SelectedMemory() {
   const documentId = useAppStore((store) => store.selectedId)
-  if (!documentId) return null
+  const Drawer = useDrawer()
+  if (!documentId || !Drawer) return null
   return (
     <RenderBoundary
       subject={documentId}
@@ -29,9 +25,24 @@ export function SelectedMemory() {
         </aside>
       )}
     >
-      <Suspense>
-        <MemoryDetailDrawer documentId={documentId} />
-      </Suspense>
+      <Drawer documentId={documentId} />
     </RenderBoundary>
   )
+}
+
+/**
+ * Reading and editing a document takes a good part of the window's code. The start does without it,
+ * and nobody waits for it: it comes as soon as the window has nothing else to do.
+ */
+function useDrawer() {
+  const [drawer, setDrawer] = useState<typeof MemoryDetailDrawer | null>(null)
+  useEffect(() => {
+    const load = async () => {
+      const { MemoryDetailDrawer } = await import('../memory/MemoryDetailDrawer.tsx')
+      setDrawer(() => MemoryDetailDrawer)
+    }
+    const idle = requestIdleCallback(load, { timeout: 1000 })
+    return () => cancelIdleCallback(idle)
+  }, [])
+  return drawer
 }
