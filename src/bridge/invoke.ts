@@ -3,7 +3,6 @@ import type {
   RequestInput,
   ResponseOf,
 } from '../shared/contract/ChannelContract.ts'
-import { DiagnosticEmitter } from '../shared/diagnostics/DiagnosticEmitter.ts'
 import { listenTo, requestRecords } from './contract.ts'
 
 const { request } = globalThis.pageMessaging
@@ -15,7 +14,6 @@ export async function invoke<C extends RequestChannel>(
 ): Promise<ResponseOf<C>> {
   const records = await requestRecords(channel)
   const asked = records.request.parse(payload)
-  // Joins this call's record in the log with those that the main process makes of it.
   const operationId = crypto.randomUUID()
   const start = performance.now()
   try {
@@ -23,7 +21,8 @@ export async function invoke<C extends RequestChannel>(
   } finally {
     if (Date.now() < debugUntil && !channel.startsWith('diagnostics.')) {
       const durationMs = performance.now() - start
-      log.withContext({ operationId }, () => log.emit('ipc.completed', { durationMs }))
+      // Loaded now, for the records of the log would hold up every start.
+      void import('./requestLog.ts').then((log) => log.logRequest(operationId, durationMs))
     }
   }
 }
@@ -31,8 +30,4 @@ export async function invoke<C extends RequestChannel>(
 let debugUntil = 0
 listenTo('diagnostics.changed', (changed) => {
   debugUntil = changed.debugUntil === null ? 0 : Date.parse(changed.debugUntil)
-})
-
-const log = new DiagnosticEmitter('renderer', (record) => {
-  request('diagnostics.record', { records: [record] }).catch(() => {})
 })

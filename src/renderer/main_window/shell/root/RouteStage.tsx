@@ -20,6 +20,9 @@ const SettingsPage = lazy(async () => {
   return { default: SettingsPage }
 })
 
+/** Where the window begins, until the day has a page of its own. */
+const firstPage = <Navigate to={AppRoutes.memoryOverview} replace />
+
 /** The page of the present path. A page that shows a workspace begins anew with another one. */
 export function RouteStage(appearance: AppearanceControls) {
   const { pathname } = useLocation()
@@ -37,18 +40,14 @@ export function RouteStage(appearance: AppearanceControls) {
             element={<MemoryCollectionPage key={`${workspace} ${pathname}`} />}
           />
           <Route path={AppRoutes.settings} element={<SettingsPage {...appearance} />} />
-          {/* Where the day begins, until it has a page of its own. */}
-          <Route
-            path={AppRoutes.today}
-            element={<Navigate to={AppRoutes.memoryOverview} replace />}
-          />
+          <Route path={AppRoutes.today} element={firstPage} />
           {Object.keys(laterPages).map((path) => (
             <Route key={path} path={path} element={<LaterPage path={path} />} />
           ))}
           {Object.entries(LegacyRouteRedirects).map(([path, target]) => (
             <Route key={path} path={path} element={<Navigate to={target} replace />} />
           ))}
-          <Route path="*" element={<Navigate to={AppRoutes.today} replace />} />
+          <Route path="*" element={firstPage} />
         </Routes>
       </Suspense>
     </RenderBoundary>
