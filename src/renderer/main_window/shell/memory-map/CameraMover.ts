@@ -1,3 +1,4 @@
+import { animate } from './animate.ts'
 import {
   type CameraState,
   type Pixel,
@@ -13,7 +14,7 @@ export class CameraMover {
   /** Where the running movement ends. */
   #target: CameraState
   #onMove: (state: CameraState) => void
-  #frame = 0
+  #stopMoving = () => {}
 
   constructor(state: CameraState, onMove: (state: CameraState) => void) {
     this.#state = state
@@ -29,20 +30,15 @@ export class CameraMover {
     this.stop()
     this.#target = target
     const from = this.#state
-    const started = performance.now()
-    const step = () => {
-      const time = duration > 0 ? Math.min(1, (performance.now() - started) / duration) : 1
-      const part = 1 - (1 - time) ** 3
+    this.#stopMoving = animate(duration, (part) => {
       const between = (a: number, b: number) => a + (b - a) * part
       this.#state = {
         x: between(from.x, target.x),
         y: between(from.y, target.y),
         ratio: between(from.ratio, target.ratio),
       }
-      if (time < 1) this.#frame = requestAnimationFrame(step)
       this.#onMove(this.#state)
-    }
-    step()
+    })
   }
 
   /** Adds to a zoom that still runs, as when a wheel is turned on. */
@@ -50,12 +46,14 @@ export class CameraMover {
     this.moveTo(zoomCamera(this.#target, this.viewport, factor, at), duration)
   }
 
-  pan(by: Pixel, duration = 0) {
-    this.moveTo(panCamera(this.#state, this.viewport, by), duration)
+  /** Adds to a movement that still runs, except for a hand that takes hold of the map. */
+  pan(by: Pixel, duration: number) {
+    const from = duration > 0 ? this.#target : this.#state
+    this.moveTo(panCamera(from, this.viewport, by), duration)
   }
 
   stop() {
-    cancelAnimationFrame(this.#frame)
+    this.#stopMoving()
     this.#target = this.#state
   }
 }

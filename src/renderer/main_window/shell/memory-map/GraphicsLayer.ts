@@ -1,7 +1,7 @@
 import type { CollectionColor } from '../../../../shared/memory/memoryDocument.ts'
-import type { DrawnLink, MapFrame } from './mapFrame.ts'
+import type { DrawnLink, DrawnNode } from './mapContents.ts'
+import { type MapFrame, sizeCanvas } from './mapFrame.ts'
 import type { MemoryMapPalette } from './mapPalette.ts'
-import type { MemoryMapNode } from './projectMemoryGraph.ts'
 
 /**
  * Draws dots and lines by the ten thousand. Each kind is one plain list of vertices: without a
@@ -12,7 +12,7 @@ export class GraphicsLayer {
   #gl: WebGL2RenderingContext
   #dots: Mesh | undefined
   #links: Mesh | undefined
-  #content: { nodes: MemoryMapNode[]; links: DrawnLink[] } = { nodes: [], links: [] }
+  #content: { nodes: DrawnNode[]; links: DrawnLink[] } = { nodes: [], links: [] }
   #stop = new AbortController()
 
   constructor(canvas: HTMLCanvasElement, onRestored: () => void) {
@@ -31,14 +31,15 @@ export class GraphicsLayer {
     canvas.addEventListener('webglcontextrestored', restore, { signal })
   }
 
-  showNodes(nodes: MemoryMapNode[]) {
+  showNodes(nodes: DrawnNode[]) {
     this.#content.nodes = nodes
-    const vertices = new Float32Array(nodes.length * 4)
+    const vertices = new Float32Array(nodes.length * 5)
     let position = 0
-    for (const { x, y, size, color } of nodes) {
+    for (const { x, y, firstRadius, largestRadius, color } of nodes) {
       vertices[position++] = x
       vertices[position++] = y
-      vertices[position++] = size
+      vertices[position++] = firstRadius
+      vertices[position++] = largestRadius
       vertices[position++] = colorNames.indexOf(color)
     }
     this.#dots?.fill(vertices)
@@ -63,24 +64,30 @@ export class GraphicsLayer {
     return true
   }
 
+  /** Takes over the places that the nodes have now. */
+  refill() {
+    this.showLinks(this.#content.links)
+    this.showNodes(this.#content.nodes)
+  }
+
   draw(frame: MapFrame, palette: MemoryMapPalette, withLinks: boolean) {
     const gl = this.#gl
-    const density = Math.min(devicePixelRatio || 1, 2)
-    const [width, height] = [frame.width * density, frame.height * density].map(Math.round)
-    if (this.#canvas.width !== width) this.#canvas.width = width!
-    if (this.#canvas.height !== height) this.#canvas.height = height!
-    gl.viewport(0, 0, width!, height!)
+    sizeCanvas(this.#canvas, frame)
+    gl.viewport(0, 0, this.#canvas.width, this.#canvas.height)
     gl.clear(gl.COLOR_BUFFER_BIT)
-    const place = [frame.origin.x, frame.origin.y, frame.scale, density]
-    const shared = { view: [frame.width, frame.height], place }
+    const { width, height, origin, scale, density } = frame
+    const shared = { view: [width, height], frame: [origin.x, origin.y, scale, density] }
     if (withLinks) {
-      // Thousands of lines would add up to a solid wall.
-      const thinning = Math.max(0.06, Math.min(1, 300 / this.#content.links.length))
+      // Thousands of lines would add up to a solid wall; from close by they lie further apart.
+      const thinning = Math.max(0.06, 300 / this.#content.links.length) / frame.ratio
       const linkColors = [palette.edge, palette.edgeStructured].flatMap(blendable)
-      this.#links?.draw({ ...shared, colors: linkColors.map((part) => part * thinning) })
+      this.#links?.draw({
+        ...shared,
+        colors: linkColors.map((part) => part * Math.min(1, thinning)),
+      })
     }
     const colors = colorNames.flatMap((name) => blendable(palette.collections[name]))
-    this.#dots?.draw({ ...shared, sizeFactor: [frame.sizeFactor], colors })
+    this.#dots?.draw({ ...shared, growth: [frame.growth], colors })
   }
 
   close() {
@@ -94,9 +101,8 @@ export class GraphicsLayer {
     gl.enable(gl.BLEND)
     gl.blendFunc(gl.ONE, gl.ONE_MINUS_SRC_ALPHA)
     this.#links = new Mesh(gl, gl.TRIANGLES, linkShaders, { ends: 4, corner: 1, color: 1 })
-    this.#dots = new Mesh(gl, gl.POINTS, dotShaders, { dot: 4 })
-    this.showLinks(this.#content.links)
-    this.showNodes(this.#content.nodes)
+    this.#dots = new Mesh(gl, gl.POINTS, dotShaders, { place: 2, radii: 2, color: 1 })
+    this.refill()
   }
 }
 
@@ -117,9 +123,9 @@ const linkCorners = [0, 1, 2, 2, 1, 3]
 
 const toPixels = `
 uniform vec2 view;
-uniform vec4 place;
+uniform vec4 frame;
 vec2 toPixels(vec2 point) {
-  return place.xy + vec2(point.x, -point.y) * place.z;
+  return frame.xy + vec2(point.x, -point.y) * frame.z;
 }
 vec4 toView(vec2 pixel) {
   return vec4(pixel.x / view.x * 2.0 - 1.0, 1.0 - pixel.y / view.y * 2.0, 0.0, 1.0);
@@ -154,18 +160,20 @@ void main() {
 
 const dotShaders = {
   vertex: `#version 300 es
-in vec4 dot;
-uniform float sizeFactor;
+in vec2 place;
+in vec2 radii;
+in float color;
+uniform float growth;
 uniform vec4 colors[9];
 out vec4 ink;
 out float radius;
 ${toPixels}
 void main() {
-  radius = dot.z * sizeFactor * place.w;
-  gl_Position = toView(toPixels(dot.xy));
+  radius = min(radii.x * growth, radii.y) * frame.w;
+  gl_Position = toView(toPixels(place));
   gl_PointSize = 2.0 * radius + 2.0;
   // Where dots lie close together, they shine through each other.
-  ink = colors[int(dot.w)] * 0.78;
+  ink = colors[int(color)] * 0.78;
 }`,
   fragment: `#version 300 es
 precision mediump float;

@@ -9,13 +9,13 @@ export function MapLegend({ projection, health, links, isSparse, palette }: Memo
   const { nodes, regions } = projection
   return (
     <>
-      <div className={styles.title} aria-hidden>
+      <div className={styles.title} data-over-map aria-hidden>
         <strong>{isSparse ? 'Foundation view' : 'Living memory'}</strong>
         <span>{linkModeCaption(links)}</span>
         <span className={styles.hint}>Drag to move · Scroll to zoom</span>
       </div>
       {health.length > 0 && (
-        <fieldset aria-label="Memory health key" className={styles.health}>
+        <fieldset aria-label="Memory health key" className={styles.health} data-over-map>
           <span className="eyebrow">Health</span>
           {health.map(({ state, count }) => (
             <span key={state}>
@@ -27,17 +27,19 @@ export function MapLegend({ projection, health, links, isSparse, palette }: Memo
           ))}
         </fieldset>
       )}
-      <p className={styles.status} role="status">
-        <MapIcon size={16} strokeWidth={1.75} aria-hidden />
-        {nodes.length.toLocaleString()} memories · {linkModeStatus(links)}
-      </p>
-      <ul aria-label="Memory region key" className={styles.regions}>
-        {regions.map(({ id, label, color, count }) => (
-          <li key={id} data-color={color}>
-            <span>{label}</span> <small>{count.toLocaleString()}</small>
-          </li>
-        ))}
-      </ul>
+      <div className={styles.foot}>
+        <p className={styles.status} data-over-map role="status">
+          <MapIcon size={16} strokeWidth={1.75} aria-hidden />
+          {nodes.length.toLocaleString()} memories · {linkModeStatus(links)}
+        </p>
+        <ul aria-label="Memory region key" className={styles.regions} data-over-map>
+          {regions.map(({ id, label, color, count }) => (
+            <li key={id} data-color={color}>
+              <span>{label}</span> <small>{count.toLocaleString()}</small>
+            </li>
+          ))}
+        </ul>
+      </div>
       <p className="visuallyHidden">
         Memory map regions:{' '}
         {regions.map(({ label, count }) => `${label} ${count.toLocaleString()}`).join(', ')}. Link

@@ -1,3 +1,4 @@
+import { animate } from './animate.ts'
 import { CameraMover } from './CameraMover.ts'
 import {
   type CameraState,
@@ -16,17 +17,24 @@ import {
   type MemoryMapLinkMode,
   sparseMapSize,
 } from './linkVisibility.ts'
-import { type MapContents, neighborhood, readMapContents } from './mapContents.ts'
+import { glideBetween, type MapContents, neighborhood, readMapContents } from './mapContents.ts'
+import type { RegionFlow } from './mapFacts.ts'
 import {
-  type DrawnNodes,
   type MapFrame,
-  type MapScene,
   nodeRadius,
   prepareLayerCanvas,
+  type ShownDocuments,
   toPixels,
 } from './mapFrame.ts'
+import type { MemoryMapPalette } from './mapPalette.ts'
+import type { MemoryMapProjection } from './projectMemoryGraph.ts'
+import { TakenRoom } from './TakenRoom.ts'
 
-export interface MapView extends MapScene {
+export interface MapView {
+  projection: MemoryMapProjection
+  flows: RegionFlow[]
+  palette: MemoryMapPalette
+  selectedId: string | null
   linkMode: MemoryMapLinkMode
   /** Only the selected document and its neighbours are shown. */
   focusNeighborhood: boolean
@@ -62,10 +70,11 @@ export class MapRenderer {
 
   #view: MapView
   #contents: MapContents
-  #drawn!: DrawnNodes
+  #shown!: ShownDocuments
   #hoveredId: string | null = null
   #isClose: boolean
 
+  #stopGlide = () => {}
   #frame = 0
   /** The graphics card's layer only changes with the camera, the documents and their links. */
   #areDotsStale = true
@@ -82,9 +91,8 @@ export class MapRenderer {
     stage.replaceChildren(this.#guides, this.#dots, this.#signs)
     this.#camera = new CameraMover(camera, (state) => this.#follow(state))
     this.#endGestures = followGestures(stage, {
-      onPan: (by) => this.#camera.pan(by),
-      onThrow: ({ x, y }) => this.#camera.pan({ x: x * 90, y: y * 90 }, movement(320)),
-      onZoom: (factor, at, isCoarse) => this.#camera.zoom(factor, isCoarse ? movement(160) : 0, at),
+      onPan: (by, isCoarse) => this.#camera.pan(by, isCoarse ? 320 : 0),
+      onZoom: (factor, isCoarse, at) => this.#camera.zoom(factor, isCoarse ? 160 : 0, at),
       onPoint: (at) => this.#hover(at && this.#nodeAt(at)),
       onPress: (at) => {
         const id = this.#nodeAt(at)
@@ -92,7 +100,8 @@ export class MapRenderer {
       },
     })
     this.#resized = new ResizeObserver(() => this.#resize())
-    this.#resized.observe(stage)
+    // Also tells when the window comes to a finer screen.
+    this.#resized.observe(stage, { box: 'device-pixel-content-box' })
     this.#resize()
     this.#chooseNodes()
   }
@@ -101,34 +110,49 @@ export class MapRenderer {
     if (view === this.#view) return
     const { projection } = this.#view
     this.#view = view
-    if (view.projection !== projection) this.#contents = readMapContents(view.projection)
+    if (view.projection !== projection) this.#changeContents(readMapContents(view.projection))
     if (!this.#contents.nodeOf.has(this.#hoveredId ?? '')) this.#hoveredId = null
     this.#areDotsStale = true
     this.#chooseNodes()
   }
 
   zoom(factor: number) {
-    this.#camera.zoom(factor, movement(180))
+    this.#camera.zoom(factor, 180)
   }
 
   showAll() {
-    this.#camera.moveTo(homeCamera, movement(280))
+    this.#camera.moveTo(homeCamera, 280)
   }
 
   /** Brings the documents that are shown now into view. */
   fitToDocuments(duration: number) {
-    const camera = fitCameraToNodes(this.#drawn.nodes, this.#camera.viewport)
-    if (camera) this.#camera.moveTo(camera, movement(duration))
+    // Where they will be: some may still be moving.
+    const { focus } = this.#shown
+    const nodes = this.#view.projection.nodes.filter(({ id }) => !focus || focus.has(id))
+    const camera = fitCameraToNodes(nodes, this.#camera.viewport)
+    if (camera) this.#camera.moveTo(camera, duration)
   }
 
   close() {
     this.#camera.stop()
+    this.#stopGlide()
     if (this.#restTimer) this.#listeners.onCameraRest(this.#camera.state)
     clearTimeout(this.#restTimer)
     cancelAnimationFrame(this.#frame)
     this.#resized.disconnect()
     this.#endGestures()
     this.#graphics.close()
+  }
+
+  #changeContents(contents: MapContents) {
+    this.#stopGlide()
+    const glide = glideBetween(this.#contents, contents)
+    this.#contents = contents
+    this.#stopGlide = animate(320, (part) => {
+      glide(part)
+      this.#graphics.refill()
+      this.#redrawAll()
+    })
   }
 
   #chooseNodes() {
@@ -142,7 +166,7 @@ export class MapRenderer {
   }
 
   /** Also decides what stands out. */
-  #chooseLinks(shown: Pick<DrawnNodes, 'nodes' | 'byImportance' | 'focus'>) {
+  #chooseLinks(shown: Pick<ShownDocuments, 'nodes' | 'byImportance' | 'focus'>) {
     const { linkMode, selectedId } = this.#view
     const { nodeOf, links, nodes } = this.#contents
     const isDetailed = this.#isClose || nodes.length <= sparseMapSize
@@ -156,7 +180,7 @@ export class MapRenderer {
     const visibilities = links.map(({ edge }) => linkVisibility(edge, view))
     if (this.#graphics.showLinks(links.filter((_, index) => visibilities[index] === 'shown')))
       this.#areDotsStale = true
-    this.#drawn = {
+    this.#shown = {
       ...shown,
       activeLinks: links.filter((_, index) => visibilities[index] === 'active'),
       hovered: nodeOf.get(this.#hoveredId ?? ''),
@@ -170,7 +194,7 @@ export class MapRenderer {
     let found: string | null = null
     let closest = reach
     // The large ones come last and win: they are drawn over the others.
-    for (const node of this.#drawn.nodes) {
+    for (const node of this.#shown.nodes) {
       const { x, y } = toPixels(frame, [node.x, node.y])
       const distance = Math.max(0, Math.hypot(at.x - x, at.y - y) - nodeRadius(node, frame))
       if (distance > closest) continue
@@ -184,7 +208,7 @@ export class MapRenderer {
     if (id === this.#hoveredId) return
     this.#hoveredId = id
     this.#stage.toggleAttribute('data-pointing', id !== null)
-    this.#chooseLinks(this.#drawn)
+    this.#chooseLinks(this.#shown)
   }
 
   #follow(camera: CameraState) {
@@ -201,7 +225,7 @@ export class MapRenderer {
     if (isClose === this.#isClose) return
     this.#isClose = isClose
     this.#listeners.onDetailChange(isClose)
-    this.#chooseLinks(this.#drawn)
+    this.#chooseLinks(this.#shown)
   }
 
   #resize() {
@@ -216,50 +240,59 @@ export class MapRenderer {
   }
 
   #redraw() {
-    cancelAnimationFrame(this.#frame)
-    this.#frame = requestAnimationFrame(() => this.#draw())
+    // Kept when it waits already: in a movement, each step comes just before the last one is drawn.
+    this.#frame ||= requestAnimationFrame(() => {
+      this.#frame = 0
+      this.#draw()
+    })
   }
 
   #draw() {
     const frame = this.#currentFrame()
     if (!frame.width || !frame.height) return
-    const { linkMode, selectedId, projection, palette } = this.#view
+    const { linkMode, selectedId, flows, palette } = this.#view
+    const { regions, nodes } = this.#contents
+    const scene = { regions, flows, palette }
     const rested = performance.now() - this.#restingSince
     const showFlows =
       linkMode === 'auto' &&
       selectedId === null &&
       this.#hoveredId === null &&
-      projection.nodes.length > sparseMapSize &&
+      nodes.length > sparseMapSize &&
       !this.#isClose
-    drawGuidesLayer(prepareLayerCanvas(this.#guides, frame), this.#view, frame, showFlows)
+    drawGuidesLayer(prepareLayerCanvas(this.#guides, frame), scene, frame, showFlows)
     if (this.#areDotsStale) this.#graphics.draw(frame, palette, rested >= 0)
     this.#areDotsStale = false
-    const labelOpacity = Math.min(1, Math.max(0, rested / (movement(fadeTime) || 1)))
+    const labelOpacity = Math.min(1, Math.max(0, rested / fadeTime))
     const signs = prepareLayerCanvas(this.#signs, frame)
-    drawSemanticsLayer(signs, this.#view, frame, this.#drawn, showFlows, labelOpacity)
+    const room = new TakenRoom(frame, this.#coveredPlaces())
+    drawSemanticsLayer(signs, scene, frame, this.#shown, showFlows, labelOpacity, room)
     if (rested >= 0 && labelOpacity < 1) this.#redraw()
+  }
+
+  /** Where the window's own words lie over the map. */
+  #coveredPlaces() {
+    const { left, top } = this.#stage.getBoundingClientRect()
+    const words = this.#stage.parentElement?.querySelectorAll('[data-over-map]') ?? []
+    return [...words].map((element) => {
+      const box = element.getBoundingClientRect()
+      return {
+        left: box.left - left,
+        right: box.right - left,
+        top: box.top - top,
+        bottom: box.bottom - top,
+      }
+    })
   }
 
   #currentFrame(): MapFrame {
     const { state, viewport } = this.#camera
     const { ratio } = state
     const place = projectCamera(state, viewport)
-    const sizeFactor = nodeSizeFactor(this.#drawn.nodes.length, ratio, place.scale * ratio)
-    return { ...viewport, ...place, ratio, sizeFactor }
+    // Nodes grow more slowly than the room between them.
+    const growth = Math.min(1.2, (place.scale * ratio) / 200) / ratio ** 0.6
+    // Finer than two dots to a pixel can't be seen, but would have to be filled.
+    const density = Math.min(devicePixelRatio || 1, 2)
+    return { ...viewport, ...place, ratio, growth, density }
   }
-}
-
-/**
- * In a full map or a small window the nodes begin as small dots that hardly cover each other, and
- * grow more slowly than the room between them.
- */
-function nodeSizeFactor(count: number, ratio: number, homeScale: number) {
-  const crowding = Math.max(0.28, Math.sqrt(220 / Math.max(1, count)))
-  const firstSize = Math.min(1, crowding * (homeScale / 200))
-  return Math.min(1 / Math.sqrt(ratio), firstSize / ratio ** 0.7, 1.9)
-}
-
-/** No movement for those who have asked the system for less. */
-function movement(duration: number) {
-  return matchMedia('(prefers-reduced-motion: reduce)').matches ? 0 : duration
 }

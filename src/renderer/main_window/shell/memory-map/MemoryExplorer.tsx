@@ -39,7 +39,14 @@ export function MemoryExplorer(props: MemoryExplorerProps) {
       <MapToolbar {...explorer} hasSelection={props.selectedId !== null} />
       {canDraw ? (
         <div className={styles.map} data-sparse={isSparse}>
-          <div ref={stage} className={styles.stage} />
+          <div
+            ref={stage}
+            role="application"
+            aria-label="Memory map"
+            // biome-ignore lint/a11y/noNoninteractiveTabindex: its arrow keys move the map.
+            tabIndex={0}
+            className={styles.stage}
+          />
           <MapLegend {...explorer} />
           {documents.length === 0 && (
             <EmptyMap

@@ -2,10 +2,10 @@ import { expect, test } from 'vitest'
 import { TakenRoom } from './TakenRoom.ts'
 
 test('a text finds room beside others, and only within the map', () => {
-  const room = new TakenRoom({ width: 600, height: 300 })
   const at = (left: number, top: number) => ({ left, top, right: left + 60, bottom: top + 12 })
   // Most of a large map lies outside the window.
-  for (const place of [at(-900, 5), at(5, -900), at(900, 5), at(5, 900)]) room.take(place)
+  const outside = [at(-900, 5), at(5, -900), at(900, 5), at(5, 900)]
+  const room = new TakenRoom({ width: 600, height: 300 }, outside)
   expect(room.isFree(at(0, 0))).toBe(true)
   room.take(at(100, 100))
   expect(room.isFree(at(150, 104))).toBe(false)

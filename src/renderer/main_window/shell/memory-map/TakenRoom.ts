@@ -15,12 +15,13 @@ export class TakenRoom {
   #cells: Uint8Array
   #size: { width: number; height: number }
 
-  constructor(size: { width: number; height: number }) {
+  constructor(size: { width: number; height: number }, taken: Box[]) {
     const { width, height } = size
     this.#size = size
     this.#columns = Math.ceil(width / cell)
     this.#rows = Math.ceil(height / cell)
     this.#cells = new Uint8Array(this.#columns * this.#rows)
+    for (const box of taken) this.take(box)
   }
 
   take(box: Box) {

@@ -52,19 +52,19 @@ export function zoomCamera(
   factor: number,
   at: Pixel = { x: viewport.width / 2, y: viewport.height / 2 },
 ): CameraState {
-  const next = boundedRatio(ratio * factor)
+  const next = boundedCamera({ x, y, ratio: ratio * factor }).ratio
   const moved = (ratio - next) / homeScale(viewport) / unit
-  return {
+  return boundedCamera({
     ratio: next,
     x: x + (at.x - viewport.width / 2) * moved,
     y: y - (at.y - viewport.height / 2) * moved,
-  }
+  })
 }
 
 /** The map follows the pointer by so many pixels. */
 export function panCamera(camera: CameraState, viewport: Viewport, by: Pixel): CameraState {
   const part = camera.ratio / homeScale(viewport) / unit
-  return { ...camera, x: camera.x - by.x * part, y: camera.y + by.y * part }
+  return boundedCamera({ ...camera, x: camera.x - by.x * part, y: camera.y + by.y * part })
 }
 
 /** The camera that shows all these places. */
@@ -76,15 +76,22 @@ export function fitCameraToNodes(
   const x = extent(places.map((place) => place.x))
   const y = extent(places.map((place) => place.y))
   const fill = Math.max(x.size / viewport.width, y.size / viewport.height)
-  return {
-    ratio: fill > 0 ? boundedRatio(fill * homeScale(viewport) * air) : 0.16,
+  return boundedCamera({
+    ratio: fill > 0 ? fill * homeScale(viewport) * air : 0.16,
     x: 0.5 + (x.middle - (left + right) / 2) / unit,
     y: 0.5 + (y.middle - (bottom + top) / 2) / unit,
-  }
+  })
 }
 
-export function boundedRatio(ratio: number) {
-  return Math.min(widest, Math.max(closest, ratio))
+/** Neither too close nor too far away, and never so far aside that the map is out of sight. */
+export function boundedCamera({ x, y, ratio }: CameraState): CameraState {
+  const within = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value))
+  const [width, height] = [(right - left) / unit / 2, (top - bottom) / unit / 2]
+  return {
+    x: within(x, 0.5 - width, 0.5 + width),
+    y: within(y, 0.5 - height, 0.5 + height),
+    ratio: within(ratio, closest, widest),
+  }
 }
 
 function homeScale({ width, height }: Viewport) {

@@ -1,9 +1,14 @@
+import { drawKindGlyph } from './drawKindGlyph.ts'
 import { flowCurves } from './flowCurves.ts'
+import { detailRatio } from './linkVisibility.ts'
 import { bentMiddle, type MapFrame, type MapScene, toPixels } from './mapFrame.ts'
 import type { MapPoint } from './mapLayout.ts'
 import type { MemoryMapRegion } from './projectMemoryGraph.ts'
 
 type Context = CanvasRenderingContext2D
+
+/** So many documents of one region are only dots from afar. */
+const crowdedCount = 400
 
 /** The chart under the documents: grid, regions, and what runs between them. */
 export function drawGuidesLayer(
@@ -12,16 +17,20 @@ export function drawGuidesLayer(
   frame: MapFrame,
   showFlows: boolean,
 ) {
-  const { regions } = scene.projection
+  const { regions } = scene
   const heart = regions.find(({ semanticRole }) => semanticRole === 'instruction')
   context.lineCap = 'round'
   context.lineJoin = 'round'
   drawGrid(context, scene, frame)
   for (const region of regions)
     if (region !== heart) drawSpoke(context, scene, frame, heart?.center ?? [0, 0], region)
-  for (const region of regions) drawRegion(context, scene, frame, region)
   if (showFlows) drawRegionFlows(context, scene, frame)
+  // Land covers what leads to it, so that all lines run from coast to coast.
+  for (const region of regions) drawRegion(context, scene, frame, region)
   if (heart) drawInstructionCore(context, scene, frame, heart)
+  for (const region of regions)
+    if (region.count >= crowdedCount && frame.ratio > detailRatio)
+      drawEmblem(context, scene, frame, region)
   const journal = regions.find(({ semanticRole, count }) => semanticRole === 'journal' && count > 0)
   if (journal) drawJournalSpine(context, scene, frame, journal)
 }
@@ -73,7 +82,6 @@ function drawRegion(
 ) {
   const isFilled = region.count > 0
   const color = palette.collections[region.color]
-  context.fillStyle = color
   context.strokeStyle = color
   for (const [size, line] of [
     [1, isFilled ? 0.42 : 0.2],
@@ -81,6 +89,12 @@ function drawRegion(
     [0.46, isFilled ? 0.1 : 0.04],
   ] as const) {
     traceShore(context, frame, region, size)
+    if (size === 1) {
+      context.globalAlpha = 1
+      context.fillStyle = palette.canvas
+      context.fill()
+      context.fillStyle = color
+    }
     context.globalAlpha = isFilled ? 0.045 : 0.015
     context.fill()
     context.globalAlpha = line
@@ -184,4 +198,18 @@ function drawJournalSpine(
     context.lineTo(x + 5, y + part * reach)
   }
   context.stroke()
+}
+
+/** Says in the free middle of a region what its many dots are. */
+function drawEmblem(
+  context: Context,
+  { palette }: MapScene,
+  frame: MapFrame,
+  { center, color, semanticRole }: MemoryMapRegion,
+) {
+  const { x, y } = toPixels(frame, center)
+  context.strokeStyle = palette.collections[color]
+  context.globalAlpha = 0.7
+  context.lineWidth = 1.25
+  drawKindGlyph(context, semanticRole, x, y, 0.04 * frame.scale)
 }

@@ -1,8 +1,8 @@
 import { HealthStateGlyphs, MemoryHealthStates } from '../memory/documentHealth.ts'
 import type { Pixel } from './cameraStates.ts'
+import type { DrawnNode } from './mapContents.ts'
 import { type MapFrame, nodeRadius, toPixels } from './mapFrame.ts'
 import type { MemoryMapPalette } from './mapPalette.ts'
-import type { MemoryMapNode } from './projectMemoryGraph.ts'
 
 const height = 58
 const margin = 12
@@ -12,7 +12,7 @@ const padding = 14
 export function drawHealthCard(
   context: CanvasRenderingContext2D,
   palette: MemoryMapPalette,
-  node: MemoryMapNode,
+  node: DrawnNode,
   frame: MapFrame,
 ) {
   const [first] = node.health
@@ -50,7 +50,7 @@ export function drawHealthCard(
   context.fillText(body, left + padding, top + 32)
 }
 
-export function healthCardTexts({ health }: Pick<MemoryMapNode, 'health'>) {
+export function healthCardTexts({ health }: Pick<DrawnNode, 'health'>) {
   const states = health.map((state) => MemoryHealthStates[state])
   const [only] = states
   return states.length === 1 && only

@@ -1,61 +1,112 @@
 import { flowCurves, pointOnFlow } from './flowCurves.ts'
-import { type MapFrame, type MapScene, toPixels } from './mapFrame.ts'
-import { type Box, TakenRoom } from './TakenRoom.ts'
+import { type MapFrame, type MapScene, toMapPoint, toPixels } from './mapFrame.ts'
+import type { MemoryMapRegion } from './projectMemoryGraph.ts'
+import { regionAt } from './regionShapes.ts'
+import type { Box, TakenRoom } from './TakenRoom.ts'
 
 type Context = CanvasRenderingContext2D
 
-/** The names of the regions with their counts. Says where they stand. */
-export function drawRegionLabels(context: Context, scene: MapScene, frame: MapFrame): Box[] {
-  const { projection, palette } = scene
+/** The names of the regions with their counts. */
+export function drawRegionLabels(
+  context: Context,
+  scene: MapScene,
+  frame: MapFrame,
+  room: TakenRoom,
+) {
+  const { regions, palette } = scene
   context.textAlign = 'left'
   context.textBaseline = 'middle'
   context.font = `700 12px ${palette.face}`
   context.lineJoin = 'round'
   context.lineWidth = 5
   context.strokeStyle = palette.canvas
-  const write = (text: string, x: number, y: number, spacing: string, color: string) => {
-    context.letterSpacing = spacing
-    context.fillStyle = color
-    context.strokeText(text, x, y)
-    context.fillText(text, x, y)
-    const { width } = context.measureText(text)
+  for (const region of regions) {
+    const name = region.label.toUpperCase()
+    const count = region.count.toLocaleString()
+    context.letterSpacing = '1.2px'
+    const nameWidth = context.measureText(name).width
     context.letterSpacing = '0px'
-    return x + width
+    const width = nameWidth + 5 + context.measureText(count).width
+    const box = placeRegionLabel(region, width, scene, frame, room)
+    room.take(box)
+
+    const middle = (box.top + box.bottom) / 2
+    const write = (text: string, x: number, color: string) => {
+      context.fillStyle = color
+      context.strokeText(text, x, middle)
+      context.fillText(text, x, middle)
+    }
+    context.globalAlpha = region.count > 0 ? 1 : 0.7
+    context.letterSpacing = '1.2px'
+    write(name, box.left, palette.inkSoft)
+    context.letterSpacing = '0px'
+    write(count, box.left + nameWidth + 5, palette.collections[region.color])
   }
-  return projection.regions.map(({ label, count, color, labelPosition }) => {
-    const { x, y } = toPixels(frame, labelPosition)
-    const name = label.toUpperCase()
-    const number = count.toLocaleString()
-    const left = x - (context.measureText(`${name} ${number}`).width + name.length * 1.2) / 2
-    context.globalAlpha = count > 0 ? 1 : 0.7
-    const end = write(name, left, y, '1.2px', palette.inkSoft)
-    const right = write(number, end + 5, y, '0px', palette.collections[color])
-    return { left, right, top: y - 8, bottom: y + 8 }
-  })
 }
 
-/** How many references each flow stands for, where no other text is. Says where they stand. */
+/** Above the region, or else around it where no other region and no other text is. */
+function placeRegionLabel(
+  region: MemoryMapRegion,
+  width: number,
+  { regions }: MapScene,
+  frame: MapFrame,
+  room: TakenRoom,
+): Box {
+  const others = regions.filter((other) => other !== region)
+  const { center, radius, labelPosition } = region
+  // Stays at its coast when the user comes close.
+  const labelDistance = Math.min(22, (labelPosition[1] - center[1] - radius[1]) * frame.scale)
+  const places = directions.map(([dx, dy]) => {
+    const coast = toPixels(frame, [center[0] + dx * radius[0], center[1] + dy * radius[1]])
+    const x = coast.x + dx * 14
+    const y = coast.y - dy * labelDistance
+    const left = dx === 0 ? x - width / 2 : dx > 0 ? x : x - width
+    return { left, right: left + width, top: y - 8, bottom: y + 8 }
+  })
+  const isFree = (box: Box) =>
+    room.isFree(box) &&
+    [0, 0.5, 1].every((part) =>
+      [box.top, box.bottom].every((y) => {
+        const x = box.left + part * width
+        return !regionAt(others, toMapPoint(frame, { x, y }))
+      }),
+    )
+  return places.find(isFree) ?? places[0]!
+}
+
+const slope = Math.SQRT1_2
+const directions = [
+  [0, 1],
+  [slope, slope],
+  [-slope, slope],
+  [0, -1],
+  [slope, -slope],
+  [-slope, -slope],
+] as const
+
+/** How many references each flow stands for, where there is room at sea. */
 export function drawFlowCounts(
   context: Context,
   scene: MapScene,
   frame: MapFrame,
-  others: Box[],
-): Box[] {
-  const { palette } = scene
-  const room = new TakenRoom(frame)
-  for (const box of others) room.take(box)
+  room: TakenRoom,
+) {
+  const { palette, regions } = scene
   context.font = `700 11px ${palette.face}`
   context.textAlign = 'center'
   context.textBaseline = 'middle'
   context.lineWidth = 1
-  return flowCurves(scene, frame).map((curve) => {
+  for (const curve of flowCurves(scene, frame)) {
     const text = curve.flow.count.toLocaleString()
     const width = Math.max(24, context.measureText(text).width + 14)
-    const places = [0.5, 0.42, 0.58, 0.35, 0.65].map((part) => {
-      const { x, y } = pointOnFlow(curve, part)
-      return { left: x - width / 2, right: x + width / 2, top: y - 9, bottom: y + 9 }
-    })
-    const box = places.find((place) => room.isFree(place)) ?? places[0]!
+    const boxes = nearTheMiddle
+      .map((part) => pointOnFlow(curve, part))
+      .filter((point) => !regionAt(regions, toMapPoint(frame, point)))
+      .map(({ x, y }) => {
+        return { left: x - width / 2, right: x + width / 2, top: y - 9, bottom: y + 9 }
+      })
+    const box = boxes.find((place) => room.isFree(place))
+    if (!box) continue
     room.take(box)
     context.beginPath()
     context.roundRect(box.left, box.top, width, 18, 9)
@@ -68,6 +119,8 @@ export function drawFlowCounts(
     context.globalAlpha = 1
     context.fillStyle = palette.inkSoft
     context.fillText(text, box.left + width / 2, box.top + 9.5)
-    return box
-  })
+  }
 }
+
+/** Parts of a flow's way, from its middle to its ends. */
+const nearTheMiddle = [0, 1, 2, 3, 4, 5, 6].flatMap((step) => [0.5 + step / 20, 0.5 - step / 20])

@@ -3,16 +3,16 @@ import { drawHealthCard } from './drawHealthCard.ts'
 import { drawKindGlyph } from './drawKindGlyph.ts'
 import { drawNodeLabels } from './drawNodeLabels.ts'
 import { drawFlowCounts, drawRegionLabels } from './drawRegionTexts.ts'
+import type { DrawnLink, DrawnNode } from './mapContents.ts'
 import {
   bentMiddle,
-  type DrawnLink,
-  type DrawnNodes,
   type MapFrame,
   type MapScene,
   nodeRadius,
+  type ShownDocuments,
   toPixels,
 } from './mapFrame.ts'
-import type { MemoryMapNode } from './projectMemoryGraph.ts'
+import type { TakenRoom } from './TakenRoom.ts'
 
 type Context = CanvasRenderingContext2D
 
@@ -27,12 +27,13 @@ export function drawSemanticsLayer(
   context: Context,
   scene: MapScene,
   frame: MapFrame,
-  drawn: DrawnNodes,
+  shown: ShownDocuments,
   showFlows: boolean,
   labelOpacity: number,
+  room: TakenRoom,
 ) {
   const { palette } = scene
-  const { nodes, hovered, selected, activeLinks } = drawn
+  const { nodes, hovered, selected, activeLinks } = shown
   context.lineCap = 'round'
   context.lineJoin = 'round'
   for (const link of activeLinks) drawActiveLink(context, scene, frame, link)
@@ -54,10 +55,10 @@ export function drawSemanticsLayer(
   }
   for (const { state, x, y } of markers) drawHealthMarker(context, scene, state, x, y)
 
-  const texts = drawRegionLabels(context, scene, frame)
-  if (showFlows) texts.push(...drawFlowCounts(context, scene, frame, texts))
+  drawRegionLabels(context, scene, frame, room)
+  if (showFlows) drawFlowCounts(context, scene, frame, room)
   context.globalAlpha = labelOpacity
-  if (labelOpacity > 0) drawNodeLabels(context, scene, frame, drawn, texts)
+  if (labelOpacity > 0) drawNodeLabels(context, scene, frame, shown, room)
   context.globalAlpha = 1
   if (hovered) drawHealthCard(context, palette, hovered, frame)
 }
@@ -65,7 +66,7 @@ export function drawSemanticsLayer(
 function drawNode(
   context: Context,
   { palette }: MapScene,
-  node: MemoryMapNode,
+  node: DrawnNode,
   x: number,
   y: number,
   r: number,
@@ -90,7 +91,7 @@ function drawNode(
 function drawSelectionRing(
   context: Context,
   { palette }: MapScene,
-  { color }: MemoryMapNode,
+  { color }: DrawnNode,
   x: number,
   y: number,
   r: number,

@@ -1,11 +1,10 @@
 import type { Pixel } from './cameraStates.ts'
 
 export interface Gestures {
-  onPan: (by: Pixel) => void
-  /** Let go in full movement; the speed is in pixels per millisecond. */
-  onThrow: (speed: Pixel) => void
-  /** Factors below 1 go closer. Coarse steps want a movement, fine ones are one already. */
-  onZoom: (factor: number, at: Pixel, isCoarse: boolean) => void
+  /** Coarse steps want a movement, fine ones are one already. */
+  onPan: (by: Pixel, isCoarse: boolean) => void
+  /** Factors below 1 go closer. Without a place it is the middle that stays. */
+  onZoom: (factor: number, isCoarse: boolean, at?: Pixel) => void
   /** Where the pointer rests, if it is over the map. */
   onPoint: (at: Pixel | null) => void
   onPress: (at: Pixel) => void
@@ -14,7 +13,16 @@ export interface Gestures {
 /** Pointers move less than this when they mean one place. */
 const pressTolerance = 4
 
-/** Tells apart what the user does with mouse, fingers or pen. Returns how to stop listening. */
+/** What the map moves by, in pixels, to let the user look to this side. */
+const panKeys: Partial<Record<string, Pixel>> = {
+  ArrowLeft: { x: 120, y: 0 },
+  ArrowRight: { x: -120, y: 0 },
+  ArrowUp: { x: 0, y: 120 },
+  ArrowDown: { x: 0, y: -120 },
+}
+const zoomKeys: Partial<Record<string, number>> = { '+': 1 / 1.55, '=': 1 / 1.55, '-': 1.55 }
+
+/** Tells apart what the user does with mouse, fingers, pen or keyboard. Returns how to stop listening. */
 export function followGestures(stage: HTMLElement, gestures: Gestures) {
   const pointers = new Map<number, Pixel>()
   let travelled = 0
@@ -50,18 +58,20 @@ export function followGestures(stage: HTMLElement, gestures: Gestures) {
       if (other) {
         const middle = { x: (to.x + other.x) / 2, y: (to.y + other.y) / 2 }
         const spread = (a: Pixel) => Math.max(1, Math.hypot(a.x - other.x, a.y - other.y))
-        gestures.onZoom(spread(from) / spread(to), middle, false)
-        gestures.onPan({ x: by.x / 2, y: by.y / 2 })
+        gestures.onZoom(spread(from) / spread(to), false, middle)
+        gestures.onPan({ x: by.x / 2, y: by.y / 2 }, false)
         return
       }
       const time = Math.max(1, event.timeStamp - last.time)
       last = { time: event.timeStamp, speed: { x: by.x / time, y: by.y / time } }
-      gestures.onPan(by)
+      gestures.onPan(by, false)
     },
     pointerup(event: PointerEvent) {
       if (!end(event)) return
       if (travelled < pressTolerance) gestures.onPress(place(event))
-      else if (event.timeStamp - last.time < 50) gestures.onThrow(last.speed)
+      // Let go in full movement, it glides on.
+      else if (event.timeStamp - last.time < 50)
+        gestures.onPan({ x: last.speed.x * 90, y: last.speed.y * 90 }, true)
     },
     pointercancel: end,
     pointerleave: () => gestures.onPoint(null),
@@ -73,9 +83,18 @@ export function followGestures(stage: HTMLElement, gestures: Gestures) {
       // Two fingers on a touchpad that spread arrive as a wheel with Ctrl, in very small steps.
       const strength = event.ctrlKey ? 0.01 : 0.0022
       const factor = Math.exp(Math.max(-0.6, Math.min(0.6, distance * strength)))
-      gestures.onZoom(factor, place(event), Math.abs(distance) >= 40)
+      gestures.onZoom(factor, Math.abs(distance) >= 40, place(event))
     },
-    dblclick: (event: MouseEvent) => gestures.onZoom(0.5, place(event), true),
+    dblclick: (event: MouseEvent) => gestures.onZoom(0.5, true, place(event)),
+    keydown(event: KeyboardEvent) {
+      if (event.ctrlKey || event.metaKey || event.altKey) return
+      const by = panKeys[event.key]
+      const factor = zoomKeys[event.key]
+      if (by) gestures.onPan(by, true)
+      else if (factor) gestures.onZoom(factor, true)
+      else return
+      event.preventDefault()
+    },
   }
   const stop = new AbortController()
   for (const [type, listener] of Object.entries(listeners))

@@ -1,15 +1,15 @@
 import type { Pixel } from './cameraStates.ts'
+import type { DrawnLink, DrawnNode } from './mapContents.ts'
 import type { RegionFlow } from './mapFacts.ts'
 import type { MapPoint } from './mapLayout.ts'
 import type { MemoryMapPalette } from './mapPalette.ts'
-import type { MemoryMapEdge, MemoryMapNode, MemoryMapProjection } from './projectMemoryGraph.ts'
+import type { MemoryMapRegion } from './projectMemoryGraph.ts'
 
-/** What the map shows. */
+/** The chart that the documents lie on. */
 export interface MapScene {
-  projection: MemoryMapProjection
+  regions: MemoryMapRegion[]
   flows: RegionFlow[]
   palette: MemoryMapPalette
-  selectedId: string | null
 }
 
 /** Where it stands in the window at this moment. */
@@ -22,24 +22,20 @@ export interface MapFrame {
   scale: number
   /** The pixel of the map's origin. */
   origin: Pixel
-  /** Pixels for each unit of a node's size. */
-  sizeFactor: number
+  /** How much larger the nodes are than in the home view of a middle-sized window. */
+  growth: number
+  /** Dots of the screen for each pixel. */
+  density: number
 }
 
-export interface DrawnLink {
-  edge: MemoryMapEdge
-  source: MemoryMapNode
-  target: MemoryMapNode
-}
-
-/** The nodes that are on the map now, and what the user points at. */
-export interface DrawnNodes {
+/** The documents that are on the map now, and what the user points at. */
+export interface ShownDocuments {
   /** The large ones last, over the small ones. */
-  nodes: MemoryMapNode[]
+  nodes: DrawnNode[]
   /** The order in which they get their labels as long as there is room. */
-  byImportance: MemoryMapNode[]
-  hovered: MemoryMapNode | undefined
-  selected: MemoryMapNode | undefined
+  byImportance: DrawnNode[]
+  hovered: DrawnNode | undefined
+  selected: DrawnNode | undefined
   /** When the user looks at one document's neighbourhood: its documents. */
   focus: ReadonlySet<string> | null
   activeLinks: DrawnLink[]
@@ -49,8 +45,12 @@ export function toPixels({ scale, origin }: MapFrame, [x, y]: MapPoint): Pixel {
   return { x: origin.x + x * scale, y: origin.y - y * scale }
 }
 
-export function nodeRadius({ size }: Pick<MemoryMapNode, 'size'>, { sizeFactor }: MapFrame) {
-  return Math.max(3.5, size * sizeFactor)
+export function toMapPoint({ scale, origin }: MapFrame, { x, y }: Pixel): MapPoint {
+  return [(x - origin.x) / scale, (origin.y - y) / scale]
+}
+
+export function nodeRadius(node: DrawnNode, { growth }: MapFrame) {
+  return Math.max(3.5, Math.min(node.firstRadius * growth, node.largestRadius))
 }
 
 /** The control point of a curve that leaves the straight line by this part of its length. */
@@ -61,18 +61,19 @@ export function bentMiddle(from: Pixel, to: Pixel, bend: number): Pixel {
   }
 }
 
+export function sizeCanvas(canvas: HTMLCanvasElement, { width, height, density }: MapFrame) {
+  const size = { width: Math.round(width * density), height: Math.round(height * density) }
+  // Setting the size also empties the canvas and takes time.
+  if (canvas.width !== size.width) canvas.width = size.width
+  if (canvas.height !== size.height) canvas.height = size.height
+}
+
 /** Sizes an overlay to its window and clears it. */
-export function prepareLayerCanvas(canvas: HTMLCanvasElement, { width, height }: MapFrame) {
-  // Finer than two pixels to one can't be seen, but would have to be filled.
-  const density = Math.min(devicePixelRatio || 1, 2)
-  const [pixelWidth, pixelHeight] = [width, height].map((size) =>
-    Math.max(1, Math.round(size * density)),
-  ) as MapPoint
-  if (canvas.width !== pixelWidth) canvas.width = pixelWidth
-  if (canvas.height !== pixelHeight) canvas.height = pixelHeight
+export function prepareLayerCanvas(canvas: HTMLCanvasElement, frame: MapFrame) {
+  sizeCanvas(canvas, frame)
   const context = canvas.getContext('2d')
   if (!context) throw new Error('Memory Explorer canvas is unavailable')
-  context.setTransform(density, 0, 0, density, 0, 0)
-  context.clearRect(0, 0, width, height)
+  context.setTransform(frame.density, 0, 0, frame.density, 0, 0)
+  context.clearRect(0, 0, frame.width, frame.height)
   return context
 }

@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { boundedRatio, type CameraState } from './cameraStates.ts'
+import { boundedCamera, type CameraState } from './cameraStates.ts'
 import type { MemoryMapLinkMode } from './linkVisibility.ts'
 
 // The map works without its storage: whatever can't be read or written is as if it were not there.
@@ -17,8 +17,7 @@ const linksKey = (workspaceId: string) => `tav.explorer.links.v1:${workspaceId}`
 export function readSavedCamera(workspaceId: string): CameraState | undefined {
   try {
     const text = localStorage.getItem(cameraKey(workspaceId)) ?? ''
-    const { x, y, ratio } = cameraSchema.parse(JSON.parse(text))
-    return { x, y, ratio: boundedRatio(ratio) }
+    return boundedCamera(cameraSchema.parse(JSON.parse(text)))
   } catch {
     return undefined
   }
