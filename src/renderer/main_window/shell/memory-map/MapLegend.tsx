@@ -1,12 +1,10 @@
-import { Map as MapIcon } from 'lucide-react'
 import { HealthStateGlyphs, MemoryHealthStates } from '../memory/documentHealth.ts'
-import { linkModeCaption, linkModeStatus } from './linkVisibility.ts'
+import { linkModeCaption } from './linkVisibility.ts'
 import styles from './MemoryExplorer.module.css'
 import type { MemoryExplorerState } from './useMemoryExplorer.ts'
 
-/** The words around the map: its title, and keys to its colours and signs. */
-export function MapLegend({ projection, health, links, isSparse, palette }: MemoryExplorerState) {
-  const { nodes, regions } = projection
+/** What is written on the map's corners: its title, and the key to its signs. */
+export function MapLegend({ health, links, isSparse, palette }: MemoryExplorerState) {
   return (
     <>
       <div className={styles.title} data-over-map aria-hidden>
@@ -27,25 +25,6 @@ export function MapLegend({ projection, health, links, isSparse, palette }: Memo
           ))}
         </fieldset>
       )}
-      <div className={styles.foot}>
-        <p className={styles.status} data-over-map role="status">
-          <MapIcon size={16} strokeWidth={1.75} aria-hidden />
-          {nodes.length.toLocaleString()} memories · {linkModeStatus(links)}
-        </p>
-        <ul aria-label="Memory region key" className={styles.regions} data-over-map>
-          {regions.map(({ id, label, color, count }) => (
-            <li key={id} data-color={color}>
-              <span>{label}</span> <small>{count.toLocaleString()}</small>
-            </li>
-          ))}
-        </ul>
-      </div>
-      <p className="visuallyHidden">
-        Memory map regions:{' '}
-        {regions.map(({ label, count }) => `${label} ${count.toLocaleString()}`).join(', ')}. Link
-        visibility changes only the map rendering; every explicit relationship remains available in
-        memory details and the accessible list.
-      </p>
     </>
   )
 }

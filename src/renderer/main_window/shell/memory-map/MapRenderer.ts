@@ -129,7 +129,8 @@ export class MapRenderer {
     // Where they will be: some may still be moving.
     const { focus } = this.#shown
     const nodes = this.#view.projection.nodes.filter(({ id }) => !focus || focus.has(id))
-    const camera = fitCameraToNodes(nodes, this.#camera.viewport)
+    const covered = Math.max(0, ...this.#coveredPlaces().map(({ bottom }) => bottom))
+    const camera = fitCameraToNodes(nodes, this.#camera.viewport, covered)
     if (camera) this.#camera.moveTo(camera, duration)
   }
 
@@ -289,8 +290,10 @@ export class MapRenderer {
     const { state, viewport } = this.#camera
     const { ratio } = state
     const place = projectCamera(state, viewport)
-    // Nodes grow more slowly than the room between them.
-    const growth = Math.min(1.2, (place.scale * ratio) / 200) / ratio ** 0.6
+    // Nodes grow more slowly than the room between them. A small neighbourhood has room at once.
+    const { focus } = this.#shown
+    const isRoomy = focus !== null && focus.size <= 40
+    const growth = isRoomy ? 10 : Math.min(1.2, (place.scale * ratio) / 200) / ratio ** 0.6
     // Finer than two dots to a pixel can't be seen, but would have to be filled.
     const density = Math.min(devicePixelRatio || 1, 2)
     return { ...viewport, ...place, ratio, growth, density }

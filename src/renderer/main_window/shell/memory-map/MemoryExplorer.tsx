@@ -2,6 +2,7 @@ import type { MemoryFolders } from '../../../../shared/memory/classifyMemoryDocu
 import type { MemoryCollection, MemorySummary } from '../../../../shared/memory/memoryDocument.ts'
 import { Notice } from '../elements/Notice.tsx'
 import { EmptyMap } from './EmptyMap.tsx'
+import { MapFooter } from './MapFooter.tsx'
 import { MapLegend } from './MapLegend.tsx'
 import { MapList } from './MapList.tsx'
 import { MapToolbar } from './MapToolbar.tsx'
@@ -35,10 +36,10 @@ export function MemoryExplorer(props: MemoryExplorerProps) {
   const explorer = useMemoryExplorer(props)
   const { stage, canDraw, view, documents, projection, isSparse } = explorer
   return (
-    <section aria-label="Visual Memory Explorer" className={styles.explorer}>
+    <section aria-label="Visual Memory Explorer" className={styles.explorer} data-sparse={isSparse}>
       <MapToolbar {...explorer} hasSelection={props.selectedId !== null} />
       {canDraw ? (
-        <div className={styles.map} data-sparse={isSparse}>
+        <div className={styles.map}>
           <div
             ref={stage}
             role="application"
@@ -64,6 +65,7 @@ export function MemoryExplorer(props: MemoryExplorerProps) {
           </Notice>
         </div>
       )}
+      {canDraw && <MapFooter {...explorer} />}
       {(view.showList || !canDraw) && (
         <MapList
           key={explorer.filter}

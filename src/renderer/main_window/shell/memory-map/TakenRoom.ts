@@ -24,8 +24,14 @@ export class TakenRoom {
     for (const box of taken) this.take(box)
   }
 
-  take(box: Box) {
-    const { first, last, top, bottom } = this.#cellsOf(box)
+  /** With so many pixels beside, above and below it. */
+  take(box: Box, beside = 0, around = 0) {
+    const { first, last, top, bottom } = this.#cellsOf({
+      left: box.left - beside,
+      right: box.right + beside,
+      top: box.top - around,
+      bottom: box.bottom + around,
+    })
     for (let row = top; row <= bottom; row++)
       this.#cells.fill(1, row * this.#columns + first, row * this.#columns + last + 1)
   }

@@ -24,7 +24,7 @@ export const homeCamera: CameraState = { ratio: 1, x: 0.5, y: 0.5 }
 const closest = 0.07
 const widest = 6
 /** Pixels around the framing box, for what is written beside the map. */
-const margin = 56
+const margin = 44
 /** Around documents that are brought into view. */
 const air = 1.38
 
@@ -67,20 +67,23 @@ export function panCamera(camera: CameraState, viewport: Viewport, by: Pixel): C
   return boundedCamera({ ...camera, x: camera.x - by.x * part, y: camera.y + by.y * part })
 }
 
-/** The camera that shows all these places. */
+/** The camera that shows all these places, below what covers the top by so many pixels. */
 export function fitCameraToNodes(
   places: { x: number; y: number }[],
   viewport: Viewport,
+  covered = 0,
 ): CameraState | undefined {
-  if (places.length === 0 || !viewport.width || !viewport.height) return undefined
+  const height = viewport.height - covered
+  if (places.length === 0 || viewport.width <= 0 || height <= 0) return undefined
   const x = extent(places.map((place) => place.x))
   const y = extent(places.map((place) => place.y))
-  const fill = Math.max(x.size / viewport.width, y.size / viewport.height)
-  return boundedCamera({
+  const fill = Math.max(x.size / viewport.width, y.size / height)
+  const camera = boundedCamera({
     ratio: fill > 0 ? fill * homeScale(viewport) * air : 0.16,
     x: 0.5 + (x.middle - (left + right) / 2) / unit,
     y: 0.5 + (y.middle - (bottom + top) / 2) / unit,
   })
+  return panCamera(camera, viewport, { x: 0, y: covered / 2 })
 }
 
 /** Neither too close nor too far away, and never so far aside that the map is out of sight. */

@@ -2,7 +2,7 @@ import { HealthStateGlyphs, MemoryHealthStates } from '../memory/documentHealth.
 import type { Pixel } from './cameraStates.ts'
 import type { DrawnNode } from './mapContents.ts'
 import { type MapFrame, nodeRadius, toPixels } from './mapFrame.ts'
-import type { MemoryMapPalette } from './mapPalette.ts'
+import { type MemoryMapPalette, textColor } from './mapPalette.ts'
 
 const height = 58
 const margin = 12
@@ -43,7 +43,7 @@ export function drawHealthCard(
   context.textAlign = 'left'
   context.textBaseline = 'top'
   context.font = fonts.heading
-  context.fillStyle = color
+  context.fillStyle = textColor(palette, color)
   context.fillText(heading, left + padding, top + 12)
   context.font = fonts.body
   context.fillStyle = palette.inkSoft

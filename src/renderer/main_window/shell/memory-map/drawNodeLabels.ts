@@ -6,13 +6,20 @@ import {
   type MapScene,
   nodeRadius,
   type ShownDocuments,
-  toMapPoint,
   toPixels,
 } from './mapFrame.ts'
-import { regionAt } from './regionShapes.ts'
+import { isOnRegion } from './regionShapes.ts'
 import type { Box, TakenRoom } from './TakenRoom.ts'
+import { truncateLabel } from './truncateLabel.ts'
 
-type Side = 'right' | 'left' | 'below' | 'above'
+type Side = [dx: number, dy: number]
+/** Right, left, below and above. */
+const sides: [Side, Side, Side, Side] = [
+  [1, 0],
+  [-1, 0],
+  [0, 1],
+  [0, -1],
+]
 
 /** Smaller nodes have no label of their own; they grow when the user comes closer. */
 const smallestLabelled = 5.5
@@ -33,7 +40,6 @@ export function drawNodeLabels(
   context.textAlign = 'left'
   context.textBaseline = 'alphabetic'
   context.lineJoin = 'round'
-  context.strokeStyle = palette.canvas
 
   const centers = new Map(regions.map(({ id, center }) => [id, center[0]]))
   const zoom = 1 / Math.sqrt(frame.ratio)
@@ -48,33 +54,36 @@ export function drawNodeLabels(
 
     const { text, size, weight } = labelOf(node)
     // Clear of the ring around it.
-    const distance = nodeRadius(node, frame) + (node === selected ? 18 : 7)
-    const boxOn = (side: Side, width: number) => boxBeside(at, side, distance, width, size)
+    const label = { at, size, distance: nodeRadius(node, frame) + (node === selected ? 18 : 7) }
     const isLeft = node.x < (centers.get(node.primaryCollectionId) ?? 0)
-    // Measuring ten thousand texts would take longer than all the drawing.
-    const sides = labelSides(node, isLeft).filter(
-      (side) => isForced || room.isFree(boxOn(side, 2 * size)),
-    )
-    if (sides.length === 0) return false
+    const gaps = isForced || isHeart(node) ? [0, 20, 40, 60] : [0]
+    const spots = gaps
+      .flatMap((gap) => labelSides(node, isLeft).map((side) => ({ side, gap })))
+      // Measuring ten thousand texts would take longer than all the drawing.
+      .filter((spot) => room.isFree(labelBox(label, spot, 2 * size)))
+    if (spots.length === 0 && !isForced) return false
     context.font = `${weight} ${size}px ${palette.face}`
     const { width } = context.measureText(text)
-    const others = regions.filter(({ id }) => id !== node.primaryCollectionId)
-    const isAbroad = ({ left, right, top }: Box) =>
-      [left, (left + right) / 2, right].some((x) =>
-        regionAt(others, toMapPoint(frame, { x, y: top })),
-      )
-    const free = sides.find((side) => {
-      const box = boxOn(side, width)
-      return room.isFree(box) && !isAbroad(box)
+    const others = regions.filter(({ id, count }) => count > 0 && id !== node.primaryCollectionId)
+    const free = spots.find((spot) => {
+      const box = labelBox(label, spot, width)
+      const isReached = spot.gap === 0 || room.isFree(leaderBox(label, spot))
+      return isReached && room.isFree(box) && !isOnRegion(box, others, frame)
     })
     if (!free && !isForced) return false
-    const { left, right, top, bottom } = boxOn(free ?? sides[0]!, width)
-    room.take({ left: left - 10, right: right + 10, top: top - 6, bottom: bottom + 6 })
-    const x = Math.max(4, Math.min(left, frame.width - width - 4))
-    const baseline = bottom - 0.25 * size
+    const spot = free ?? { side: labelSides(node, isLeft)[0]!, gap: 0 }
+    const box = labelBox(label, spot, width)
+    room.take(box, 10, 6)
+    context.fillStyle = isActive ? palette.ink : palette.inkSoft
+    if (spot.gap > 0) {
+      const { left, right, top, bottom } = leaderBox(label, spot)
+      context.fillRect(left - 0.5, top - 0.5, right - left + 1, bottom - top + 1)
+    }
+    const x = Math.max(4, Math.min(box.left, frame.width - width - 4))
+    const baseline = box.bottom - 0.25 * size
+    context.strokeStyle = palette.canvas
     context.lineWidth = isActive ? 7 : 4
     context.strokeText(text, x, baseline)
-    context.fillStyle = isActive ? palette.ink : palette.inkSoft
     context.fillText(text, x, baseline)
     return true
   }
@@ -99,31 +108,47 @@ function labelOf({ kind, label }: DrawnNode) {
     : { text: truncateLabel(label, 30), size: 12, weight: 540 }
 }
 
-function truncateLabel(text: string, length: number) {
-  return text.length <= length ? text : `${text.slice(0, length - 1).trimEnd()}…`
+/** The one document in the middle of the map. */
+function isHeart({ kind, size }: DrawnNode) {
+  return kind === 'instruction' && size > 11
 }
 
-/** Away from the middle of the region, where its documents are; the heart of the map is even. */
-function labelSides({ kind }: DrawnNode, isLeft: boolean): Side[] {
-  if (kind === 'instruction') return ['below', 'above', 'right', 'left']
-  return isLeft ? ['left', 'right', 'below'] : ['right', 'left', 'below']
+/** Away from the middle of the region, where its documents are. */
+function labelSides(node: DrawnNode, isLeft: boolean): Side[] {
+  const [right, left, below, above] = sides
+  if (isHeart(node)) return [above, below, right, left]
+  const beside = isLeft ? [left, right] : [right, left]
+  return node.kind === 'instruction' ? [...beside, below, above] : [...beside, below]
 }
 
-function boxBeside(
-  { x, y }: Pixel,
-  side: Side,
-  distance: number,
-  width: number,
-  size: number,
-): Box {
+interface Label {
+  at: Pixel
+  distance: number
+  size: number
+}
+interface Spot {
+  side: Side
+  /** To where there is room; a line then leads to the label. */
+  gap: number
+}
+
+function labelBox({ at, distance, size }: Label, { side, gap }: Spot, width: number): Box {
+  const [dx, dy] = side
   const height = 1.25 * size
-  const left =
-    side === 'right' ? x + distance : side === 'left' ? x - distance - width : x - width / 2
-  const top =
-    side === 'below'
-      ? y + distance - 2
-      : side === 'above'
-        ? y - distance - height + 2
-        : y - 0.66 * size
+  const left = at.x + dx * (distance + gap) + ((dx - 1) / 2) * width
+  const top = at.y + dy * (distance + gap - 2) + ((dy - 1) / 2) * height
   return { left, right: left + width, top, bottom: top + height }
+}
+
+/** The way of the line to a label that stands apart. */
+function leaderBox({ at, distance }: Label, { side, gap }: Spot): Box {
+  const [dx, dy] = side
+  const [x, y] = [at.x + dx * distance, at.y + dy * distance]
+  const [endX, endY] = [x + dx * (gap - 4), y + dy * (gap - 4)]
+  return {
+    left: Math.min(x, endX),
+    right: Math.max(x, endX),
+    top: Math.min(y, endY),
+    bottom: Math.max(y, endY),
+  }
 }

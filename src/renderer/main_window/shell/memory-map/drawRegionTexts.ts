@@ -1,8 +1,10 @@
 import { flowCurves, pointOnFlow } from './flowCurves.ts'
-import { type MapFrame, type MapScene, toMapPoint, toPixels } from './mapFrame.ts'
+import { type MapFrame, type MapScene, toPixels } from './mapFrame.ts'
+import { textColor } from './mapPalette.ts'
 import type { MemoryMapRegion } from './projectMemoryGraph.ts'
-import { regionAt } from './regionShapes.ts'
+import { isAtSea, isOnRegion } from './regionShapes.ts'
 import type { Box, TakenRoom } from './TakenRoom.ts'
+import { truncateLabel } from './truncateLabel.ts'
 
 type Context = CanvasRenderingContext2D
 
@@ -21,14 +23,14 @@ export function drawRegionLabels(
   context.lineWidth = 5
   context.strokeStyle = palette.canvas
   for (const region of regions) {
-    const name = region.label.toUpperCase()
+    const name = truncateLabel(region.label, 24).toUpperCase()
     const count = region.count.toLocaleString()
     context.letterSpacing = '1.2px'
     const nameWidth = context.measureText(name).width
     context.letterSpacing = '0px'
     const width = nameWidth + 5 + context.measureText(count).width
     const box = placeRegionLabel(region, width, scene, frame, room)
-    room.take(box)
+    room.take(box, 12, 4)
 
     const middle = (box.top + box.bottom) / 2
     const write = (text: string, x: number, color: string) => {
@@ -36,11 +38,10 @@ export function drawRegionLabels(
       context.strokeText(text, x, middle)
       context.fillText(text, x, middle)
     }
-    context.globalAlpha = region.count > 0 ? 1 : 0.7
     context.letterSpacing = '1.2px'
     write(name, box.left, palette.inkSoft)
     context.letterSpacing = '0px'
-    write(count, box.left + nameWidth + 5, palette.collections[region.color])
+    write(count, box.left + nameWidth + 5, textColor(palette, palette.collections[region.color]))
   }
 }
 
@@ -63,15 +64,7 @@ function placeRegionLabel(
     const left = dx === 0 ? x - width / 2 : dx > 0 ? x : x - width
     return { left, right: left + width, top: y - 8, bottom: y + 8 }
   })
-  const isFree = (box: Box) =>
-    room.isFree(box) &&
-    [0, 0.5, 1].every((part) =>
-      [box.top, box.bottom].every((y) => {
-        const x = box.left + part * width
-        return !regionAt(others, toMapPoint(frame, { x, y }))
-      }),
-    )
-  return places.find(isFree) ?? places[0]!
+  return places.find((box) => room.isFree(box) && !isOnRegion(box, others, frame)) ?? places[0]!
 }
 
 const slope = Math.SQRT1_2
@@ -101,7 +94,7 @@ export function drawFlowCounts(
     const width = Math.max(24, context.measureText(text).width + 14)
     const boxes = nearTheMiddle
       .map((part) => pointOnFlow(curve, part))
-      .filter((point) => !regionAt(regions, toMapPoint(frame, point)))
+      .filter((point) => isAtSea(point, regions, frame))
       .map(({ x, y }) => {
         return { left: x - width / 2, right: x + width / 2, top: y - 9, bottom: y + 9 }
       })

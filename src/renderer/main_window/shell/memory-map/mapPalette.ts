@@ -54,6 +54,11 @@ export function readMemoryMapPalette(): MemoryMapPalette {
   }
 }
 
+/** The colour for a text: the faintest one is for signs only. */
+export function textColor({ collections, inkSoft }: MemoryMapPalette, color: string) {
+  return color === collections.slate ? inkSoft : color
+}
+
 /** The palette of the theme in force; a canvas doesn't follow the theme by itself. */
 export function useMemoryMapPalette() {
   const [palette, setPalette] = useState(readMemoryMapPalette)
