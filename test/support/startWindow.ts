@@ -32,6 +32,8 @@ export async function startWindow(home: string) {
     stdio: 'inherit',
   })
   const ended = once(child, 'exit')
+  // Whoever fails before quitting leaves nothing behind.
+  process.once('exit', () => child.kill('SIGKILL'))
 
   const port = await until(() => readFileSync(portFile, 'utf8').split('\n')[0])
   const connection = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
@@ -39,9 +41,10 @@ export async function startWindow(home: string) {
     connection
       .contexts()
       .flatMap((context) => context.pages())
-      .find((found) => !found.url().startsWith('about:')),
+      .find((found) => found.url().startsWith('https:')),
   )
   page.setDefaultTimeout(20_000)
+  await page.waitForFunction(() => 'tav' in window)
   return {
     page,
     startedAt,

@@ -23,7 +23,11 @@ export class AiDefaults {
     this.backgroundProfile = defaultRunProfile(providerId)
   }
 
-  adoptWorkspace({ defaultProfile, conversationOverride, backgroundOverride }: WorkspaceAiProfiles) {
+  adoptWorkspace({
+    defaultProfile,
+    conversationOverride,
+    backgroundOverride,
+  }: WorkspaceAiProfiles) {
     this.conversationProfile = conversationOverride ?? defaultProfile
     this.backgroundProfile = backgroundOverride ?? defaultProfile
   }

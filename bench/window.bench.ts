@@ -1,0 +1,141 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { chromium, type Locator, type Page } from 'playwright-core'
+import { SettingsStore } from '../src/main/settings/SettingsStore.ts'
+import { findBrowser } from '../src/platform/browser/findBrowser.ts'
+import { currentPrivacyVersion, currentTermsVersion } from '../src/shared/records/legal.ts'
+import { startWindow } from '../test/support/startWindow.ts'
+import { makeWorkspace } from './makeWorkspace.ts'
+import { medianTimes, middle, report } from './report.ts'
+
+// What a user with 10,000 documents waits for.
+const folder = mkdtempSync(join(tmpdir(), 'tavrin-bench-'))
+process.on('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
+const workspace = join(folder, 'Work')
+await makeWorkspace(workspace, 10_000)
+const settings = new SettingsStore(join(folder, 'data/settings.json'))
+await settings.setActiveWorkspace(workspace, true)
+
+const first = await startWindow(folder)
+await first.invoke('legal.accept', {
+  termsVersion: currentTermsVersion,
+  privacyVersion: currentPrivacyVersion,
+})
+// Documents of other programs get their ids, and the search its index.
+await wait(15_000)
+await first.quit()
+
+const [start, plainStart] = await medianTimes(3, openToList, openPlainPage)
+report('Start until the documents are on the screen, against an empty page', start, plainStart)
+
+const { page, quit } = await startWindow(folder)
+await page.setViewportSize({ width: 1440, height: 900 })
+await page.getByRole('link', { name: 'Browse' }).click()
+await page.getByText('memories in this workspace').waitFor()
+await wait(10_000)
+const frame = await timeInPage(page, 'nothing', async () => {
+  await page.keyboard.press('Shift')
+})
+
+const filter = page.getByRole('searchbox', { name: 'Filter all memory' })
+report(
+  'A letter in the list’s filter until the list is painted, against a frame',
+  await letterTime(filter, 'list'),
+  frame,
+)
+await page.keyboard.press('Control+k')
+const search = page.getByRole('textbox', { name: 'Search memory' })
+report(
+  'A letter in search until its answer is painted, against a frame',
+  await letterTime(search, 'dialog'),
+  frame,
+)
+await page.keyboard.press('Escape')
+
+for (const time of ['first', 'second']) {
+  const drawn = await timeInPage(page, 'map', () =>
+    page.getByRole('link', { name: 'Explorer' }).click(),
+  )
+  report(`Opening the map the ${time} time until it is drawn whole, against a frame`, drawn, frame)
+  await page.getByRole('link', { name: 'Browse' }).click()
+  await wait(500)
+}
+await quit()
+
+/** The median for letters that all change what is shown. */
+async function letterTime(field: Locator, awaited: 'list' | 'dialog') {
+  const times: number[] = []
+  for (const letter of 'aeost') {
+    await field.fill('')
+    await wait(1000)
+    times.push(await timeInPage(page, awaited, () => page.keyboard.type(letter)))
+  }
+  return middle(times)
+}
+
+async function openToList() {
+  const window = await startWindow(folder)
+  await window.page
+    .getByText(/^\d,\d{3}$/)
+    .first()
+    .waitFor()
+  return window.quit
+}
+
+async function openPlainPage() {
+  const args = process.getuid?.() === 0 ? ['--no-sandbox'] : []
+  const browser = await chromium.launch({ executablePath: findBrowser()!, args })
+  await (await browser.newPage()).setContent('<p>Nothing</p>')
+  return () => browser.close()
+}
+
+/**
+ * How long the page takes from a key or a press until what it brings has been painted: a change of
+ * the list or of the dialog, the whole map, or nothing but the next frame.
+ */
+async function timeInPage(
+  page: Page,
+  awaited: 'nothing' | 'list' | 'dialog' | 'map',
+  act: () => Promise<unknown>,
+) {
+  await page.evaluate((part) => {
+    const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve))
+    const pressed = new Promise<number>((resolve) => {
+      for (const type of ['keydown', 'pointerdown']) {
+        addEventListener(type, (event) => resolve(event.timeStamp), { capture: true, once: true })
+      }
+    })
+    const isMapDrawn = () => {
+      const signs = [...document.querySelectorAll('canvas')].at(-1)
+      const row = signs?.getContext('2d')?.getImageData(0, signs.height / 2, signs.width, 1)
+      return row?.data.some((value) => value > 0) ?? false
+    }
+    const shown = {
+      nothing: async () => {},
+      list: () =>
+        new Promise<void>((resolve) => {
+          const watcher = new MutationObserver(() => {
+            watcher.disconnect()
+            resolve()
+          })
+          watcher.observe(document.querySelector('main ul')!, { subtree: true, childList: true })
+        }),
+      dialog: async () => {
+        while (!document.querySelector('dialog li')) await nextFrame()
+      },
+      map: async () => {
+        while (!isMapDrawn()) await nextFrame()
+      },
+    }[part]()
+    const painted = Promise.all([pressed, shown]).then(async ([start]) => {
+      await nextFrame()
+      await nextFrame()
+      return performance.now() - start
+    })
+    Object.assign(window, { painted })
+  }, awaited)
+  await act()
+  return page.evaluate(() => (window as unknown as { painted: Promise<number> }).painted)
+}
