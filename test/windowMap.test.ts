@@ -37,10 +37,12 @@ test('the memory is looked around in on its map', async () => {
     .toBe(true)
 
   await map.getByRole('button', { name: 'Zoom in' }).click()
-  const savedRatio = () =>
+  const savedCamera = () =>
     page.evaluate(() => {
       const key = Object.keys(localStorage).find((name) => name.startsWith('tav.explorer.camera'))
-      return JSON.parse(localStorage.getItem(key ?? '') ?? '{}').ratio
+      return JSON.parse(localStorage.getItem(key ?? '') ?? '{}')
     })
-  await expect.poll(savedRatio).toBeCloseTo(1 / 1.55)
+  await expect.poll(async () => (await savedCamera()).ratio).toBeCloseTo(1 / 1.55)
+  await map.getByRole('application', { name: 'Memory map' }).press('ArrowRight')
+  await expect.poll(async () => (await savedCamera()).x).toBeGreaterThan(0.51)
 })

@@ -63,7 +63,7 @@ export function MapToolbar({ view, region, regions, links, hasSelection, ...expl
         <IconButton
           label="Focus selected neighborhood"
           icon={<Focus {...icon} />}
-          aria-pressed={view.focusNeighborhood}
+          aria-pressed={hasSelection && view.focusNeighborhood}
           disabled={!hasSelection}
           onClick={explorer.toggleFocus}
         />

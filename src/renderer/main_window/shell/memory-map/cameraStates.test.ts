@@ -45,4 +45,14 @@ test('documents are brought into view with some air around them', () => {
   expect((left!.x + right!.x) / 2).toBeCloseTo(600)
   expect((left!.y + right!.y) / 2).toBeCloseTo(400)
   expect((right!.x - left!.x) / viewport.width).toBeCloseTo(1 / 1.38)
+
+  // Below words that cover the top.
+  const lower = fitCameraToNodes(corners, viewport, 100)!
+  const heights = corners.map(({ x, y }) => pixelOf(lower, x, y).y)
+  expect((heights[0]! + heights[1]!) / 2).toBeCloseTo(450)
+})
+
+test('the map can only be moved as far as there is something to see', () => {
+  const lost = panCamera(homeCamera, viewport, { x: 1e6, y: 1e6 })
+  expect(pixelOf(lost, -1.9, 1.58)).toEqual({ x: 600, y: 400 })
 })

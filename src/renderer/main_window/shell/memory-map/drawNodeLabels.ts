@@ -12,15 +12,6 @@ import { isOnRegion } from './regionShapes.ts'
 import type { Box, TakenRoom } from './TakenRoom.ts'
 import { truncateLabel } from './truncateLabel.ts'
 
-type Side = [dx: number, dy: number]
-/** Right, left, below and above. */
-const sides: [Side, Side, Side, Side] = [
-  [1, 0],
-  [-1, 0],
-  [0, 1],
-  [0, -1],
-]
-
 /** Smaller nodes have no label of their own; they grow when the user comes closer. */
 const smallestLabelled = 5.5
 
@@ -40,48 +31,48 @@ export function drawNodeLabels(
   context.textAlign = 'left'
   context.textBaseline = 'alphabetic'
   context.lineJoin = 'round'
+  context.strokeStyle = palette.canvas
 
-  const centers = new Map(regions.map(({ id, center }) => [id, center[0]]))
+  const regionOf = new Map(regions.map((region) => [region.id, region]))
   const zoom = 1 / Math.sqrt(frame.ratio)
-  const mustAll = focus !== null || nodes.length <= sparseMapSize
+  const isRoomy = focus !== null || nodes.length <= sparseMapSize
   /** Says whether there was room. */
   const place = (node: DrawnNode) => {
     const isActive = node === selected || node === hovered
-    const isForced = mustAll || isActive
-    if (!isForced && node.size * zoom < smallestLabelled) return true
+    const isWanted = isActive || isRoomy || isHeart(node)
+    if (!isWanted && node.size * zoom < smallestLabelled) return true
     const at = toPixels(frame, [node.x, node.y])
     if (at.x < 0 || at.y < 0 || at.x > frame.width || at.y > frame.height) return true
 
     const { text, size, weight } = labelOf(node)
     // Clear of the ring around it.
     const label = { at, size, distance: nodeRadius(node, frame) + (node === selected ? 18 : 7) }
-    const isLeft = node.x < (centers.get(node.primaryCollectionId) ?? 0)
-    const gaps = isForced || isHeart(node) ? [0, 20, 40, 60] : [0]
-    const spots = gaps
-      .flatMap((gap) => labelSides(node, isLeft).map((side) => ({ side, gap })))
-      // Measuring ten thousand texts would take longer than all the drawing.
-      .filter((spot) => room.isFree(labelBox(label, spot, 2 * size)))
-    if (spots.length === 0 && !isForced) return false
+    const region = regionOf.get(node.primaryCollectionId)
+    const sides = labelSides(node, node.x < (region?.center[0] ?? 0))
+    const spots = isWanted ? withFarSpots(sides) : sides
+    // Measuring ten thousand texts would take longer than all the drawing.
+    const likely = spots.filter((spot) => room.isFree(labelBox(label, spot, 2 * size)))
+    if (likely.length === 0 && !isActive) return false
     context.font = `${weight} ${size}px ${palette.face}`
     const { width } = context.measureText(text)
-    const others = regions.filter(({ id, count }) => count > 0 && id !== node.primaryCollectionId)
-    const free = spots.find((spot) => {
+    const others = regions.filter((other) => other !== region && other.count > 0)
+    const free = likely.find((spot) => {
       const box = labelBox(label, spot, width)
       const isReached = spot.gap === 0 || room.isFree(leaderBox(label, spot))
       return isReached && room.isFree(box) && !isOnRegion(box, others, frame)
     })
-    if (!free && !isForced) return false
-    const spot = free ?? { side: labelSides(node, isLeft)[0]!, gap: 0 }
+    if (!free && !isActive) return false
+
+    const spot = free ?? sides[0]!
     const box = labelBox(label, spot, width)
     room.take(box, 10, 6)
     context.fillStyle = isActive ? palette.ink : palette.inkSoft
     if (spot.gap > 0) {
       const { left, right, top, bottom } = leaderBox(label, spot)
-      context.fillRect(left - 0.5, top - 0.5, right - left + 1, bottom - top + 1)
+      context.fillRect(left, top, right - left, bottom - top)
     }
     const x = Math.max(4, Math.min(box.left, frame.width - width - 4))
     const baseline = box.bottom - 0.25 * size
-    context.strokeStyle = palette.canvas
     context.lineWidth = isActive ? 7 : 4
     context.strokeText(text, x, baseline)
     context.fillText(text, x, baseline)
@@ -113,42 +104,46 @@ function isHeart({ kind, size }: DrawnNode) {
   return kind === 'instruction' && size > 11
 }
 
-/** Away from the middle of the region, where its documents are. */
-function labelSides(node: DrawnNode, isLeft: boolean): Side[] {
-  const [right, left, below, above] = sides
-  if (isHeart(node)) return [above, below, right, left]
-  const beside = isLeft ? [left, right] : [right, left]
-  return node.kind === 'instruction' ? [...beside, below, above] : [...beside, below]
-}
-
 interface Label {
   at: Pixel
   distance: number
   size: number
 }
+
+/** Where a label may stand: on one side of its node, or further out with a line leading there. */
 interface Spot {
-  side: Side
-  /** To where there is room; a line then leads to the label. */
+  dx: number
+  dy: number
   gap: number
 }
 
-function labelBox({ at, distance, size }: Label, { side, gap }: Spot, width: number): Box {
-  const [dx, dy] = side
+const right = { dx: 1, dy: 0, gap: 0 }
+const left = { dx: -1, dy: 0, gap: 0 }
+const below = { dx: 0, dy: 1, gap: 0 }
+const above = { dx: 0, dy: -1, gap: 0 }
+
+/** Away from the middle of the region, where its documents are. */
+function labelSides(node: DrawnNode, isLeft: boolean): Spot[] {
+  if (isHeart(node)) return [above, below, right, left]
+  const sides = isLeft ? [left, right, below] : [right, left, below]
+  return node.kind === 'instruction' ? [...sides, above] : sides
+}
+
+function withFarSpots(sides: Spot[]) {
+  return [0, 20, 40, 60].flatMap((gap) => sides.map((side) => ({ ...side, gap })))
+}
+
+function labelBox({ at, distance, size }: Label, { dx, dy, gap }: Spot, width: number): Box {
   const height = 1.25 * size
   const left = at.x + dx * (distance + gap) + ((dx - 1) / 2) * width
   const top = at.y + dy * (distance + gap - 2) + ((dy - 1) / 2) * height
   return { left, right: left + width, top, bottom: top + height }
 }
 
-/** The way of the line to a label that stands apart. */
-function leaderBox({ at, distance }: Label, { side, gap }: Spot): Box {
-  const [dx, dy] = side
-  const [x, y] = [at.x + dx * distance, at.y + dy * distance]
-  const [endX, endY] = [x + dx * (gap - 4), y + dy * (gap - 4)]
-  return {
-    left: Math.min(x, endX),
-    right: Math.max(x, endX),
-    top: Math.min(y, endY),
-    bottom: Math.max(y, endY),
-  }
+/** The thin line from a node to a label that stands apart. */
+function leaderBox({ at, distance }: Label, { dx, dy, gap }: Spot): Box {
+  const middle = distance + (gap - 4) / 2
+  const [x, y] = [at.x + dx * middle, at.y + dy * middle]
+  const [width, height] = [Math.abs(dx) * (gap - 4) + 1, Math.abs(dy) * (gap - 4) + 1]
+  return { left: x - width / 2, right: x + width / 2, top: y - height / 2, bottom: y + height / 2 }
 }

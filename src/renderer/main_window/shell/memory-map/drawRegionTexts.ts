@@ -98,7 +98,8 @@ export function drawFlowCounts(
       .map(({ x, y }) => {
         return { left: x - width / 2, right: x + width / 2, top: y - 9, bottom: y + 9 }
       })
-    const box = boxes.find((place) => room.isFree(place))
+    const free = boxes.filter((place) => room.isFree(place))
+    const box = free.find((place) => !isOnRegion(place, regions, frame)) ?? free[0]
     if (!box) continue
     room.take(box)
     context.beginPath()

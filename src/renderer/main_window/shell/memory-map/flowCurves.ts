@@ -2,6 +2,7 @@ import type { Pixel } from './cameraStates.ts'
 import type { RegionFlow } from './mapFacts.ts'
 import { bentMiddle, type MapFrame, type MapScene, toPixels } from './mapFrame.ts'
 import type { MemoryMapRegion } from './projectMemoryGraph.ts'
+import { isAtSea } from './regionShapes.ts'
 
 export interface FlowCurve {
   flow: RegionFlow
@@ -13,13 +14,11 @@ export interface FlowCurve {
 }
 
 const drawnFlows = 8
-/** In map units: the way that a flow keeps from a region that it passes. */
-const clearance = 0.1
+const parts = [0.15, 0.2, 0.25, 0.3, 0.35, 0.4, 0.45, 0.5, 0.55, 0.6, 0.65, 0.7, 0.75, 0.8, 0.85]
 
-/** The ways of the strongest flows: apart from each other, and to be seen between the regions. */
+/** The ways of the strongest flows: apart from each other, and around the regions between. */
 export function flowCurves({ regions, flows }: MapScene, frame: MapFrame): FlowCurve[] {
   const regionOf = new Map(regions.map((region) => [region.id, region]))
-  const heart = regions.find(({ semanticRole }) => semanticRole === 'instruction')
   return flows.slice(0, drawnFlows).flatMap((flow, index) => {
     const source = regionOf.get(flow.sourceRegionId)
     const target = regionOf.get(flow.targetRegionId)
@@ -27,17 +26,19 @@ export function flowCurves({ regions, flows }: MapScene, frame: MapFrame): FlowC
     const from = toPixels(frame, source.center)
     const to = toPixels(frame, target.center)
     // Alternating sides and growing bends keep flows apart that run beside each other.
-    let bend = (index % 2 === 0 ? 1 : -1) * (0.1 + 0.008 * index)
-    const reach = (region: MemoryMapRegion) =>
-      (Math.max(...region.radius) + clearance) * frame.scale
-    const leastBend = bendOutOf(Math.max(reach(source), reach(target)), from, to)
-    if (heart && source !== heart && target !== heart) {
-      const center = toPixels(frame, heart.center)
-      if (leastBend > 0) bend = Math.abs(bend) * sideAwayFrom(center, from, to)
-      bend = bendAround(center, reach(heart), from, to, bend)
+    const side = index % 2 === 0 ? 1 : -1
+    const curves = [0, 0.1, 0.2, 0.3, 0.4, 0.5, 0.6, 0.7, 0.8, 0.9]
+      .flatMap((more) => [side, -side].map((way) => way * (0.1 + 0.008 * index + more)))
+      .map((bend) => ({ flow, source, target, from, control: bentMiddle(from, to, bend), to }))
+    const others = regions.filter((region) => region !== source && region !== target)
+    const isSeen = (curve: FlowCurve) => {
+      const points = parts.map((part) => pointOnFlow(curve, part))
+      return (
+        points.every((point) => isAtSea(point, others, frame)) &&
+        points.filter((point) => isAtSea(point, [source, target], frame)).length >= 3
+      )
     }
-    if (Math.abs(bend) < leastBend) bend = Math.sign(bend) * leastBend
-    return [{ flow, source, target, from, control: bentMiddle(from, to, bend), to }]
+    return curves.find(isSeen) ?? curves[0]!
   })
 }
 
@@ -47,27 +48,4 @@ export function pointOnFlow({ from, control, to }: FlowCurve, part: number): Pix
   const along = (axis: 'x' | 'y') =>
     rest * rest * from[axis] + 2 * rest * part * control[axis] + part * part * to[axis]
   return { x: along('x'), y: along('y') }
-}
-
-/** The least bend with which the middle of the way leaves circles that touch. */
-function bendOutOf(radius: number, from: Pixel, to: Pixel) {
-  const length = Math.hypot(to.x - from.x, to.y - from.y) || 1
-  return Math.sqrt(Math.max(0, ((2 * radius) / length) ** 2 - 1))
-}
-
-/** The sign of the bend that leads away from this point. */
-function sideAwayFrom(point: Pixel, from: Pixel, to: Pixel) {
-  const [x, y] = [(from.x + to.x) / 2 - point.x, (from.y + to.y) / 2 - point.y]
-  return x * (to.y - from.y) - y * (to.x - from.x) < 0 ? -1 : 1
-}
-
-/** Bends a way that leads through this circle so far that it passes by. */
-function bendAround(center: Pixel, radius: number, from: Pixel, to: Pixel, bend: number) {
-  const [dx, dy] = [to.x - from.x, to.y - from.y]
-  const length = Math.hypot(dx, dy) || 1
-  const [x, y] = [center.x - (from.x + to.x) / 2, center.y - (from.y + to.y) / 2]
-  const along = (x * dx + y * dy) / length
-  const aside = (x * dy - y * dx) / length
-  const isInTheWay = Math.abs(along) < length / 4 && Math.abs((bend * length) / 2 - aside) < radius
-  return isInTheWay ? (2 * (aside + Math.sign(bend) * radius)) / length : bend
 }
