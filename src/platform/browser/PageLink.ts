@@ -11,6 +11,9 @@ import { pageOrigin } from './browserSwitches.ts'
 
 const worldName = 'desktop'
 
+/** The browser takes three times as long for one long text as for its parts. */
+const longestPart = 64_000
+
 type PageQuestion = Extract<FromPage, ['question', ...unknown[]]>
 
 /** The layer's own world in one frame of the page. */
@@ -179,14 +182,19 @@ export class PageLink {
   }
 
   #deliver(world: World, message: ToPage) {
-    this.#page
-      .send('Runtime.evaluate', {
-        expression: `receiveFromDesktop(${JSON.stringify(message)})`,
-        contextId: world.id,
-        silent: true,
-      })
-      // The page has moved on, and nobody waits for the message any more.
-      .catch(() => {})
+    const text = JSON.stringify(message)
+    for (let start = 0; start < text.length; start += longestPart) {
+      const end = start + longestPart
+      const part = JSON.stringify(text.slice(start, end))
+      this.#page
+        .send('Runtime.evaluate', {
+          expression: `receiveFromDesktop(${part}, ${end >= text.length})`,
+          contextId: world.id,
+          silent: true,
+        })
+        // The page has moved on, and nobody waits for the message any more.
+        .catch(() => {})
+    }
   }
 }
 

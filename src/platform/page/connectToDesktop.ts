@@ -6,7 +6,8 @@ import { createPublisher } from './publish.ts'
 declare global {
   /** Sends one text to the main process. */
   var sendToDesktop: (text: string) => void
-  var receiveFromDesktop: (message: ToPage) => void
+  /** Takes a message as JSON, in one part or several. */
+  var receiveFromDesktop: (part: string, isLast: boolean) => void
   var performForDesktop: (task: string, value: unknown) => unknown
   /** Gives the file that was asked about, so that the browser can tell its path. */
   var fileForDesktop: (id: number) => File | undefined
@@ -58,7 +59,7 @@ export function connectToDesktop(): DesktopConnection {
     <T>(value: unknown) =>
       wait<T>((id) => ['question', id, name, value])
 
-  globalThis.receiveFromDesktop = (message) => {
+  const receive = (message: ToPage) => {
     if (message[0] === 'event') {
       for (const listener of [...(listeners.get(message[1]) ?? [])]) {
         callSafely(listener, message[2])
@@ -69,6 +70,14 @@ export function connectToDesktop(): DesktopConnection {
     pending.delete(message[1])
     if (message[0] === 'answer') call?.resolve(message[2] as never)
     else call?.reject(new Error(message[2]))
+  }
+  let text = ''
+  globalThis.receiveFromDesktop = (part, isLast) => {
+    text += part
+    if (!isLast) return
+    const message = JSON.parse(text) as ToPage
+    text = ''
+    receive(message)
   }
   globalThis.performForDesktop = (task, value) => tasks.get(task)!(value as never)
   globalThis.fileForDesktop = (id) => pending.get(id)?.file

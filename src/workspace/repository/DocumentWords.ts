@@ -4,6 +4,9 @@ import { LongWork } from './LongWork.ts'
 import { type SearchField, searchFields, searchFieldWeights } from './searchFields.ts'
 import { WordIndex } from './WordIndex.ts'
 
+/** A window that opens asks for its list of documents first. */
+const restMs = 1000
+
 /**
  * Finds documents by their words. To learn those of a large memory takes a while, so it happens beside
  * everything else, and only searches wait for it.
@@ -15,6 +18,7 @@ export class DocumentWords {
   #changes: DocumentChanges = new Map()
   #isLearning = false
   #learned = Promise.resolve()
+  #endRest = () => {}
 
   constructor(table: DocumentTable) {
     this.#table = table
@@ -22,6 +26,7 @@ export class DocumentWords {
 
   /** The documents that have words of the text, best first, made as far as they are wanted. */
   async search(text: string) {
+    this.#endRest()
     await this.#learned
     return this.#search(text)
   }
@@ -34,9 +39,11 @@ export class DocumentWords {
   async #learnAll() {
     this.#isLearning = true
     try {
+      await new Promise<void>((resolve) => {
+        this.#endRest = resolve
+        setTimeout(resolve, restMs).unref()
+      })
       const work = new LongWork()
-      // Whoever made the change needs not wait for this.
-      await work.pause()
       // This also comes to what changes meanwhile.
       for (const key of this.#changes.keys()) {
         if (work.isPauseDue) await work.pause()
