@@ -9,7 +9,7 @@ import { VirtualList } from '../elements/VirtualList.tsx'
 import { AppRoutes } from '../root/AppRoutes.ts'
 import { useAppStore } from '../root/AppStore.ts'
 import { DocumentRow, documentRowHeight } from './DocumentRow.tsx'
-import { browseDocuments, documentsByTitle } from './documentLists.ts'
+import { browseDocuments } from './documentLists.ts'
 import styles from './MemoryListPage.module.css'
 import { useSavedMemoryFilter } from './MemorySession.tsx'
 import { memoryKindPluralLabel } from './memoryKinds.ts'
@@ -24,8 +24,7 @@ export function MemoryBrowsePage() {
   // The field follows the typing at once, and the list as soon as it can.
   const text = useDeferredValue(filter)
   const documents = useAppStore((store) => store.documents)
-  const sorted = useMemo(() => documentsByTitle(documents), [documents])
-  const listed = useMemo(() => browseDocuments(sorted, text, viewId), [sorted, text, viewId])
+  const listed = useMemo(() => browseDocuments(documents, text, viewId), [documents, text, viewId])
   return (
     <BrowseView
       documents={listed}

@@ -6,12 +6,6 @@ import { matchesSavedView } from './savedViews.ts'
 
 type Organization = Pick<WorkspaceManifest, 'collections' | 'folders'>
 
-const titles = new Intl.Collator()
-
-export function documentsByTitle(documents: MemorySummary[]) {
-  return documents.toSorted((a, b) => titles.compare(a.title, b.title))
-}
-
 /** The documents of a saved view, if one is named, that hold the text in one of their names. */
 export function browseDocuments(documents: MemorySummary[], text: string, viewId: string | null) {
   const wanted = text.trim().toLowerCase()

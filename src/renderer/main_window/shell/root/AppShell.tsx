@@ -97,10 +97,7 @@ export function AppShell(appearance: AppearanceControls) {
         <GlobalSearchDialog
           key={manifest?.workspaceId}
           onClose={() => setSearching(false)}
-          onSelectMemory={(documentId) => {
-            setSearching(false)
-            select(documentId)
-          }}
+          onSelectMemory={select}
         />
       )}
     </NavRailContext>

@@ -1,4 +1,6 @@
 import { expect, test, vi } from 'vitest'
+import { memoryDocument } from '../../../../../test/support/memoryDocument.ts'
+import { toMemorySummary } from '../../../../shared/memory/documentText.ts'
 import type { MemorySummary } from '../../../../shared/memory/memoryDocument.ts'
 import { useAppStore } from './AppStore.ts'
 
@@ -29,4 +31,19 @@ test('the documents follow the workspace, and stay when they cannot be read', as
   useAppStore.getState().setError('The backup failed.')
   await loadDocuments()
   expect(useAppStore.getState().error).toBe('The backup failed.')
+})
+
+test('opening a document only makes another list when the document has changed', async () => {
+  const listed = memoryDocument('Notes/Lease.md', '# Lease')
+  const documents = [memoryDocument('Notes/Budget.md'), listed].map(toMemorySummary)
+  const invoke = vi.fn().mockResolvedValue(listed)
+  vi.stubGlobal('window', { tav: { invoke } })
+  useAppStore.setState({ documents })
+  await useAppStore.getState().refreshDocument(listed.id)
+  expect(useAppStore.getState().documents).toBe(documents)
+
+  const changed = memoryDocument('Notes/Lease.md', '# A lease')
+  invoke.mockResolvedValue(changed)
+  await useAppStore.getState().refreshDocument(listed.id)
+  expect(useAppStore.getState().documents).toEqual([toMemorySummary(changed), documents[0]])
 })

@@ -13,6 +13,7 @@ const keptRunEvents = 5000
 interface AppState {
   workspacePath: string | null
   manifest: WorkspaceManifest | null
+  /** By title. */
   documents: MemorySummary[]
   /** The memory document whose drawer is open. */
   selectedId: string | null
@@ -81,8 +82,11 @@ export const useAppStore = create<AppState>()((set, get) => ({
 
   async refreshDocument(documentId) {
     const document = await BridgeClient.readMemory(documentId)
-    const summary = toMemorySummary(document)
-    set({ documents: get().documents.map((entry) => (entry.id === documentId ? summary : entry)) })
+    const { documents, applyMemoryChanges } = get()
+    const listed = documents.find(({ id }) => id === documentId)
+    // Another list makes every screen go through all documents again, and most are only opened.
+    if (listed && (listed.revision !== document.revision || listed.path !== document.path))
+      applyMemoryChanges([{ type: 'changed', document: toMemorySummary(document) }])
     return document
   },
 
