@@ -1,6 +1,7 @@
 import { readFile, realpath, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
-import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path'
+import { basename, dirname, join } from 'node:path'
+import { isPathInside } from '../../shared/storage/isPathInside.ts'
 
 const notice =
   /^Error: result \([\d,]+ characters(?: across [\d,]+ lines?)?\) exceeds maximum allowed tokens\.\s+Output has been saved to ([^\r\n]+\.txt)\.?(?:[\r\n]|$)/
@@ -38,7 +39,7 @@ async function readSavedResult(path: string, roots: readonly string[], maximumBy
   const status = await stat(file)
   if (
     basename(dirname(file)) !== 'tool-results' ||
-    !realRoots.some((root) => root !== null && isInside(root, file)) ||
+    !realRoots.some((root) => root !== null && isPathInside(root, file)) ||
     !status.isFile() ||
     status.size === 0 ||
     status.size > maximumBytes
@@ -46,9 +47,4 @@ async function readSavedResult(path: string, roots: readonly string[], maximumBy
     throw new Error('Not a saved tool result')
   }
   return readFile(file, 'utf8')
-}
-
-function isInside(folder: string, path: string) {
-  const way = relative(folder, path)
-  return way !== '' && way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way)
 }

@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { lstat, readdir, realpath } from 'node:fs/promises'
-import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
+import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
+import { isPathInside } from '../../shared/storage/isPathInside.ts'
 import { pathExists } from '../../shared/storage/pathExists.ts'
 
 /** Where an entry lies below the root. Refuses every path that leads anywhere else. */
@@ -13,7 +14,7 @@ export function resolveBackupPath(root: string, path: string) {
     refuse('The backup contains an invalid path.', path)
   // Joined as it is: where a name may hold a backslash, the file keeps its name.
   const target = join(root, path)
-  if (!isInside(root, target)) refuse('The backup path escapes its root.', path)
+  if (!isPathInside(root, target)) refuse('The backup path escapes its root.', path)
   return target
 }
 
@@ -27,7 +28,7 @@ export async function resolveBackupEntry(backup: string, path: string) {
     throw new ProductError('validation-failed', 'The backup references a missing entry.', { path })
   if (!entry.isFile())
     throw new ProductError('validation-failed', 'Backup entries must be regular files.', { path })
-  if (!isInside(backup, await realpath(file)))
+  if (!isPathInside(backup, await realpath(file)))
     refuse('A backup entry resolves outside the backup folder.', path)
   return file
 }
@@ -53,7 +54,7 @@ export async function prepareBackupDestination(source: string, destination: stri
 /** A backup inside its own source would grow for ever. */
 export async function assertSeparateFolders(source: string, destination: string) {
   const [from, to] = await Promise.all([realPlace(source), realPlace(destination)])
-  if (!isInside(from, to) && !isInside(to, from)) return
+  if (!isPathInside(from, to) && !isPathInside(to, from)) return
   const message = 'Backup source and destination must be separate folders.'
   throw new ProductError('validation-failed', message)
 }
@@ -74,10 +75,4 @@ export async function nearestExistingAncestor(path: string): Promise<string> {
 async function realPlace(path: string) {
   const ancestor = await nearestExistingAncestor(path)
   return join(await realpath(ancestor), relative(ancestor, resolve(path)))
-}
-
-/** Whether the path is the folder or lies below it. */
-function isInside(folder: string, path: string) {
-  const way = relative(folder, path)
-  return way !== '..' && !way.startsWith(`..${sep}`) && !isAbsolute(way)
 }
