@@ -9,6 +9,7 @@ import {
 } from './cameraStates.ts'
 import { drawGuidesLayer } from './drawGuidesLayer.ts'
 import { drawSemanticsLayer } from './drawSemanticsLayer.ts'
+import { flowCurves } from './flowCurves.ts'
 import { followGestures } from './followGestures.ts'
 import { GraphicsLayer } from './GraphicsLayer.ts'
 import {
@@ -40,7 +41,7 @@ export interface MapView {
   focusNeighborhood: boolean
 }
 
-export interface MapListeners {
+interface MapListeners {
   onSelect: (documentId: string) => void
   /** The user has come close enough for details, or has left them. */
   onDetailChange: (isClose: boolean) => void
@@ -255,19 +256,20 @@ export class MapRenderer {
     const { regions, nodes } = this.#contents
     const scene = { regions, flows, palette }
     const rested = performance.now() - this.#restingSince
-    const showFlows =
+    const areFlowsShown =
       linkMode === 'auto' &&
       selectedId === null &&
       this.#hoveredId === null &&
       nodes.length > sparseMapSize &&
       !this.#isClose
-    drawGuidesLayer(prepareLayerCanvas(this.#guides, frame), scene, frame, showFlows)
+    const curves = areFlowsShown ? flowCurves(scene, frame) : []
+    drawGuidesLayer(prepareLayerCanvas(this.#guides, frame), scene, frame, curves)
     if (this.#areDotsStale) this.#graphics.draw(frame, palette, rested >= 0)
     this.#areDotsStale = false
     const labelOpacity = Math.min(1, Math.max(0, rested / fadeTime))
     const signs = prepareLayerCanvas(this.#signs, frame)
     const room = new TakenRoom(frame, this.#coveredPlaces())
-    drawSemanticsLayer(signs, scene, frame, this.#shown, showFlows, labelOpacity, room)
+    drawSemanticsLayer(signs, scene, frame, this.#shown, curves, labelOpacity, room)
     if (rested >= 0 && labelOpacity < 1) this.#redraw()
   }
 

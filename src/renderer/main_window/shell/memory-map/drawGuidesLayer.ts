@@ -1,5 +1,5 @@
 import { drawKindGlyph } from './drawKindGlyph.ts'
-import { flowCurves } from './flowCurves.ts'
+import type { FlowCurve } from './flowCurves.ts'
 import { detailRatio } from './linkVisibility.ts'
 import { bentMiddle, type MapFrame, type MapScene, toPixels } from './mapFrame.ts'
 import type { MapPoint } from './mapLayout.ts'
@@ -15,7 +15,7 @@ export function drawGuidesLayer(
   context: Context,
   scene: MapScene,
   frame: MapFrame,
-  showFlows: boolean,
+  curves: FlowCurve[],
 ) {
   const { regions } = scene
   const heart = regions.find(({ semanticRole }) => semanticRole === 'instruction')
@@ -24,7 +24,7 @@ export function drawGuidesLayer(
   drawGrid(context, scene, frame)
   for (const region of regions)
     if (region !== heart) drawSpoke(context, scene, frame, heart?.center ?? [0, 0], region)
-  if (showFlows) drawRegionFlows(context, scene, frame)
+  drawRegionFlows(context, scene, curves)
   // Land covers what leads to it, so that all lines run from coast to coast.
   for (const region of regions) drawRegion(context, scene, frame, region)
   if (heart) drawInstructionCore(context, scene, frame, heart)
@@ -122,13 +122,13 @@ function traceShore(context: Context, frame: MapFrame, region: MemoryMapRegion, 
   context.closePath()
 }
 
-function drawRegionFlows(context: Context, scene: MapScene, frame: MapFrame) {
-  const strongest = scene.flows[0]?.count ?? 1
-  for (const { flow, source, target, from, control, to } of flowCurves(scene, frame)) {
+function drawRegionFlows(context: Context, { palette, flows }: MapScene, curves: FlowCurve[]) {
+  const strongest = flows[0]?.count ?? 1
+  for (const { flow, source, target, from, control, to } of curves) {
     const weight = Math.sqrt(flow.count / strongest)
     const blend = context.createLinearGradient(from.x, from.y, to.x, to.y)
-    blend.addColorStop(0, scene.palette.collections[source.color])
-    blend.addColorStop(1, scene.palette.collections[target.color])
+    blend.addColorStop(0, palette.collections[source.color])
+    blend.addColorStop(1, palette.collections[target.color])
     context.strokeStyle = blend
     context.globalAlpha = 0.25 + 0.3 * weight
     context.lineWidth = 0.85 + 3.2 * weight

@@ -1,4 +1,4 @@
-import { flowCurves, pointOnFlow } from './flowCurves.ts'
+import { type FlowCurve, pointOnFlow } from './flowCurves.ts'
 import { type MapFrame, type MapScene, toPixels } from './mapFrame.ts'
 import { textColor } from './mapPalette.ts'
 import type { MemoryMapRegion } from './projectMemoryGraph.ts'
@@ -80,16 +80,16 @@ const directions = [
 /** How many references each flow stands for, where there is room at sea. */
 export function drawFlowCounts(
   context: Context,
-  scene: MapScene,
+  { palette, regions }: MapScene,
   frame: MapFrame,
+  curves: FlowCurve[],
   room: TakenRoom,
 ) {
-  const { palette, regions } = scene
   context.font = `700 11px ${palette.face}`
   context.textAlign = 'center'
   context.textBaseline = 'middle'
   context.lineWidth = 1
-  for (const curve of flowCurves(scene, frame)) {
+  for (const curve of curves) {
     const text = curve.flow.count.toLocaleString()
     const width = Math.max(24, context.measureText(text).width + 14)
     const boxes = nearTheMiddle

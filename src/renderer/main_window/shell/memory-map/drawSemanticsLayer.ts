@@ -3,6 +3,7 @@ import { drawHealthCard } from './drawHealthCard.ts'
 import { drawKindGlyph } from './drawKindGlyph.ts'
 import { drawNodeLabels } from './drawNodeLabels.ts'
 import { drawFlowCounts, drawRegionLabels } from './drawRegionTexts.ts'
+import type { FlowCurve } from './flowCurves.ts'
 import type { DrawnLink, DrawnNode } from './mapContents.ts'
 import {
   bentMiddle,
@@ -28,7 +29,7 @@ export function drawSemanticsLayer(
   scene: MapScene,
   frame: MapFrame,
   shown: ShownDocuments,
-  showFlows: boolean,
+  curves: FlowCurve[],
   labelOpacity: number,
   room: TakenRoom,
 ) {
@@ -56,7 +57,7 @@ export function drawSemanticsLayer(
   for (const { state, x, y } of markers) drawHealthMarker(context, scene, state, x, y)
 
   drawRegionLabels(context, scene, frame, room)
-  if (showFlows) drawFlowCounts(context, scene, frame, room)
+  drawFlowCounts(context, scene, frame, curves, room)
   context.globalAlpha = labelOpacity
   if (labelOpacity > 0) drawNodeLabels(context, scene, frame, shown, room)
   context.globalAlpha = 1

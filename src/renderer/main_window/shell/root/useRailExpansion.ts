@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 
 const storageKey = 'tav.conversations.context-navigation'
 const wideWindow = '(min-width: 1101px)'
@@ -18,10 +18,10 @@ export function useRailExpansion() {
     return () => width.removeEventListener('change', change)
   }, [])
 
-  const choose = (next: boolean) => {
+  const choose = useCallback((next: boolean) => {
     localStorage.setItem(storageKey, next ? 'expanded' : 'collapsed')
     setOpen(next)
-  }
+  }, [])
   return { open, wide, choose }
 }
 
