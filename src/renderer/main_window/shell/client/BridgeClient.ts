@@ -7,8 +7,8 @@ import { todayRequests } from './todayRequests.ts'
 import { workspaceRequests } from './workspaceRequests.ts'
 
 /**
- * All that the window asks of the application. A failed request rejects; `bridgeErrors.ts` reads
- * what went wrong out of it.
+ * What the screens ask of the application; feedback, announcements and diagnostics ask `window.tav`
+ * themselves. A failed request rejects; `bridgeErrors.ts` reads what went wrong out of it.
  */
 export const BridgeClient = {
   ...applicationRequests,

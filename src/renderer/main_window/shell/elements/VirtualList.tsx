@@ -88,7 +88,7 @@ function rowIndex(control: Element) {
 }
 
 /** The row that a key leads to, or nothing when the key means something else. */
-export function rowAfterKey(key: string, current: number, count: number, page: number) {
+function rowAfterKey(key: string, current: number, count: number, page: number) {
   const steps: Record<string, number> = {
     ArrowDown: current + 1,
     ArrowUp: current - 1,

@@ -1,6 +1,6 @@
 import type { Pixel } from './cameraStates.ts'
 
-export interface Gestures {
+interface Gestures {
   /** Coarse steps want a movement, fine ones are one already. */
   onPan: (by: Pixel, isCoarse: boolean) => void
   /** Factors below 1 go closer. Without a place it is the middle that stays. */

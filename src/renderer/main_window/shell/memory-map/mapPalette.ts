@@ -17,7 +17,7 @@ export interface MemoryMapPalette {
 }
 
 /** The colours and the type face that hold at this moment. */
-export function readMemoryMapPalette(): MemoryMapPalette {
+function readMemoryMapPalette(): MemoryMapPalette {
   const style = getComputedStyle(document.documentElement)
   const token = (name: string, fallback: string) => style.getPropertyValue(name).trim() || fallback
   const gold = token('--gold', '#d9b15f')

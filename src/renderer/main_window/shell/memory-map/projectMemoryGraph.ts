@@ -57,7 +57,7 @@ export interface MemoryMapEdge {
   explicit: true
 }
 
-export interface MemoryMapOrganization {
+interface MemoryMapOrganization {
   collections: MemoryCollection[]
   folders: MemoryFolders
 }

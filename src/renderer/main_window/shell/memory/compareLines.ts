@@ -1,4 +1,4 @@
-export interface ComparedLine {
+interface ComparedLine {
   /** Whether the line stands in both texts or only in one. */
   side: 'both' | 'before' | 'after'
   text: string

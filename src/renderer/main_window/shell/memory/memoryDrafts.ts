@@ -8,7 +8,7 @@ const memoryDraftSchema = z.object({
   /** The document's text that it was made from. */
   base: z.string(),
 })
-export type MemoryDraft = z.infer<typeof memoryDraftSchema>
+type MemoryDraft = z.infer<typeof memoryDraftSchema>
 
 const storagePrefix = 'tav.memory.draft.v1:'
 

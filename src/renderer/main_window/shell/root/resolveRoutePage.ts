@@ -1,6 +1,6 @@
 import { AppRoutes, collectionIdFromPath, memoryCollectionPath } from './AppRoutes.ts'
 
-export interface RoutePage {
+interface RoutePage {
   section: string
   title: string
   /** Memory pages stand under the memory's own navigation. */

@@ -1,5 +1,4 @@
-import type { ReactNode } from 'react'
-import { useEffect } from 'react'
+import { type ReactNode, useEffect } from 'react'
 import { useSearchParams } from 'react-router'
 import { PageFrame } from '../elements/PageFrame.tsx'
 import { useAppStore } from '../root/AppStore.ts'

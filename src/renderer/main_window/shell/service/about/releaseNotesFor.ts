@@ -14,7 +14,7 @@ export function releaseNotesFor(version: string, notes: readonly ReleaseNote[] =
 }
 
 /** Positive when the first version is the higher one. */
-export function compareReleaseVersions(first: string, second: string) {
+function compareReleaseVersions(first: string, second: string) {
   const [a, b] = [first, second].map((version) => version.split('.').map(Number))
   for (const place of [0, 1, 2]) {
     const difference = (a![place] ?? 0) - (b![place] ?? 0)

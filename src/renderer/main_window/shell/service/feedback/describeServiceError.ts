@@ -3,7 +3,7 @@ import {
   serviceErrorCodeSchema,
 } from '../../../../../shared/errors/ServiceError.ts'
 
-export const serviceErrorMessages: Record<ServiceErrorCode, string> = {
+const serviceErrorMessages: Record<ServiceErrorCode, string> = {
   throttled: 'Too many attempts. Wait a few minutes before trying again.',
   'service-unavailable':
     'The account service could not be reached. Check your connection and try again.',

@@ -7,7 +7,7 @@ import {
 import privacyPolicy from './privacy-policy.md?raw'
 import termsOfUse from './terms-of-use.md?raw'
 
-export interface LegalDocument {
+interface LegalDocument {
   kind: LegalDocumentKind
   title: string
   /** Only a new version asks the users again, however the text changes. */
