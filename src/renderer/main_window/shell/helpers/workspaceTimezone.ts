@@ -1,12 +1,28 @@
 import { useSyncExternalStore } from 'react'
 import type { TimezoneState } from '../../../../shared/records/timezones.ts'
 import { BridgeClient } from '../client/BridgeClient.ts'
+import { shareSource } from './shareSource.ts'
 
-const listeners = new Set<() => void>()
 let current: TimezoneState | null = null
 /** Raised by whatever makes the answers of earlier loads out of date. */
 let latest = 0
-let subscriptions: (() => void)[] = []
+
+const changes = shareSource(() => {
+  const subscriptions = [
+    BridgeClient.onWorkspaceTimezoneChanged(setWorkspaceTimezone),
+    BridgeClient.onWorkspaceEvent(({ type }) => {
+      if (type === 'opened') void load()
+    }),
+  ]
+  void load()
+  return () => {
+    for (const unsubscribe of subscriptions) unsubscribe()
+    latest++
+  }
+})
+
+/** The first listener has the zone read; while there is one, changes are followed. */
+export const subscribeWorkspaceTimezone = changes.subscribe
 
 /** The time zone of the open workspace; null until it is known. */
 export const useWorkspaceTimezone = () =>
@@ -16,33 +32,12 @@ export const useWorkspaceTimezone = () =>
 export const effectiveWorkspaceTimezone = () =>
   current?.effectiveTimezone ?? new Intl.DateTimeFormat().resolvedOptions().timeZone
 
-/** The first listener has the zone read; while there is one, changes are followed. */
-export function subscribeWorkspaceTimezone(listener: () => void) {
-  // Each subscription ends on its own, also when one function listens twice.
-  const own = () => listener()
-  listeners.add(own)
-  if (listeners.size === 1) {
-    subscriptions = [
-      BridgeClient.onWorkspaceTimezoneChanged(setWorkspaceTimezone),
-      BridgeClient.onWorkspaceEvent(({ type }) => {
-        if (type === 'opened') void load()
-      }),
-    ]
-    void load()
-  }
-  return () => {
-    if (!listeners.delete(own) || listeners.size > 0) return
-    for (const unsubscribe of subscriptions) unsubscribe()
-    latest++
-  }
-}
-
 /** Also for whoever has just saved another zone. */
 export function setWorkspaceTimezone(timezone: TimezoneState) {
   latest++
   if (JSON.stringify(timezone) === JSON.stringify(current)) return
   current = timezone
-  for (const listener of [...listeners]) listener()
+  changes.tell()
 }
 
 async function load() {
