@@ -1,3 +1,4 @@
+import { countEach } from '../helpers/countEach.ts'
 import type {
   MemoryMapEdge,
   MemoryMapNode,
@@ -37,9 +38,7 @@ export function readMapContents({ nodes, edges, regions }: MemoryMapProjection):
   const links = edges.map((edge) => {
     return { edge, source: nodeOf.get(edge.source)!, target: nodeOf.get(edge.target)! }
   })
-  const linkCounts = new Map<DrawnNode, number>()
-  for (const { source, target } of links)
-    for (const end of [source, target]) linkCounts.set(end, (linkCounts.get(end) ?? 0) + 1)
+  const linkCounts = countEach(links.flatMap(({ source, target }) => [source, target]))
   const importance = (node: DrawnNode) =>
     (node.kind === 'instruction' ? 1000 : 1) *
     node.size *

@@ -1,5 +1,6 @@
 import { compareTexts } from '../../../../shared/compareTexts.ts'
 import type { MemorySummary } from '../../../../shared/memory/memoryDocument.ts'
+import { countEach } from '../helpers/countEach.ts'
 import { type MemoryHealthState, MemoryHealthStates } from '../memory/documentHealth.ts'
 import type { MemoryMapProjection } from './projectMemoryGraph.ts'
 
@@ -30,9 +31,7 @@ export function regionFlows({ nodes, edges }: MemoryMapProjection): RegionFlow[]
 
 /** How many documents are in each state that occurs, in the order in which states are shown. */
 export function summarizeMapHealth({ nodes }: MemoryMapProjection) {
-  const counts = new Map<MemoryHealthState, number>()
-  for (const state of nodes.flatMap(({ health }) => health))
-    counts.set(state, (counts.get(state) ?? 0) + 1)
+  const counts = countEach(nodes.flatMap(({ health }) => health))
   return (Object.keys(MemoryHealthStates) as MemoryHealthState[]).flatMap((state) => {
     const count = counts.get(state)
     return count ? [{ state, count }] : []

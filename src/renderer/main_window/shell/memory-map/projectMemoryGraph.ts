@@ -11,6 +11,7 @@ import type {
   MemoryKind,
   MemorySummary,
 } from '../../../../shared/memory/memoryDocument.ts'
+import { countEach } from '../helpers/countEach.ts'
 import { classifyDocumentCollection } from '../memory/classifyDocumentCollection.ts'
 import { documentHealthStates, type MemoryHealthState } from '../memory/documentHealth.ts'
 import { layoutRegionCenters, type MapPoint, placeInRegion, regionRadius } from './mapLayout.ts'
@@ -119,8 +120,7 @@ export function projectMemoryGraph(
 }
 
 function buildRegions(collections: MemoryCollection[], primaryIds: string[]): MemoryMapRegion[] {
-  const counts = new Map<string, number>()
-  for (const id of primaryIds) counts.set(id, (counts.get(id) ?? 0) + 1)
+  const counts = countEach(primaryIds)
   const shown = [...collections].sort((a, b) => a.order - b.order || compareTexts(a.id, b.id))
   if (counts.has(unclassifiedCollectionId)) shown.push(unclassifiedRegion)
 

@@ -3,6 +3,7 @@ import { useMemo } from 'react'
 import { useNavigate } from 'react-router'
 import type { MemoryCollection } from '../../../../shared/memory/memoryDocument.ts'
 import { PanelHeading } from '../elements/PanelHeading.tsx'
+import { countEach } from '../helpers/countEach.ts'
 import { AppRoutes, memoryCollectionPath, SavedMemoryViews } from '../root/AppRoutes.ts'
 import { useAppStore } from '../root/AppStore.ts'
 import { collectionsInOrder } from './collectionsInOrder.ts'
@@ -10,7 +11,7 @@ import { countByCollection } from './documentLists.ts'
 import styles from './MemoryOverviewPage.module.css'
 import { memoryKindRoleText } from './memoryKinds.ts'
 import { SavedViewIcon } from './SavedViewIcon.tsx'
-import { matchesSavedView } from './savedViews.ts'
+import { savedViewsOf } from './savedViews.ts'
 
 /** What the memory holds, by collection and by saved view. */
 export function MemoryOverviewPage() {
@@ -24,14 +25,10 @@ export function MemoryOverviewPage() {
       count: counts.get(collection.id) ?? 0,
     }))
   }, [documents, manifest])
-  const views = useMemo(
-    () =>
-      SavedMemoryViews.map((view) => ({
-        ...view,
-        count: documents.filter((document) => matchesSavedView(document, view.id)).length,
-      })),
-    [documents],
-  )
+  const views = useMemo(() => {
+    const counts = countEach(documents.flatMap((document) => savedViewsOf(document)))
+    return SavedMemoryViews.map((view) => ({ ...view, count: counts.get(view.id) ?? 0 }))
+  }, [documents])
   return (
     <OverviewView
       collections={collections}

@@ -1,6 +1,7 @@
 import { narrativeStatus } from '../../../../shared/memory/documentRoles.ts'
 import type { MemorySummary } from '../../../../shared/memory/memoryDocument.ts'
 import type { WorkspaceManifest } from '../../../../shared/records/workspaceManifest.ts'
+import { countEach } from '../helpers/countEach.ts'
 import { classifyDocumentCollection } from './classifyDocumentCollection.ts'
 import { matchesSavedView } from './savedViews.ts'
 
@@ -34,10 +35,9 @@ export function countByCollection(
   documents: MemorySummary[],
   { collections, folders }: Organization,
 ) {
-  const counts = new Map<string, number>()
-  for (const document of documents) {
-    const { collectionIds } = classifyDocumentCollection(document, collections, folders)
-    for (const id of collectionIds) counts.set(id, (counts.get(id) ?? 0) + 1)
-  }
-  return counts
+  return countEach(
+    documents.flatMap(
+      (document) => classifyDocumentCollection(document, collections, folders).collectionIds,
+    ),
+  )
 }

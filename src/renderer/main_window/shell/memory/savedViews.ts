@@ -10,17 +10,23 @@ export function savedViewLabel(viewId: string) {
 }
 
 /** Whether the document belongs to the saved view; an unknown view holds nothing. */
-export function matchesSavedView(document: MemorySummary, viewId: string, now = Date.now()) {
+export function matchesSavedView(document: MemorySummary, viewId: string, now?: number) {
+  return savedViewsOf(document, now).includes(viewId)
+}
+
+export function savedViewsOf(document: MemorySummary, now = Date.now()): string[] {
   const lifecycle = memoryLifecycle(document)
-  if (viewId === 'archive') return lifecycle === 'archived'
-  if (lifecycle !== 'active') return false
-  if (viewId === 'relationship-freshness') return needsTouch(document, now)
+  if (lifecycle === 'archived') return ['archive']
+  if (lifecycle !== 'active') return []
   // A summary's preview has no headings, so a commitment shows itself by its fields alone.
   const role = memoryRecordRole({ ...document, markdown: document.preview })
-  if (viewId === 'commitments') return role === 'commitment' && isOpenCommitment(document)
-  if (viewId === 'decisions') return role === 'decision'
-  if (viewId === 'references') return role === 'reference'
-  return viewId === 'planning' && role === 'planning'
+  const views = []
+  if (needsTouch(document, now)) views.push('relationship-freshness')
+  if (role === 'commitment' && isOpenCommitment(document)) views.push('commitments')
+  if (role === 'decision') views.push('decisions')
+  if (role === 'reference') views.push('references')
+  if (role === 'planning') views.push('planning')
+  return views
 }
 
 function isOpenCommitment({ frontmatter }: MemorySummary) {

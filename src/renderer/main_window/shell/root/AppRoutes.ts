@@ -21,7 +21,7 @@ export const AppRoutes = {
   settings: '/settings',
 } as const
 
-/** Lists over the whole memory; `matchesSavedView` says what belongs to each. */
+/** Lists over the whole memory; `savedViewsOf` says which of them hold a document. */
 export const SavedMemoryViews = [
   {
     id: 'commitments',
