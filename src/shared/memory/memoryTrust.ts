@@ -31,15 +31,17 @@ export function readMemoryTrust({
   frontmatter,
 }: Pick<MemoryDocument, 'frontmatter'>): MemoryTrust | undefined {
   const current = asMap(frontmatter.memoryTrust)
-  const status = memoryTrustStatusSchema.safeParse(current?.status)
-  const basis = memoryTrustBasisSchema.safeParse(current?.basis)
-  if (status.success && basis.success)
-    return {
-      status: status.data,
-      basis: basis.data,
-      assessedAt: textOrNull(current?.assessedAt),
-      evidence: textOrNull(current?.evidence),
-    }
+  if (current) {
+    const status = memoryTrustStatusSchema.safeParse(current.status)
+    const basis = memoryTrustBasisSchema.safeParse(current.basis)
+    if (status.success && basis.success)
+      return {
+        status: status.data,
+        basis: basis.data,
+        assessedAt: textOrNull(current.assessedAt),
+        evidence: textOrNull(current.evidence),
+      }
+  }
 
   if (frontmatter.verified === true) {
     const verification = asMap(frontmatter.verification)
