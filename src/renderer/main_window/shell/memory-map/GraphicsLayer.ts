@@ -79,7 +79,7 @@ export class GraphicsLayer {
     const shared = { view: [width, height], frame: [origin.x, origin.y, scale, density] }
     if (withLinks) {
       // Thousands of lines would add up to a solid wall; from close by they lie further apart.
-      const thinning = Math.max(0.06, 300 / this.#content.links.length) / frame.ratio
+      const thinning = Math.max(0.06, 200 / this.#content.links.length) / Math.sqrt(frame.ratio)
       const linkColors = [palette.edge, palette.edgeStructured].flatMap(blendable)
       this.#links?.draw({
         ...shared,
