@@ -23,7 +23,11 @@ export class DocumentTable {
   }
 
   get(path: string) {
-    return this.#documents.get(pathKey(path))
+    return this.withKey(pathKey(path))
+  }
+
+  withKey(key: string) {
+    return this.#documents.get(key)
   }
 
   /** The documents with this id: several when a file was copied. */

@@ -62,7 +62,7 @@ export class DocumentWords {
 
   *#search(text: string) {
     for (const { id, score, fields } of this.#index.search(text)) {
-      const document = this.#table.get(id)
+      const document = this.#table.withKey(id)
       if (document) yield { document, score, fields }
     }
   }

@@ -29,6 +29,8 @@ const weightOfLevel = Float32Array.from(
  */
 export class WordIndex<Field extends string> {
   #fields: [field: Field, weight: number][]
+  /** The fields that each combination of six bits stands for, since a search gives thousands. */
+  #fieldsOfBits: Field[][]
   #vocabulary = new Vocabulary()
   /** By the number of each word. */
   #entries = new NumberLists()
@@ -47,6 +49,9 @@ export class WordIndex<Field extends string> {
 
   constructor(weights: Record<Field, number>) {
     this.#fields = Object.entries(weights) as [Field, number][]
+    this.#fieldsOfBits = Array.from({ length: 64 }, (_, bits) =>
+      this.#fields.filter((_, index) => bits & (1 << index)).map(([field]) => field),
+    )
   }
 
   set(id: string, text: Record<Field, string>) {
@@ -76,8 +81,8 @@ export class WordIndex<Field extends string> {
     for (const word of new Set(wordsOf(query))) this.#score(word, scores, fields)
     for (const text of bestFirst(scores)) {
       if (this.#removed.has(text)) continue
-      const found = this.#fields.filter((_, index) => fields[text]! & (1 << index))
-      yield { id: this.#ids[text]!, score: scores[text]!, fields: found.map(([field]) => field) }
+      const found = this.#fieldsOfBits[fields[text]!]!
+      yield { id: this.#ids[text]!, score: scores[text]!, fields: found }
     }
   }
 

@@ -98,7 +98,7 @@ function namedFirst(hits: Iterable<Hit>, text: string) {
   const named: Hit[] = []
   const others: Hit[] = []
   for (const hit of hits)
-    if (hit.document.title.toLowerCase().startsWith(wanted)) named.push(hit)
+    if (hit.document.title.slice(0, text.length).toLowerCase() === wanted) named.push(hit)
     else others.push(hit)
   named.sort((a, b) => a.document.title.length - b.document.title.length)
   return [...named, ...others]
