@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { useLocation, useNavigate } from 'react-router'
 import type { ResponseOf } from '../../../../shared/contract/ChannelContract.ts'
 import { BridgeClient } from '../client/BridgeClient.ts'
@@ -114,21 +114,19 @@ function useApplicationInformation() {
 
 /** Keys that work from everywhere, together with Ctrl or Cmd. */
 function useShortcuts(shortcuts: Record<string, () => void>) {
-  const latest = useRef(shortcuts)
-  latest.current = shortcuts
-  const press = useCallback((event: KeyboardEvent) => {
+  const press = useEffectEvent((event: KeyboardEvent) => {
     if (!event.ctrlKey && !event.metaKey) return
     // With an alphabet that lacks the letter, its place on the keyboard stands for it.
     const letter = /^[a-z]$/i.test(event.key) ? event.key : event.code.replace('Key', '')
-    const action = latest.current[letter.toLowerCase()]
+    const action = shortcuts[letter.toLowerCase()]
     if (!action) return
     event.preventDefault()
     action()
-  }, [])
+  })
   useEffect(() => {
     window.addEventListener('keydown', press)
     return () => window.removeEventListener('keydown', press)
-  }, [press])
+  }, [])
 }
 
 function reportFailure(work: Promise<unknown>) {
