@@ -10,7 +10,7 @@ import { retryTimeFromRateLimitEvent } from '../events/retryTimeFromRateLimitEve
 import { sdkMessageToRunEvents } from '../events/sdkMessageToRunEvents.ts'
 import type { MainProcess } from '../MainProcess.ts'
 import { isConnectorTool } from '../policy/isConnectorTool.ts'
-import type { AgentRun } from './AgentRun.ts'
+import type { AgentRun, RunEventContent } from './AgentRun.ts'
 
 const profiledModes: readonly RunMode[] = [
   'interactive',
@@ -25,7 +25,6 @@ export class RunStream {
   #main: Pick<MainProcess, 'reportConnectorObservation'>
   #sessionId: string | null
   #profileReported = false
-  #discoveryReported = false
   #resultSeen = false
   /** From the provider's notices about the account's limits. */
   #retryNotBefore: string | undefined
@@ -55,13 +54,12 @@ export class RunStream {
   finish() {
     if (this.#run.ended) return
     if (this.#resultSeen) {
-      this.#run.emit({ type: 'completed', sessionId: this.#sessionId })
+      this.#end({ type: 'completed', sessionId: this.#sessionId })
       return
     }
     // A cancelled agent may also end in silence.
     this.#run.abort.signal.throwIfAborted()
-    this.reportDiscovery()
-    this.#run.emit({
+    this.#end({
       type: 'failed',
       code: 'provider',
       message: "Claude's response ended before a final result was received.",
@@ -72,20 +70,14 @@ export class RunStream {
   /** The run broke off, in its preparation or in the stream. */
   breakOff(cause: unknown) {
     if (this.#run.ended) return
-    this.reportDiscovery()
     const message = messageOf(cause) || 'Claude runtime failed.'
     if (this.#run.abort.signal.aborted) {
-      this.#run.emit({
-        type: 'failed',
-        code: 'cancelled',
-        message,
-        recoverable: true,
-      })
+      this.#end({ type: 'failed', code: 'cancelled', message, recoverable: true })
       return
     }
     // A file's name may hold any word, which says nothing about the account or the network.
     const code = namesFile(cause) ? 'provider' : runFailureCodeFromMessage(message)
-    this.#run.emit({
+    this.#end({
       type: 'failed',
       code,
       message,
@@ -94,20 +86,17 @@ export class RunStream {
     })
   }
 
-  reportDiscovery() {
-    const { discoveryEnabled, toolFree, allowedConnectorTools } = this.#run.traits
-    if (this.#discoveryReported) return
-    this.#discoveryReported = true
-    if (discoveryEnabled && !toolFree && allowedConnectorTools.size > 0) {
-      this.#run.discovery.report()
-    }
+  #end(event: RunEventContent & { type: 'completed' | 'failed' }) {
+    const { discoveryEnabled, allowedConnectorTools } = this.#run.traits
+    if (discoveryEnabled && allowedConnectorTools.size > 0) this.#run.discovery.report()
+    this.#run.emit(event)
   }
 
   #noteTools(listed: unknown) {
     const names = Array.isArray(listed) ? listed.filter((name) => typeof name === 'string') : []
     const { request, traits, discovery } = this.#run
     discovery.initialized(names)
-    if (!traits.discoveryEnabled || traits.toolFree) return
+    if (!traits.discoveryEnabled) return
     this.#main.reportConnectorObservation(
       request.runId,
       'session-init',
@@ -150,7 +139,6 @@ export class RunStream {
   }
 
   #receiveResult(result: SDKMessage & { type: 'result' }) {
-    this.reportDiscovery()
     this.#resultSeen = true
     const usage = extractTokenUsage(result)
     if (usage) this.#run.emit({ type: 'token-usage', usage })
@@ -162,7 +150,7 @@ export class RunStream {
     if (failure) {
       // Waiting does not help here, the user has to act.
       const needsUser = ['authentication', 'permission-denied'].includes(failure.code)
-      return this.#run.emit({
+      return this.#end({
         type: 'failed',
         ...failure,
         ...(!needsUser && this.#retryTime(result)),
@@ -170,7 +158,7 @@ export class RunStream {
     }
 
     const unread = traits.discoveryRequired && discovery.readFailure
-    if (unread) return this.#run.emit({ type: 'failed', ...readFailures[unread] })
+    if (unread) return this.#end({ type: 'failed', ...readFailures[unread] })
 
     const value = asMap(result)?.structured_output
     if (value != null) this.#run.emit({ type: 'structured-output', value })

@@ -54,7 +54,6 @@ export async function runAgent(
     stream.breakOff(failure)
   } finally {
     clearTimeout(overdue)
-    stream.reportDiscovery()
     noteUnknownIdentity(run)
     await removeAttachments(run)
     activeRuns.delete(request.runId)

@@ -58,11 +58,14 @@ const unsavedModes: readonly RunMode[] = [
   'linkedin-content-review',
 ]
 
+/** Those that some runs may use. */
+const permittedNativeTools = ['Read', 'WebSearch', 'WebFetch', 'ToolSearch', 'Skill']
+
 /** The provider's own tools that a run may use. */
 export function nativeToolsForRun({ traits, attachments }: AgentRun) {
   const { mode, toolFree, discoveryEnabled, webResearchAllowed, productToolsOffered } = traits
   return [
-    ...(discoveryEnabled && !toolFree ? ['ToolSearch'] : []),
+    ...(discoveryEnabled ? ['ToolSearch'] : []),
     ...(webResearchAllowed ? ['WebSearch', 'WebFetch'] : []),
     ...(mode === 'interactive' && !toolFree ? ['Skill'] : []),
     ...(attachments && (mode === 'library-analysis' || productToolsOffered) ? ['Read'] : []),
@@ -77,11 +80,10 @@ export function runOptions(
   hooks: Options['hooks'],
 ): Options {
   const { request, traits, attachments, nativeTools, productTools } = run
-  const { mode, toolFree, discoveryEnabled, browserResearch, productToolsOffered } = traits
+  const { mode, discoveryEnabled, browserResearch, productToolsOffered } = traits
   const { effective } = request.runConfiguration ?? {}
   const usesConfiguration =
     mode === 'interactive' || mode === 'routine' || mode === 'daily-briefing' || traits.sourceMode
-  const searchesTools = discoveryEnabled && !toolFree
   return {
     abortController: run.abort,
     cwd: request.workspacePath,
@@ -90,7 +92,7 @@ export function runOptions(
     resume: request.resumeSessionId,
     persistSession: unsavedModes.includes(mode) ? false : undefined,
     settingSources: settingSources(run),
-    skills: mode === 'interactive' && !toolFree ? 'all' : [],
+    skills: nativeTools.includes('Skill') ? 'all' : [],
     systemPrompt: systemPrompt(request, traits, attachments !== null),
     includePartialMessages: productToolsOffered,
     includeHookEvents: productToolsOffered,
@@ -110,20 +112,20 @@ export function runOptions(
     ...(browserResearch
       ? { permissionMode: 'bypassPermissions', allowDangerouslySkipPermissions: true }
       : { permissionMode: 'dontAsk' }),
-    tools: searchesTools ? { type: 'preset', preset: 'claude_code' } : [...nativeTools],
+    tools: discoveryEnabled ? { type: 'preset', preset: 'claude_code' } : [...nativeTools],
     disallowedTools: disallowedTools(run),
     mcpServers: toolServer ? { tav: toolServer } : {},
     allowedTools: [
       ...(request.outputSchema ? ['StructuredOutput'] : []),
       ...nativeTools,
       ...productTools,
-      ...(toolFree ? [] : traits.allowedConnectorTools),
+      ...traits.allowedConnectorTools,
     ],
     hooks,
     extraArgs: browserResearch ? { chrome: null } : {},
     env: {
       ...agentEnvironment(),
-      ENABLE_TOOL_SEARCH: String(searchesTools),
+      ENABLE_TOOL_SEARCH: String(discoveryEnabled),
       // The run's caller decides about another attempt, within the time that the work has.
       ...((mode === 'daily-briefing' || request.routineExecution) && {
         CLAUDE_CODE_MAX_RETRIES: '0',
@@ -140,16 +142,14 @@ function settingSources({ traits }: AgentRun): Options['settingSources'] {
 }
 
 function disallowedTools({ traits, nativeTools }: AgentRun) {
-  const { mode, toolFree, discoveryEnabled, webResearchAllowed, browserResearch } = traits
-  if (traits.openSourceRun) return []
-  const readable = nativeTools.includes('Read')
+  const { mode, sourceMode, discoveryEnabled, allowedConnectorTools } = traits
+  // Runs over selected sources leave every refusal to the rules for tool calls.
+  const readsSources = sourceMode || mode === 'account-identity'
+  if (readsSources && discoveryEnabled && allowedConnectorTools.size > 0) return []
   return [
     ...blockedNativeTools,
-    ...(readable ? [] : ['Read']),
-    ...(webResearchAllowed ? [] : ['WebSearch', 'WebFetch']),
-    ...(toolFree || !discoveryEnabled ? ['ToolSearch'] : []),
-    ...(toolFree || mode !== 'interactive' ? ['Skill'] : []),
-    ...(!toolFree && browserResearch && !traits.fullBrowserControl ? browserWriteTools : []),
+    ...permittedNativeTools.filter((name) => !nativeTools.includes(name)),
+    ...(traits.browserResearch && !traits.fullBrowserControl ? browserWriteTools : []),
   ]
 }
 

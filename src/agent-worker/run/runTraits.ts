@@ -1,5 +1,6 @@
 import type { RunMode } from '../../shared/records/runProfiles.ts'
 import type { RunRequest } from '../../shared/records/runRequests.ts'
+import { isBrowserTool } from '../browser/browserTools.ts'
 
 const toolFreeModes: readonly RunMode[] = [
   'communication-preview',
@@ -18,8 +19,10 @@ export function runTraits(request: RunRequest) {
   const mode = request.mode ?? 'interactive'
   const capabilities = request.requiredCapabilities ?? []
   const toolFree = toolFreeModes.includes(mode) || request.routineExecution?.toolFree === true
-  const discoveryEnabled = request.connectorDiscoveryEnabled !== false
-  const allowedConnectorTools: ReadonlySet<string> = new Set(request.allowedConnectorTools)
+  const discoveryEnabled = !toolFree && request.connectorDiscoveryEnabled !== false
+  const allowedConnectorTools: ReadonlySet<string> = new Set(
+    toolFree ? [] : request.allowedConnectorTools,
+  )
   const linkedInMode = linkedInModes.includes(mode)
   const sourceMode = sourceModes.includes(mode)
   return {
@@ -40,20 +43,13 @@ export function runTraits(request: RunRequest) {
       (mode === 'interactive' ||
         (mode === 'daily-briefing' && capabilities.includes('email.search'))),
     browserResearch:
-      !toolFree &&
       (mode === 'interactive' || mode === 'daily-briefing' || linkedInMode) &&
-      [...allowedConnectorTools].some((name) => name.startsWith('mcp__claude-in-chrome__')),
+      [...allowedConnectorTools].some(isBrowserTool),
     fullBrowserControl:
       mode === 'interactive' && allowedConnectorTools.has('mcp__claude-in-chrome__*'),
-    openSourceRun:
-      !toolFree &&
-      discoveryEnabled &&
-      allowedConnectorTools.size > 0 &&
-      (sourceMode || mode === 'account-identity'),
     /** A run that ends without having read from a connector has failed. */
     discoveryRequired:
       discoveryEnabled &&
-      !toolFree &&
       (mode === 'account-identity' ||
         mode === 'calendar-refresh' ||
         mode === 'email-triage' ||
