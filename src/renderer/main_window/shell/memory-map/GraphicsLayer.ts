@@ -1,4 +1,4 @@
-import type { CollectionColor } from '../../../../shared/memory/memoryDocument.ts'
+import { collectionColorSchema } from '../../../../shared/memory/memoryDocument.ts'
 import type { DrawnLink, DrawnNode } from './mapContents.ts'
 import { type MapFrame, sizeCanvas } from './mapFrame.ts'
 import type { MemoryMapPalette } from './mapPalette.ts'
@@ -106,17 +106,7 @@ export class GraphicsLayer {
   }
 }
 
-const colorNames: CollectionColor[] = [
-  'gold',
-  'teal',
-  'ember',
-  'blue',
-  'violet',
-  'sage',
-  'slate',
-  'rose',
-  'cyan',
-]
+const colorNames = collectionColorSchema.options
 
 /** Two triangles; 0 and 1 stand at the source, 2 and 3 at the target. */
 const linkCorners = [0, 1, 2, 2, 1, 3]
@@ -164,7 +154,7 @@ in vec2 place;
 in vec2 radii;
 in float color;
 uniform float growth;
-uniform vec4 colors[9];
+uniform vec4 colors[${colorNames.length}];
 out vec4 ink;
 out float radius;
 ${toPixels}
