@@ -9,6 +9,7 @@ import {
 } from '../shared/records/setupJourney.ts'
 import { pathExists } from '../shared/storage/pathExists.ts'
 import { readManifest } from './readManifest.ts'
+import { unusableFolderError } from './unusableFolderError.ts'
 import { populateTemplate, validateTemplate } from './workspaceTemplate.ts'
 
 /** Creates a workspace in a new or empty folder. It appears there complete or not at all. */
@@ -37,9 +38,7 @@ export async function createWorkspace(path: string, identity: OnboardingIdentity
   } catch (error) {
     await rm(staging, { recursive: true, force: true }).catch(() => {})
     if (error instanceof ProductError || !systemErrorCode(error)) throw error
-    // The system's own words name a file that the user has never seen.
-    const message = 'Tavrin cannot use this folder. Choose another one.'
-    throw new ProductError('invalid-path', message, {}, { cause: error })
+    throw unusableFolderError(error)
   }
   return readManifest(target)
 }

@@ -1,16 +1,14 @@
 import { mkdir, open, rename, rm, rmdir } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
-import { ProductError } from '../../shared/errors/ProductError.ts'
 import { pathExists } from '../../shared/storage/pathExists.ts'
+import { unusableFolderError } from '../unusableFolderError.ts'
 import { syncFolder } from './syncFolder.ts'
 
 /** Makes the folder in which a copy is built. */
 export async function createStaging(staging: string) {
   await mkdir(staging, { recursive: true }).catch((cause) => {
-    // The system's own words name a folder that the user has never seen.
-    const message = 'Tavrin cannot use this folder. Choose another one.'
-    throw new ProductError('invalid-path', message, {}, { cause })
+    throw unusableFolderError(cause)
   })
 }
 

@@ -1,0 +1,7 @@
+import { ProductError } from '../shared/errors/ProductError.ts'
+
+/** Takes the place of the system's own words, which name a file that the user has never seen. */
+export function unusableFolderError(cause: unknown) {
+  const message = 'Tavrin cannot use this folder. Choose another one.'
+  return new ProductError('invalid-path', message, {}, { cause })
+}
