@@ -1,5 +1,6 @@
 import { asMap } from '../../shared/asMap.ts'
 import type { ControlledToolFailureRecord } from '../../shared/errors/controlledToolFailure.ts'
+import type { ToolCall } from '../policy/toolRules.ts'
 import { isBrowserTool, shortToolName } from './browserTools.ts'
 import {
   type BrowserFailureKind,
@@ -7,12 +8,6 @@ import {
   classifyBrowserFailure,
 } from './classifyBrowserFailure.ts'
 import { targetRecovery, validateBrowserToolCall } from './validateBrowserToolCall.ts'
-
-export interface BrowserCall {
-  id: string
-  toolName: string
-  input: unknown
-}
 
 type OnRejected = (callId: string, toolName: string, failure: ControlledToolFailureRecord) => void
 
@@ -37,7 +32,7 @@ export class BrowserToolGuard {
   }
 
   /** Why the call must not run, or null. */
-  before({ id, toolName, input }: BrowserCall) {
+  before({ id, toolName, input }: ToolCall) {
     const failure = validateBrowserToolCall(toolName, input)
     if (!failure) return null
     this.#rejected.add(id)
@@ -46,7 +41,7 @@ export class BrowserToolGuard {
   }
 
   /** What to tell the model beside the result of a call; null for nothing. */
-  after(call: BrowserCall, result: unknown) {
+  after(call: ToolCall, result: unknown) {
     if (!this.#isJudged(call)) return null
     const error = browserErrorText(result)
     if (error !== null) return this.#explain(call, classifyBrowserFailure(error, false))
@@ -55,16 +50,16 @@ export class BrowserToolGuard {
   }
 
   /** What to tell the model beside the error of a call; null for nothing. */
-  failed(call: BrowserCall, error: string, interrupted: boolean) {
+  failed(call: ToolCall, error: string, interrupted: boolean) {
     if (!this.#isJudged(call)) return null
     return this.#explain(call, classifyBrowserFailure(error, interrupted))
   }
 
-  #isJudged({ id, toolName }: BrowserCall) {
+  #isJudged({ id, toolName }: ToolCall) {
     return isBrowserTool(toolName) && !this.#rejected.has(id)
   }
 
-  #noteSuccess({ toolName, input }: BrowserCall) {
+  #noteSuccess({ toolName, input }: ToolCall) {
     const tool = shortToolName(toolName)
     if (tool === 'tabs_context_mcp') {
       this.#contextRefreshed = this.#targetUnresolved
@@ -74,7 +69,7 @@ export class BrowserToolGuard {
     }
   }
 
-  #explain({ toolName }: BrowserCall, kind: BrowserFailureKind) {
+  #explain({ toolName }: ToolCall, kind: BrowserFailureKind) {
     const isBatch = shortToolName(toolName) === 'browser_batch'
     const failure =
       kind === 'target-unresolved'

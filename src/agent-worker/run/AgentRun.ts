@@ -34,7 +34,7 @@ export class AgentRun {
   draftSaveUsed = false
   /** Index into the request's `connectorReadPlan`. */
   nextPlannedRead = 0
-  /** Counted in runs that identify an account. */
+  /** Both are reported for runs that identify an account. */
   policyRequests = 0
   succeededReceipts = 0
 
