@@ -107,6 +107,8 @@ async function timeInPage(
         addEventListener(type, (event) => resolve(event.timeStamp), { capture: true, once: true })
       }
     })
+    const countOfDocuments = () =>
+      /([\d,]+)\s*(matching|memories)/.exec(document.querySelector('main')?.textContent ?? '')?.[1]
     const isMapDrawn = () => {
       const signs = [...document.querySelectorAll('canvas')].at(-1)
       const row = signs?.getContext('2d')?.getImageData(0, signs.height / 2, signs.width, 1)
@@ -114,14 +116,10 @@ async function timeInPage(
     }
     const shown = {
       nothing: async () => {},
-      list: () =>
-        new Promise<void>((resolve) => {
-          const watcher = new MutationObserver(() => {
-            watcher.disconnect()
-            resolve()
-          })
-          watcher.observe(document.querySelector('main ul')!, { subtree: true, childList: true })
-        }),
+      list: async () => {
+        const before = countOfDocuments()
+        while (countOfDocuments() === before) await nextFrame()
+      },
       dialog: async () => {
         while (!document.querySelector('dialog li')) await nextFrame()
       },
