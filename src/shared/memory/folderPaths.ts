@@ -1,5 +1,7 @@
 /** The one form in which folders inside the workspace are compared. */
 export function normalizeFolderPath(path: string) {
+  // Nearly every path has this form already, and every document is compared with every folder.
+  if (!/^\.?\/|\\|\/$/.test(path)) return path
   return path
     .replaceAll('\\', '/')
     .replace(/^\.\//, '')

@@ -5,6 +5,8 @@ import { closesFence, inlineCode, isIndentedCode, openingFence } from './markdow
  * a place found in it can be shown to the user.
  */
 export function maskMarkdownCode(markdown: string) {
+  // Many texts have none, and this runs for every document that is read.
+  if (markdown.endsWith('\n') && !mayHoldCode(markdown)) return [markdown]
   const lines = markdown.split('\n')
   if (lines.at(-1) === '') lines.pop()
   const pieces: string[] = []
@@ -22,6 +24,13 @@ export function maskMarkdownCode(markdown: string) {
   }
   return pieces
 }
+
+function mayHoldCode(markdown: string) {
+  return isIndentedCode(markdown) || codeMarks.some((mark) => markdown.includes(mark))
+}
+
+/** One of them stands wherever the lines below would leave something out. */
+const codeMarks = ['`', '~~~', '<!--', '\n    ', '\n\t', '\r']
 
 /** Gives whether a comment is still open at the line's end. */
 function maskLine(line: string, startsInComment: boolean, pieces: string[]) {
