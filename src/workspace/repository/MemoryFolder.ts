@@ -1,7 +1,5 @@
-import { readFile as readFileWithCallback } from 'node:fs'
 import { access, lstat, readdir, readFile, realpath, rm } from 'node:fs/promises'
 import { join, relative, sep } from 'node:path'
-import { promisify } from 'node:util'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
 import { productFolder } from '../../shared/memory/workspaceLayout.ts'
@@ -16,6 +14,7 @@ import {
   normalizeMemoryPath,
   pathKey,
 } from './memoryPaths.ts'
+import { readTexts } from './readTexts.ts'
 import { isTemporaryFile } from './writeTextFile.ts'
 
 export interface DocumentFile {
@@ -80,9 +79,20 @@ export class MemoryFolder {
     return this.#read(path, readTextFile)
   }
 
-  /** The paths of all documents. */
-  async listPaths() {
-    return (await this.#listFiles('')).filter(isMarkdownPath)
+  /** All documents, by the batch. */
+  async *readAll(): AsyncGenerator<DocumentFile[]> {
+    const paths = (await this.#listFiles('')).filter(isMarkdownPath)
+    let index = 0
+    for await (const texts of readTexts(paths.map((path) => join(this.#root, path)))) {
+      const files: DocumentFile[] = []
+      for (const read of texts) {
+        const path = paths[index++]!
+        // Another try tells whether it is gone or why it cannot be read.
+        const text = read ?? (await this.#readListed(path))
+        if (text !== undefined) files.push({ path, text })
+      }
+      yield files
+    }
   }
 
   /** Removes half-written files that a crash left. Only for who has the workspace's turn. */
@@ -102,19 +112,14 @@ export class MemoryFolder {
     await Promise.all(files.map((file) => rm(file, { force: true })))
   }
 
-  /** Reads a file that `listPaths` found, or nothing when it is gone by now. */
-  readListed(path: string) {
-    return ifPresent(readQuickly(join(this.#root, path), 'utf8'))
-  }
-
-  /** The document at a path as `listPaths` would find it: links are none, wherever they lead. */
+  /** The document at a path as `readAll` would find it: links are none, wherever they lead. */
   async readUnlinked(path: string): Promise<DocumentFile | undefined> {
     const file = await ifPresent(realpath(join(this.#root, normalizeMemoryPath(path))))
     // On a drive that is away nothing was deleted.
     if (file === undefined) await access(this.#root)
     const found = file && this.#pathOf(file)
     if (!found || found.startsWith('../') || !isSameName(found, path)) return undefined
-    const text = await this.readListed(found)
+    const text = await this.#readListed(found)
     return text === undefined ? undefined : { path: found, text }
   }
 
@@ -128,6 +133,11 @@ export class MemoryFolder {
     const found = this.#pathOf(file)
     // A link has the name by which it was asked for, not that of the file to which it leads.
     return { path: isSameName(found, path) ? found : normalizeMemoryPath(path), text }
+  }
+
+  /** Reads a file that was just found, or nothing when it is gone by now. */
+  #readListed(path: string) {
+    return ifPresent(readFile(join(this.#root, path), 'utf8'))
   }
 
   #pathOf(file: string) {
@@ -145,9 +155,6 @@ export class MemoryFolder {
     return (await Promise.all(found)).flat()
   }
 }
-
-// An opening reads thousands of files, and this costs less than half of the promise-based `readFile`.
-const readQuickly = promisify(readFileWithCallback)
 
 /** Whether two paths differ at most in letter case and in how accents are stored. */
 function isSameName(a: string, b: string) {

@@ -92,15 +92,9 @@ export class MemoryIndex {
 
   async #readAll(folder: MemoryFolder) {
     const documents = new Map<string, MemoryDocument>()
-    const paths = await folder.listPaths()
-    while (paths.length) {
-      // Reading many files at once spares half of the time: the threads that read fall asleep between
-      // single ones, and to wake them takes longer than to read.
-      const batch = paths.splice(0, 250)
-      const texts = await Promise.all(batch.map((path) => folder.readListed(path)))
-      for (const [index, text] of texts.entries()) {
-        if (text === undefined) continue
-        const document = this.#read(folder, batch[index]!, text)
+    for await (const files of folder.readAll()) {
+      for (const { path, text } of files) {
+        const document = this.#read(folder, path, text)
         const key = pathKey(document.path)
         const other = documents.get(key)
         if (other) {
