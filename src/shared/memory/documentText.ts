@@ -33,21 +33,21 @@ export function memoryPreview(markdown: string) {
 }
 
 function plainWords(markdown: string) {
-  return (
-    markdown
-      .replace(/```[\s\S]*?```|<!--[\s\S]*?-->/g, ' ')
-      .replace(/!\[[^\]]*\]\([^)]*\)/g, ' ')
-      .replace(/\[([^[\]]*)\]\([^)]*\)/g, '$1')
-      .replace(/!?\[\[([^\]|]+)(?:\|([^\]]+))?\]\]/g, (_, target, alias) => alias ?? target)
-      .replace(/^[ \t|:-]+$/gm, '')
-      .replace(/^\|.*/gm, (row) => row.replaceAll('|', ' '))
-      .replace(/^[\s#>*+-]+(?:\[[ x]\]\s)?/gim, '')
-      .replace(/[*_`~]/g, '')
-      // Leaves single spaces alone: to replace each by itself would take as long as all else here.
-      .replace(/\s{2,}|[^\S ]/g, ' ')
-      .trim()
-  )
+  return markdown
+    .replace(/```[\s\S]*?```|<!--[\s\S]*?-->/g, ' ')
+    .replace(/!\[[^\]]*\]\([^)]*\)/g, ' ')
+    .replace(/\[([^[\]]*)\]\([^)]*\)/g, '$1')
+    .replace(/!?\[\[([^\]|]+)(?:\|([^\]]+))?\]\]/g, (_, target, alias) => alias ?? target)
+    .replace(/^[ \t|:-]+$/gm, '')
+    .replace(/^\|.*/gm, (row) => row.replaceAll('|', ' '))
+    .replace(/^[\s#>*+-]+(?:\[[ x]\]\s)?/gim, '')
+    .replace(/[*_`~]/g, '')
+    .replace(unevenSpace, ' ')
+    .trim()
 }
+
+/** All but single spaces: to replace those by themselves takes as long as everything else here. */
+const unevenSpace = /\s{2,}|[^\S ]/g
 
 /** The status and the next step that a project page states, in its front matter or in a section. */
 export function memoryStatusSummary({
