@@ -31,6 +31,8 @@ export async function* readTexts(files: string[]): AsyncGenerator<Texts> {
       if (texts.length === 0) return
       // The thread reads on while the caller is busy with what it has.
       next = read(start)
+      // Should the thread fail meanwhile, the next turn says so.
+      next.catch(() => {})
       yield texts
     }
   } finally {
