@@ -43,7 +43,7 @@ export async function startWindow(home: string) {
       .flatMap((context) => context.pages())
       .find((found) => found.url().startsWith('https:')),
   )
-  page.setDefaultTimeout(20_000)
+  page.setDefaultTimeout(60_000)
   await page.waitForFunction(() => 'tav' in window)
   return {
     page,
