@@ -77,10 +77,10 @@ async function letterTime(field: Locator, awaited: 'list' | 'dialog') {
 
 async function openToList() {
   const window = await startWindow(folder)
-  await window.page
-    .getByText(/^\d,\d{3}$/)
-    .first()
-    .waitFor()
+  // Looks at every frame; a locator would look only twice a second.
+  await window.page.waitForFunction(() =>
+    /\d,\d{3}/.test(document.querySelector('main')?.textContent ?? ''),
+  )
   return window.quit
 }
 
