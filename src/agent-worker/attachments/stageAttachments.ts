@@ -68,6 +68,6 @@ const extensions: Record<string, string> = {
   'video/x-msvideo': '.avi',
 }
 
-export function mediaTypeExtension(mediaType: string) {
+function mediaTypeExtension(mediaType: string) {
   return extensions[mediaType] ?? '.bin'
 }

@@ -13,10 +13,9 @@ const clock = shareSource(() => {
     window.removeEventListener('focus', advance)
   }
 })
-export const subscribeSharedNow = clock.subscribe
 
 /** The present time in milliseconds, the same for all relative times on the screen. */
-export const useSharedNow = () => useSyncExternalStore(subscribeSharedNow, () => now)
+export const useSharedNow = () => useSyncExternalStore(clock.subscribe, () => now)
 
 function advance() {
   now = Date.now()

@@ -40,7 +40,7 @@ export function useWorkAttentionCount(workspaceId: string | null) {
   return known.workspaceId === workspaceId ? known.count : 0
 }
 
-export async function readWorkAttentionCount() {
+async function readWorkAttentionCount() {
   const { state } = await BridgeClient.routineStorageStatus()
   if (state !== 'ready') return Number(state === 'blocked')
   const { attentionCount, decisionsUnavailable, pendingDecisionCount, blockedDecisionCount } =
