@@ -22,7 +22,8 @@ const expired = {
 
 test('the exported file opens, and holds no account, path or text of the user', async () => {
   const { logger, exports, folder } = await startExports()
-  const secrets = ['ada@example.com', 'workspace-of-ada', '/home/ada/Diary.md', 'Dear diary']
+  // A name that no random id or digest can hold.
+  const secrets = ['nora@example.com', 'workspace-of-nora', '/home/nora/Diary.md', 'Dear diary']
   const [account = '', workspace = '', path = '', text = ''] = secrets
   logger.setWorkspace(workspace)
   const failure = Object.assign(
@@ -44,7 +45,7 @@ test('the exported file opens, and holds no account, path or text of the user', 
   await writeFile(file, bytes)
   expect((await run('unzip', ['-t', file])).stdout).toContain('No errors detected')
   const { stdout: content } = await run('unzip', ['-p', file])
-  for (const secret of [...secrets, folder, 'ada', 'diary']) expect(content).not.toContain(secret)
+  for (const secret of [...secrets, folder, 'nora', 'diary']) expect(content).not.toContain(secret)
   // What it holds instead, as shown to the user before.
   expect(content).toContain('"frames":["main:3:4"]')
   const { records } = await exports.page(windowId, id)
