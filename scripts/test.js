@@ -26,6 +26,7 @@ const checks = await Promise.all([
   run('Build', 'scripts/build.js'),
   run('Types', 'node_modules/typescript/bin/tsc', '--noEmit'),
   run('Lint', 'node_modules/@biomejs/biome/bin/biome', 'check'),
+  run('Imports', 'scripts/checkImports.js'),
 ])
 const tests = await run(
   'Tests',

@@ -3,7 +3,7 @@ import { asMap } from '../shared/asMap.ts'
 import {
   installWorkerDiagnostics,
   runInDiagnosticContext,
-} from '../shared/diagnostics/installWorkerDiagnostics.ts'
+} from '../shared/node/diagnostics/installWorkerDiagnostics.ts'
 import { agentWorkerInboundMessageSchema } from '../shared/records/agentWorkerProtocol.ts'
 import { readModelCatalog } from './catalogs/readModelCatalog.ts'
 import { readSkillCatalog } from './catalogs/readSkillCatalog.ts'

@@ -1,9 +1,9 @@
 import { join } from 'node:path'
 import { KeyedSerialQueue } from '../shared/KeyedSerialQueue.ts'
+import { readRecordFile } from '../shared/node/storage/readRecordFile.ts'
+import { removeFileSafely } from '../shared/node/storage/removeFileSafely.ts'
+import { writeJsonAtomically } from '../shared/node/storage/writeFileAtomically.ts'
 import { type SetupDraft, setupDraftSchema } from '../shared/records/setupJourney.ts'
-import { readRecordFile } from '../shared/storage/readRecordFile.ts'
-import { removeFileSafely } from '../shared/storage/removeFileSafely.ts'
-import { writeJsonAtomically } from '../shared/storage/writeFileAtomically.ts'
 
 /** Keeps what the user answers before there is a workspace to keep it in. */
 export class SetupDraftStore {

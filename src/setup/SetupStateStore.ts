@@ -6,9 +6,9 @@ import { ProductError } from '../shared/errors/ProductError.ts'
 import { systemErrorCode } from '../shared/errors/storageErrors.ts'
 import { KeyedSerialQueue } from '../shared/KeyedSerialQueue.ts'
 import { productFolder } from '../shared/memory/workspaceLayout.ts'
+import { readRecordFile } from '../shared/node/storage/readRecordFile.ts'
+import { writeJsonAtomically } from '../shared/node/storage/writeFileAtomically.ts'
 import { type SetupJourney, setupJourneySchema } from '../shared/records/setupJourney.ts'
-import { readRecordFile } from '../shared/storage/readRecordFile.ts'
-import { writeJsonAtomically } from '../shared/storage/writeFileAtomically.ts'
 
 /** Keeps the setup journey of one workspace; every change starts from the latest record. */
 export class SetupStateStore {

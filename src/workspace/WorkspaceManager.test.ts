@@ -13,9 +13,9 @@ import {
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { setFileReplacer } from '../shared/node/storage/fileReplacer.ts'
 import { defaultCommunicationStyle } from '../shared/records/defaultCommunicationStyle.ts'
 import type { OnboardingIdentity } from '../shared/records/setupJourney.ts'
-import { setFileReplacer } from '../shared/storage/fileReplacer.ts'
 import { WorkspaceManager } from './WorkspaceManager.ts'
 
 const identity: OnboardingIdentity = {

@@ -17,16 +17,16 @@ import {
   protocolVersion,
   runtimeInstructionsFile,
 } from '../shared/memory/workspaceLayout.ts'
+import { pathExists } from '../shared/node/storage/pathExists.ts'
+import { removeFileSafely } from '../shared/node/storage/removeFileSafely.ts'
+import { WorkspacePathGuard } from '../shared/node/storage/WorkspacePathGuard.ts'
+import { writeFileAtomically } from '../shared/node/storage/writeFileAtomically.ts'
 import { agentDisplayNameSchema } from '../shared/records/scalars.ts'
 import { type TimezonePreference, timezonePreferenceSchema } from '../shared/records/timezones.ts'
 import {
   type WorkspaceManifest,
   workspaceManifestSchema,
 } from '../shared/records/workspaceManifest.ts'
-import { pathExists } from '../shared/storage/pathExists.ts'
-import { removeFileSafely } from '../shared/storage/removeFileSafely.ts'
-import { WorkspacePathGuard } from '../shared/storage/WorkspacePathGuard.ts'
-import { writeFileAtomically } from '../shared/storage/writeFileAtomically.ts'
 import { identityDocument, writeAssistantNameLine, writeTimezoneLine } from './contextDocuments.ts'
 import { createWorkspace } from './createWorkspace.ts'
 import { followMovedFolders } from './followMovedFolders.ts'

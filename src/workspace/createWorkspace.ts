@@ -3,11 +3,11 @@ import { mkdir, readdir, realpath, rename, rm, rmdir } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { ProductError } from '../shared/errors/ProductError.ts'
 import { systemErrorCode } from '../shared/errors/storageErrors.ts'
+import { pathExists } from '../shared/node/storage/pathExists.ts'
 import {
   type OnboardingIdentity,
   onboardingIdentitySchema,
 } from '../shared/records/setupJourney.ts'
-import { pathExists } from '../shared/storage/pathExists.ts'
 import { readManifest } from './readManifest.ts'
 import { unusableFolderError } from './unusableFolderError.ts'
 import { populateTemplate, validateTemplate } from './workspaceTemplate.ts'

@@ -8,11 +8,11 @@ import {
   productFolder,
   runtimeInstructionsFile,
 } from '../shared/memory/workspaceLayout.ts'
+import { listFilesRecursively } from '../shared/node/storage/listFilesRecursively.ts'
+import { pathExists } from '../shared/node/storage/pathExists.ts'
+import { WorkspacePathGuard } from '../shared/node/storage/WorkspacePathGuard.ts'
 import type { WorkspaceInspection } from '../shared/records/setupJourney.ts'
 import type { WorkspaceLocationState } from '../shared/records/workspaceManifest.ts'
-import { listFilesRecursively } from '../shared/storage/listFilesRecursively.ts'
-import { pathExists } from '../shared/storage/pathExists.ts'
-import { WorkspacePathGuard } from '../shared/storage/WorkspacePathGuard.ts'
 import { readManifest } from './readManifest.ts'
 
 /** Whether a location holds a workspace or could hold a new one. Never fails. */

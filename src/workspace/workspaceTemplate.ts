@@ -18,11 +18,11 @@ import {
   runtimeInstructionsFile,
   sourceMemoryFolder,
 } from '../shared/memory/workspaceLayout.ts'
+import { pathExists } from '../shared/node/storage/pathExists.ts'
+import { WorkspacePathGuard } from '../shared/node/storage/WorkspacePathGuard.ts'
+import { writeJsonAtomically } from '../shared/node/storage/writeFileAtomically.ts'
 import type { OnboardingIdentity } from '../shared/records/setupJourney.ts'
 import type { WorkspaceManifest } from '../shared/records/workspaceManifest.ts'
-import { pathExists } from '../shared/storage/pathExists.ts'
-import { WorkspacePathGuard } from '../shared/storage/WorkspacePathGuard.ts'
-import { writeJsonAtomically } from '../shared/storage/writeFileAtomically.ts'
 import { buildDefaultPolicy } from './buildDefaultPolicy.ts'
 import { contextDocuments, customInstructionsDocument } from './contextDocuments.ts'
 import { hasManagedBlock, upsertManagedBlock } from './managedBlock.ts'

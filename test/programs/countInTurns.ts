@@ -1,6 +1,6 @@
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { TurnLock } from '../../src/shared/storage/TurnLock.ts'
+import { TurnLock } from '../../src/shared/node/storage/TurnLock.ts'
 
 // A child process for the tests of turns: counts up in a file, where a count is lost as soon as two
 // processes work at once, and reports each one.

@@ -3,7 +3,7 @@ import { diagnostics } from '../../src/shared/diagnostics/DiagnosticsFacade.ts'
 import {
   installWorkerDiagnostics,
   runInDiagnosticContext,
-} from '../../src/shared/diagnostics/installWorkerDiagnostics.ts'
+} from '../../src/shared/node/diagnostics/installWorkerDiagnostics.ts'
 
 // A background process for tests, which serves one request and then fails where nobody catches it.
 const parent = { post: (message: unknown) => process.send?.(message) }

@@ -1,5 +1,5 @@
 import { WorkspaceSaveError } from '../../src/shared/errors/storageErrors.ts'
-import { writeFileAtomically } from '../../src/shared/storage/writeFileAtomically.ts'
+import { writeFileAtomically } from '../../src/shared/node/storage/writeFileAtomically.ts'
 
 // A child process for the tests of atomic writes: saves texts of 20,000 equal lines to the files,
 // as often as asked, and reports each round, or the failure that ended it.

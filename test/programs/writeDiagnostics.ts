@@ -1,5 +1,5 @@
-import { DiagnosticLogger } from '../../src/shared/diagnostics/DiagnosticLogger.ts'
-import { DiagnosticLogStore } from '../../src/shared/diagnostics/DiagnosticLogStore.ts'
+import { DiagnosticLogger } from '../../src/shared/node/diagnostics/DiagnosticLogger.ts'
+import { DiagnosticLogStore } from '../../src/shared/node/diagnostics/DiagnosticLogStore.ts'
 import { makeEnvironment } from '../support/diagnostics.ts'
 
 // A child process for the tests of the log: records numbered events under its operation's id, and

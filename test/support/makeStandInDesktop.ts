@@ -6,7 +6,7 @@ import type {
   SaveDialogOptions,
   WindowNotices,
 } from '../../src/platform/Desktop.ts'
-import { Notices } from '../../src/platform/Notices.ts'
+import { Notices } from '../../src/shared/Notices.ts'
 
 /** A desktop without a computer behind it, on which a test plays the window and the user. */
 export function makeStandInDesktop(userData: string) {

@@ -1,6 +1,6 @@
-import { readMemoryDocument } from '../../src/shared/identity/readMemoryDocument.ts'
 import { defaultCollections } from '../../src/shared/memory/classifyMemoryDocument.ts'
 import { defaultFolderNames } from '../../src/shared/memory/workspaceLayout.ts'
+import { readMemoryDocument } from '../../src/shared/node/identity/readMemoryDocument.ts'
 
 const organization = {
   collections: defaultCollections(defaultFolderNames),

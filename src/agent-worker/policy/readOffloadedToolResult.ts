@@ -1,7 +1,7 @@
 import { readFile, realpath, stat } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
-import { isPathInside } from '../../shared/storage/isPathInside.ts'
+import { isPathInside } from '../../shared/node/storage/isPathInside.ts'
 
 const notice =
   /^Error: result \([\d,]+ characters(?: across [\d,]+ lines?)?\) exceeds maximum allowed tokens\.\s+Output has been saved to ([^\r\n]+\.txt)\.?(?:[\r\n]|$)/

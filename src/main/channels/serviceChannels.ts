@@ -1,11 +1,11 @@
 import { readFile, stat } from 'node:fs/promises'
 import { basename } from 'node:path'
 import type { DesktopDialogs, DesktopOpener } from '../../platform/Desktop.ts'
-import type { DiagnosticExports } from '../../shared/diagnostics/DiagnosticExports.ts'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ServiceError } from '../../shared/errors/ServiceError.ts'
+import type { DiagnosticExports } from '../../shared/node/diagnostics/DiagnosticExports.ts'
+import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import { FeedbackLimits, type StoredFeedbackAttachment } from '../../shared/records/feedback.ts'
-import { sha256Hex } from '../../shared/sha256Hex.ts'
 import type { MakerService } from '../service/MakerService.ts'
 import {
   FeedbackMediaTypes,

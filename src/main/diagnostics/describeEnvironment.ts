@@ -2,8 +2,8 @@ import { readFileSync } from 'node:fs'
 import { release } from 'node:os'
 import { fileURLToPath } from 'node:url'
 import type { DesktopApplication } from '../../platform/Desktop.ts'
+import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import type { DiagnosticEnvironment } from '../../shared/records/diagnostics.ts'
-import { sha256Hex } from '../../shared/sha256Hex.ts'
 
 /** What the log says of the computer: versions, and nothing that tells one computer from another. */
 export function describeEnvironment(application: DesktopApplication): DiagnosticEnvironment {

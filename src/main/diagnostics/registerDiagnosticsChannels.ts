@@ -13,9 +13,9 @@ import {
   type RequestOf,
   type ResponseOf,
 } from '../../shared/contract/ChannelContract.ts'
-import type { DiagnosticExports } from '../../shared/diagnostics/DiagnosticExports.ts'
-import type { DiagnosticLogger } from '../../shared/diagnostics/DiagnosticLogger.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import type { DiagnosticExports } from '../../shared/node/diagnostics/DiagnosticExports.ts'
+import type { DiagnosticLogger } from '../../shared/node/diagnostics/DiagnosticLogger.ts'
 
 export interface Needs {
   channels: DesktopChannels

@@ -6,10 +6,10 @@ import type {
   DesktopWindow,
 } from '../../platform/Desktop.ts'
 import { ChannelContract } from '../../shared/contract/ChannelContract.ts'
-import { DiagnosticExports } from '../../shared/diagnostics/DiagnosticExports.ts'
-import { DiagnosticLogger } from '../../shared/diagnostics/DiagnosticLogger.ts'
-import { DiagnosticLogStore } from '../../shared/diagnostics/DiagnosticLogStore.ts'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import { DiagnosticExports } from '../../shared/node/diagnostics/DiagnosticExports.ts'
+import { DiagnosticLogger } from '../../shared/node/diagnostics/DiagnosticLogger.ts'
+import { DiagnosticLogStore } from '../../shared/node/diagnostics/DiagnosticLogStore.ts'
 import { FinalExitWatchdog } from '../start/FinalExitWatchdog.ts'
 import { quitAfterCleanup } from '../start/quitAfterCleanup.ts'
 import { describeEnvironment } from './describeEnvironment.ts'

@@ -1,4 +1,4 @@
-import type { DiagnosticLogger } from '../../shared/diagnostics/DiagnosticLogger.ts'
+import type { DiagnosticLogger } from '../../shared/node/diagnostics/DiagnosticLogger.ts'
 import type { DiagnosticEvent } from '../../shared/records/diagnosticEvents.ts'
 import type { TraceChannelOperation } from '../channels/registerChannel.ts'
 

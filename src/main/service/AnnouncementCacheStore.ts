@@ -1,9 +1,9 @@
 import { join } from 'node:path'
+import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import {
   type AnnouncementCache,
   announcementCacheSchema,
 } from '../../shared/records/announcements.ts'
-import { sha256Hex } from '../../shared/sha256Hex.ts'
 import { PrivateRecordFile } from './PrivateRecordFile.ts'
 
 /** Keeps the announcements of each account in a file of its own. */

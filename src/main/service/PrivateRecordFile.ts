@@ -1,8 +1,8 @@
 import { mkdir } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import type * as z from 'zod'
-import { readRecordFile } from '../../shared/storage/readRecordFile.ts'
-import { writeFileAtomically } from '../../shared/storage/writeFileAtomically.ts'
+import { readRecordFile } from '../../shared/node/storage/readRecordFile.ts'
+import { writeFileAtomically } from '../../shared/node/storage/writeFileAtomically.ts'
 
 /** One record in a file that only this computer's user may read. */
 export class PrivateRecordFile<Schema extends z.ZodType> {

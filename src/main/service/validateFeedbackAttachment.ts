@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import { extname } from 'node:path'
+import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import {
   type FeedbackAttachment,
   FeedbackLimits,
   feedbackAttachmentSchema,
   type StoredFeedbackAttachment,
 } from '../../shared/records/feedback.ts'
-import { sha256Hex } from '../../shared/sha256Hex.ts'
 
 /** What may be attached, by the extension of its name. */
 export const FeedbackMediaTypes: Readonly<Record<string, string>> = {

@@ -1,5 +1,8 @@
 import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
 import { KeyedSerialQueue } from '../../shared/KeyedSerialQueue.ts'
+import { FileSnapshotCache } from '../../shared/node/storage/FileSnapshotCache.ts'
+import { throwIfStorageUnavailable } from '../../shared/node/storage/throwIfStorageUnavailable.ts'
+import { writeJsonAtomically } from '../../shared/node/storage/writeFileAtomically.ts'
 import type { AiProfiles } from '../../shared/records/aiProfiles.ts'
 import type { Dashboard } from '../../shared/records/dashboard.ts'
 import { defaultDashboard, sortedDashboard } from '../../shared/records/dashboardLayout.ts'
@@ -14,9 +17,6 @@ import {
   type RuntimeAccountChange,
   runtimeAccountChangeSchema,
 } from '../../shared/records/runtimeAccountChanges.ts'
-import { FileSnapshotCache } from '../../shared/storage/FileSnapshotCache.ts'
-import { throwIfStorageUnavailable } from '../../shared/storage/throwIfStorageUnavailable.ts'
-import { writeJsonAtomically } from '../../shared/storage/writeFileAtomically.ts'
 import {
   beginAccountChange,
   completeAccountChange,

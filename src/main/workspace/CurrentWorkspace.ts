@@ -1,7 +1,7 @@
 import type { SetupJourneyCoordinator } from '../../setup/SetupJourneyCoordinator.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { KeyedSerialQueue } from '../../shared/KeyedSerialQueue.ts'
-import { SystemTimezone } from '../../shared/SystemTimezone.ts'
+import { SystemTimezone } from '../../shared/node/SystemTimezone.ts'
 import type { TimezoneResolver } from '../../shared/TimezoneResolver.ts'
 
 /**

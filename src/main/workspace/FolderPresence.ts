@@ -1,4 +1,4 @@
-import { pathExists } from '../../shared/storage/pathExists.ts'
+import { pathExists } from '../../shared/node/storage/pathExists.ts'
 
 interface Handlers {
   onLost(): void

@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto'
 import { link, rm } from 'node:fs/promises'
 import * as z from 'zod'
 import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
-import { readRecordFile } from '../../shared/storage/readRecordFile.ts'
-import { writeFileAtomically } from '../../shared/storage/writeFileAtomically.ts'
+import { readRecordFile } from '../../shared/node/storage/readRecordFile.ts'
+import { writeFileAtomically } from '../../shared/node/storage/writeFileAtomically.ts'
 
 const deviceKeySchema = z.string().regex(/^[0-9a-f]{16}$/)
 const deviceIdentitySchema = z.object({ deviceKey: deviceKeySchema })

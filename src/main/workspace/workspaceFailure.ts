@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
 import { memoryRoot } from '../../shared/memory/workspaceLayout.ts'
-import { pathExists } from '../../shared/storage/pathExists.ts'
+import { pathExists } from '../../shared/node/storage/pathExists.ts'
 import type { RegisterChannel } from '../channels/registerChannel.ts'
 import type { CurrentWorkspace } from './CurrentWorkspace.ts'
 

@@ -1,6 +1,6 @@
 import type { Readable, Writable } from 'node:stream'
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
-import { Notices } from '../Notices.ts'
+import { Notices } from '../../shared/Notices.ts'
 
 type Commands = ProtocolMapping.Commands
 type Parameters<M extends keyof Commands> = Commands[M]['paramsType'][0]

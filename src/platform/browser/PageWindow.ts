@@ -1,3 +1,4 @@
+import { Notices } from '../../shared/Notices.ts'
 import type {
   DesktopWindow,
   PermissionRequest,
@@ -5,7 +6,6 @@ import type {
   Refusable,
   WindowNotices,
 } from '../Desktop.ts'
-import { Notices } from '../Notices.ts'
 import type { PageNotices } from '../page/pageTasks.ts'
 import { WindowGoneError } from '../WindowGoneError.ts'
 import type { ApplicationMenu } from './ApplicationMenu.ts'

@@ -1,6 +1,6 @@
 import { deserialize, serialize } from 'node:v8'
+import { Notices } from '../../shared/Notices.ts'
 import type { ServicePort } from '../Desktop.ts'
-import { Notices } from '../Notices.ts'
 
 /** Where the messages that one end posts arrive. */
 export interface Receiver {

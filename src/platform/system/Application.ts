@@ -1,6 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
+import { Notices } from '../../shared/Notices.ts'
 import type {
   ApplicationNotices,
   DesktopApplication,
@@ -8,7 +9,6 @@ import type {
   DesktopWindow,
   Refusable,
 } from '../Desktop.ts'
-import { Notices } from '../Notices.ts'
 import { claimFolder } from './claimFolder.ts'
 import { applicationDataFolder, documentsFolder } from './systemFolders.ts'
 

@@ -3,8 +3,8 @@ import { lstat, readdir, realpath } from 'node:fs/promises'
 import { basename, dirname, isAbsolute, join, relative, resolve } from 'node:path'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
-import { isPathInside } from '../../shared/storage/isPathInside.ts'
-import { pathExists } from '../../shared/storage/pathExists.ts'
+import { isPathInside } from '../../shared/node/storage/isPathInside.ts'
+import { pathExists } from '../../shared/node/storage/pathExists.ts'
 
 /** Where an entry lies below the root. Refuses every path that leads anywhere else. */
 export function resolveBackupPath(root: string, path: string) {

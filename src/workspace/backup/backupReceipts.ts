@@ -3,8 +3,8 @@ import { appendFile, mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { productFolder } from '../../shared/memory/workspaceLayout.ts'
+import { pathExists } from '../../shared/node/storage/pathExists.ts'
 import type { BackupManifest, BackupReceipt } from '../../shared/records/backups.ts'
-import { pathExists } from '../../shared/storage/pathExists.ts'
 
 type Operation = BackupReceipt['operation']
 

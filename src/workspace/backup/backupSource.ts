@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises'
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import type { WorkspaceManifest } from '../../shared/records/workspaceManifest.ts'
-import { sha256Hex } from '../../shared/sha256Hex.ts'
 import { readManifest } from '../readManifest.ts'
 
 /** The real place and the manifest of the workspace to copy. */

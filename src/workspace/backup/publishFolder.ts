@@ -1,7 +1,7 @@
 import { mkdir, open, rename, rm, rmdir } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
-import { pathExists } from '../../shared/storage/pathExists.ts'
+import { pathExists } from '../../shared/node/storage/pathExists.ts'
 import { unusableFolderError } from '../unusableFolderError.ts'
 import { syncFolder } from './syncFolder.ts'
 

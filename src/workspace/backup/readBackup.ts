@@ -2,12 +2,12 @@ import { createReadStream } from 'node:fs'
 import { join } from 'node:path'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
+import { readRecordFile } from '../../shared/node/storage/readRecordFile.ts'
 import {
   type BackupManifest,
   backupEntrySchema,
   backupManifestSchema,
 } from '../../shared/records/backups.ts'
-import { readRecordFile } from '../../shared/storage/readRecordFile.ts'
 import { backupEntriesFile, backupManifestFile } from './backupLayout.ts'
 import { resolveBackupPath } from './backupPaths.ts'
 import { hashFile } from './copyFile.ts'

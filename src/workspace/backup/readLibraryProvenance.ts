@@ -2,11 +2,11 @@ import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { productFolder } from '../../shared/memory/workspaceLayout.ts'
+import { pathExists } from '../../shared/node/storage/pathExists.ts'
 import {
   type LibraryProvenanceItem,
   libraryProvenanceItemSchema,
 } from '../../shared/records/backups.ts'
-import { pathExists } from '../../shared/storage/pathExists.ts'
 
 interface LibraryRow {
   item_id: string

@@ -4,6 +4,8 @@ import { join } from 'node:path'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { isPathWithin } from '../../shared/memory/folderPaths.ts'
 import { productFolder } from '../../shared/memory/workspaceLayout.ts'
+import { sha256Hex } from '../../shared/node/sha256Hex.ts'
+import { writeJsonAtomically } from '../../shared/node/storage/writeFileAtomically.ts'
 import {
   type BackupEntry,
   type BackupManifest,
@@ -11,8 +13,6 @@ import {
   backupManifestSchema,
 } from '../../shared/records/backups.ts'
 import type { WorkspaceManifest } from '../../shared/records/workspaceManifest.ts'
-import { sha256Hex } from '../../shared/sha256Hex.ts'
-import { writeJsonAtomically } from '../../shared/storage/writeFileAtomically.ts'
 import { type BackupOptions, BackupProgressCounter } from './BackupProgressCounter.ts'
 import { backupEntriesFile, backupManifestFile } from './backupLayout.ts'
 import { backupStagingPath, prepareBackupDestination, resolveBackupPath } from './backupPaths.ts'

@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
 import { ProductError } from '../../shared/errors/ProductError.ts'
-import type { FileReplacer } from '../../shared/storage/fileReplacer.ts'
+import type { FileReplacer } from '../../shared/node/storage/fileReplacer.ts'
 
 const execute = promisify(execFile)
 

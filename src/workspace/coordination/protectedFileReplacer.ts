@@ -1,5 +1,5 @@
 import { rename } from 'node:fs/promises'
-import type { FileReplacer } from '../../shared/storage/fileReplacer.ts'
+import type { FileReplacer } from '../../shared/node/storage/fileReplacer.ts'
 
 const protectedFile = /[/\\]\.tav[/\\](?:identities\.json|policy\.json|setup[/\\].+)$/
 

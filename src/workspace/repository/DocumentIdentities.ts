@@ -1,5 +1,5 @@
+import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import { recordIdSchema } from '../../shared/records/scalars.ts'
-import { sha256Hex } from '../../shared/sha256Hex.ts'
 import { pathKey } from './memoryPaths.ts'
 
 interface Identity {

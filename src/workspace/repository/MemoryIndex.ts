@@ -1,16 +1,16 @@
 import { randomUUID } from 'node:crypto'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
-import { readMemoryDocument } from '../../shared/identity/readMemoryDocument.ts'
 import { KeyedSerialQueue } from '../../shared/KeyedSerialQueue.ts'
 import { memoryKindForPath } from '../../shared/memory/classifyMemoryDocument.ts'
 import { classifyArtifactRole } from '../../shared/memory/documentRoles.ts'
 import type { FrontmatterDiagnostic, MemoryDocument } from '../../shared/memory/memoryDocument.ts'
+import { readMemoryDocument } from '../../shared/node/identity/readMemoryDocument.ts'
+import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import type {
   MemoryFileChange,
   MemoryRefreshResult,
 } from '../../shared/records/memoryRepository.ts'
-import { sha256Hex } from '../../shared/sha256Hex.ts'
 import { DocumentIdentities } from './DocumentIdentities.ts'
 import { DocumentLinks } from './DocumentLinks.ts'
 import { type DocumentChanges, DocumentTable } from './DocumentTable.ts'

@@ -8,13 +8,13 @@ import type {
   MemoryMutation,
   MemorySearchRequest,
 } from '../../shared/memory/memoryDocument.ts'
+import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import type {
   MemoryEffect,
   MutationJournal,
   ReadExpectation,
 } from '../../shared/records/memoryChanges.ts'
 import type { MemoryFileChange } from '../../shared/records/memoryRepository.ts'
-import { sha256Hex } from '../../shared/sha256Hex.ts'
 import { sharedWriteCoordinator } from '../coordination/sharedWriteCoordinator.ts'
 import type {
   WorkspaceWriteCoordinator,

@@ -2,14 +2,14 @@ import { randomUUID } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { MemoryMutation } from '../../shared/memory/memoryDocument.ts'
+import { sha256Hex } from '../../shared/node/sha256Hex.ts'
+import { pathExists } from '../../shared/node/storage/pathExists.ts'
+import { readRecordFile } from '../../shared/node/storage/readRecordFile.ts'
 import {
   type MutationRecord,
   memoryEffectSchema,
   mutationRecordSchema,
 } from '../../shared/records/memoryChanges.ts'
-import { sha256Hex } from '../../shared/sha256Hex.ts'
-import { pathExists } from '../../shared/storage/pathExists.ts'
-import { readRecordFile } from '../../shared/storage/readRecordFile.ts'
 import type { MemoryFolder } from './MemoryFolder.ts'
 import { assertMutationScopeCurrent, currentJournal } from './mutationScope.ts'
 import { openInFolder, writeTextFile } from './writeTextFile.ts'

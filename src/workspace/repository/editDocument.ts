@@ -1,7 +1,7 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { renderFrontmatterDocument } from '../../shared/memory/frontmatter.ts'
 import type { Frontmatter, MemoryDocument } from '../../shared/memory/memoryDocument.ts'
-import { sha256Hex } from '../../shared/sha256Hex.ts'
+import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import { readTextFile } from '../readTextFile.ts'
 import { finishAll } from './finishAll.ts'
 import { pathKey } from './memoryPaths.ts'

@@ -2,6 +2,8 @@ import { mkdir } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { MemoryMutation } from '../../shared/memory/memoryDocument.ts'
+import { sha256Hex } from '../../shared/node/sha256Hex.ts'
+import { throwIfStorageUnavailable } from '../../shared/node/storage/throwIfStorageUnavailable.ts'
 import {
   type EffectObservation,
   type EffectReadback,
@@ -10,8 +12,6 @@ import {
   type MutationJournal,
   memoryEffectSchema,
 } from '../../shared/records/memoryChanges.ts'
-import { sha256Hex } from '../../shared/sha256Hex.ts'
-import { throwIfStorageUnavailable } from '../../shared/storage/throwIfStorageUnavailable.ts'
 import { assertPathIsFree } from './documentPlaces.ts'
 import { assertMutationScopeCurrent, withMutationJournal } from './mutationScope.ts'
 import { type OpenMemory, readDocumentByPath } from './OpenMemory.ts'

@@ -1,7 +1,7 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { classifyArtifactRole } from '../../shared/memory/documentRoles.ts'
 import type { Frontmatter, MemoryMutation } from '../../shared/memory/memoryDocument.ts'
-import { sha256Hex } from '../../shared/sha256Hex.ts'
+import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import { assertReadExpectations } from './assertReadExpectations.ts'
 import { type PatchRequest, patchedFrontmatter } from './changeDocuments.ts'
 import { assertRewritable, documentText, readEditable, rewriteDocument } from './editDocument.ts'

@@ -1,10 +1,10 @@
 import { readFile } from 'node:fs/promises'
 import { isDeepStrictEqual } from 'node:util'
 import { type MemoryMutation, memoryMutationSchema } from '../../shared/memory/memoryDocument.ts'
+import { sha256Hex } from '../../shared/node/sha256Hex.ts'
+import { pathExists } from '../../shared/node/storage/pathExists.ts'
+import { throwIfStorageUnavailable } from '../../shared/node/storage/throwIfStorageUnavailable.ts'
 import type { MutationRecord, MutationVerdict } from '../../shared/records/memoryChanges.ts'
-import { sha256Hex } from '../../shared/sha256Hex.ts'
-import { pathExists } from '../../shared/storage/pathExists.ts'
-import { throwIfStorageUnavailable } from '../../shared/storage/throwIfStorageUnavailable.ts'
 import { isToken, mutationResult } from './MutationHistory.ts'
 import { type OpenMemory, readDocument, readDocumentByPath } from './OpenMemory.ts'
 import {

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { type FileHandle, mkdir, open, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
-import { replaceFile } from '../../shared/storage/fileReplacer.ts'
+import { replaceFile } from '../../shared/node/storage/fileReplacer.ts'
 import { finishAll } from './finishAll.ts'
 
 interface Options {

@@ -1,7 +1,7 @@
 import type { EventEmitter } from 'node:events'
 import { Message, type MessageBus, sessionBus, type Variant } from '@jellybrick/dbus-next'
+import { Notices } from '../../../shared/Notices.ts'
 import type { DesktopTray, TrayIcon } from '../../Desktop.ts'
-import { Notices } from '../../Notices.ts'
 import { readPixmap, TrayItem } from './TrayItem.ts'
 import { TrayMenu } from './TrayMenu.ts'
 
