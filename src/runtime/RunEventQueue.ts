@@ -1,0 +1,61 @@
+import type { RunEvent } from '../shared/records/runs.ts'
+
+/** The events of one run on their way to its one reader. */
+export class RunEventQueue implements AsyncIterableIterator<RunEvent> {
+  #limit: number
+  #events: RunEvent[] = []
+  #ended = false
+  #waitingReader: ((result: IteratorResult<RunEvent>) => void) | null = null
+
+  constructor(limit = Number.POSITIVE_INFINITY) {
+    this.#limit = limit
+  }
+
+  /** False when the reader has fallen behind by the whole limit: the event is lost, so end the run. */
+  push(event: RunEvent) {
+    if (!this.#ended && !this.#waitingReader && this.#events.length >= this.#limit) return false
+    this.#add(event)
+    return true
+  }
+
+  /** The reader still gets what is waiting, and then the last event, for which there is always room. */
+  end(lastEvent?: RunEvent) {
+    if (lastEvent) this.#add(lastEvent)
+    this.#ended = true
+    this.#answer(done)
+  }
+
+  next(): Promise<IteratorResult<RunEvent>> {
+    const event = this.#events.shift()
+    if (event) return Promise.resolve({ done: false, value: event })
+    if (this.#ended) return Promise.resolve(done)
+    return new Promise((resolve) => {
+      this.#waitingReader = resolve
+    })
+  }
+
+  /** The reader has left the loop. */
+  return() {
+    this.#events = []
+    this.end()
+    return Promise.resolve(done)
+  }
+
+  [Symbol.asyncIterator]() {
+    return this
+  }
+
+  #add(event: RunEvent) {
+    if (this.#ended) return
+    if (this.#waitingReader) this.#answer({ done: false, value: event })
+    else this.#events.push(event)
+  }
+
+  #answer(result: IteratorResult<RunEvent>) {
+    const reader = this.#waitingReader
+    this.#waitingReader = null
+    reader?.(result)
+  }
+}
+
+const done: IteratorReturnResult<undefined> = { done: true, value: undefined }
