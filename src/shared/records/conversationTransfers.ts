@@ -39,16 +39,15 @@ export const conversationTransferRecordSchema = z.object({
 })
 export type ConversationTransferRecord = z.infer<typeof conversationTransferRecordSchema>
 
-/** The bundle file with which conversations are exported, backed up and brought back. */
-export const conversationExportSchema = z.object({
+/** What a bundle file says before its conversations. */
+export const conversationBundleHeaderSchema = z.object({
   format: z.literal('tavrin-conversations'),
   version: z.literal(1),
   /** The workspace that wrote it. */
   workspaceId: recordIdSchema,
   createdAt: offsetDateTimeSchema,
-  conversations: z.array(conversationTransferRecordSchema).max(10_000),
 })
-export type ConversationExport = z.infer<typeof conversationExportSchema>
+export type ConversationBundleHeader = z.infer<typeof conversationBundleHeaderSchema>
 
 /** Which conversations to export. */
 export const transferSelectionSchema = z.discriminatedUnion('scope', [

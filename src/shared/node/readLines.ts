@@ -1,0 +1,46 @@
+import type { FileHandle } from 'node:fs/promises'
+
+const blockLength = 256 * 1024
+const lineFeed = 0x0a
+
+/**
+ * The lines in the first `length` bytes of a file, without their line feeds. What is appended later
+ * isn't read. A line above the bound is null, and never held.
+ */
+export async function* readLines(
+  file: FileHandle,
+  length: number,
+  maximumLineLength: number,
+): AsyncGenerator<Buffer | null> {
+  let parts: Buffer[] = []
+  let lineLength = 0
+  const add = (part: Buffer) => {
+    lineLength += part.length
+    if (lineLength <= maximumLineLength) parts.push(part)
+    else parts = []
+  }
+  const takeLine = () => {
+    const line =
+      lineLength > maximumLineLength ? null : parts.length === 1 ? parts[0]! : Buffer.concat(parts)
+    parts = []
+    lineLength = 0
+    return line
+  }
+
+  for (let position = 0; position < length; ) {
+    const block = Buffer.allocUnsafe(Math.min(blockLength, length - position))
+    const { bytesRead } = await file.read(block, 0, block.length, position)
+    if (bytesRead === 0) throw new Error('The file became shorter while it was read.')
+    position += bytesRead
+    let start = 0
+    for (;;) {
+      const end = block.subarray(0, bytesRead).indexOf(lineFeed, start)
+      if (end < 0) break
+      add(block.subarray(start, end))
+      yield takeLine()
+      start = end + 1
+    }
+    if (start < bytesRead) add(block.subarray(start, bytesRead))
+  }
+  if (lineLength > 0) yield takeLine()
+}
