@@ -1,12 +1,12 @@
 import type { RunRequest } from '../../shared/records/runRequests.ts'
 import { communicationInstructions } from '../../shared/runtime/communicationInstructions.ts'
 import { communicationPreviewSystemPrompt } from '../../shared/runtime/communicationPreviewSystemPrompt.ts'
+import { interactiveSystemPrompt } from '../../shared/runtime/interactiveSystemPrompt.ts'
 import { maintenanceRoutineInstructions } from '../../shared/runtime/maintenanceRoutineInstructions.ts'
 import type { Options } from '../agentSdk.ts'
 import { browserAccessInstructions } from '../browser/browserAccessInstructions.ts'
 import { buildConnectorEvidenceInstructions } from '../prompts/buildConnectorEvidenceInstructions.ts'
 import { externalAccountInstructions } from '../prompts/externalAccountInstructions.ts'
-import { interactiveSystemPrompt } from '../prompts/interactiveSystemPrompt.ts'
 import { localCommandEnvironmentInstructions } from '../prompts/localCommandEnvironmentInstructions.ts'
 import type { RunTraits } from './runTraits.ts'
 import {

@@ -1,5 +1,5 @@
-import { LocalToolArguments, type LocalToolName } from '../../shared/records/localTools.ts'
-import type { RunRequest } from '../../shared/records/runRequests.ts'
+import { LocalToolArguments, type LocalToolName } from '../records/localTools.ts'
+import type { RunRequest } from '../records/runRequests.ts'
 
 const localTools = Object.keys(LocalToolArguments) as LocalToolName[]
 
