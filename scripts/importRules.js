@@ -3,6 +3,7 @@ import { posix } from 'node:path'
 // Each place with the others that it may import from. The first that holds a file counts, so a new
 // folder follows the rules from its first file.
 const withNode = ['shared', 'shared/node']
+const frame = 'renderer/main_window/shell/root'
 const places = {
   'shared/node': { imports: ['shared'] },
   shared: { imports: [], window: true },
@@ -11,6 +12,9 @@ const places = {
   'platform/service': { imports: [...withNode, 'platform/Desktop.ts'] },
   platform: { imports: [...withNode, 'platform/Desktop.ts', 'platform/page', 'platform/service'] },
   bridge: { imports: ['shared', 'platform/page'], window: true },
+  // The window's frame knows its pages, so what pages share lies elsewhere.
+  'renderer/main_window/main.tsx': { imports: ['renderer', frame], window: true },
+  [frame]: { imports: ['shared', 'renderer'], window: true },
   renderer: { imports: ['shared', 'bridge'], window: true },
   '*-worker': { imports: [...withNode, 'platform/service'] },
   main: { imports: [...withNode, 'platform', 'platform/Desktop.ts', 'subsystem'] },

@@ -4,9 +4,9 @@ import {
   installRendererErrorCapture,
   rendererDiagnostics,
 } from './shell/client/rendererDiagnostics.ts'
+import { RenderBoundary } from './shell/elements/RenderBoundary.tsx'
 import { AppRoot } from './shell/root/AppRoot.tsx'
 import { BootScreen } from './shell/root/BootScreen.tsx'
-import { RenderBoundary } from './shell/root/RenderBoundary.tsx'
 import { AboutDialogHost } from './shell/service/about/AboutDialogHost.tsx'
 import { AnnouncementsHost } from './shell/service/announcements/AnnouncementsHost.tsx'
 import { FeedbackDialog } from './shell/service/feedback/FeedbackDialog.tsx'

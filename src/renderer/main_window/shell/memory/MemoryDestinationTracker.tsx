@@ -1,16 +1,11 @@
 import { useLayoutEffect, useRef } from 'react'
 import { useLocation, useNavigate } from 'react-router'
-import { AppRoutes, collectionIdFromPath } from '../root/AppRoutes.ts'
+import { AppRoutes, collectionIdFromPath } from '../state/AppRoutes.ts'
 import { useMemorySession } from './MemorySession.tsx'
 
-const rememberedPages: string[] = [
-  AppRoutes.memoryOverview,
-  AppRoutes.memoryPriorities,
-  AppRoutes.memoryExplorer,
-  AppRoutes.memoryBrowse,
-  AppRoutes.memoryImport,
-  AppRoutes.memoryHealth,
-]
+const rememberedPages = Object.values<string>(AppRoutes).filter((path) =>
+  path.startsWith(`${AppRoutes.memory}/`),
+)
 
 /** Remembers the memory page in sight; another workspace opens on its own one. */
 export function MemoryDestinationTracker() {

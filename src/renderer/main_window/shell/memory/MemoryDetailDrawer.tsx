@@ -2,7 +2,7 @@ import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 're
 import { Button } from '../elements/Button.tsx'
 import { LoadingPanel } from '../elements/LoadingPanel.tsx'
 import { Notice } from '../elements/Notice.tsx'
-import { useAppStore } from '../root/AppStore.ts'
+import { useAppStore } from '../state/AppStore.ts'
 import { DrawerFrame } from './DrawerFrame.tsx'
 import styles from './MemoryDetailDrawer.module.css'
 import { useHasMemoryDraft } from './memoryDrafts.ts'

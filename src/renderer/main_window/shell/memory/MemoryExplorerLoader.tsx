@@ -1,16 +1,15 @@
-import { lazy, Suspense } from 'react'
 import { useNavigate } from 'react-router'
 import { defaultFolderNames } from '../../../../shared/memory/workspaceLayout.ts'
-import { LoadingPanel } from '../elements/LoadingPanel.tsx'
-import { AppRoutes } from '../root/AppRoutes.ts'
-import { useAppStore } from '../root/AppStore.ts'
+import { loadLate } from '../elements/loadLate.tsx'
+import { AppRoutes } from '../state/AppRoutes.ts'
+import { useAppStore } from '../state/AppStore.ts'
 import { useMemorySession } from './MemorySession.tsx'
 
 // The map brings its own drawing code, which no other page needs.
-const MemoryExplorer = lazy(async () => {
-  const { MemoryExplorer } = await import('../memory-map/MemoryExplorer.tsx')
-  return { default: MemoryExplorer }
-})
+const MemoryExplorer = loadLate(
+  async () => (await import('../memory-map/MemoryExplorer.tsx')).MemoryExplorer,
+  'Drawing memory map…',
+)
 
 const noCollections: never[] = []
 
@@ -23,19 +22,17 @@ export function MemoryExplorerLoader() {
   const selectedId = useAppStore((store) => store.selectedId)
   const workspaceId = manifest?.workspaceId ?? 'unregistered-workspace'
   return (
-    <Suspense fallback={<LoadingPanel>Drawing memory map…</LoadingPanel>}>
-      <MemoryExplorer
-        key={workspaceId}
-        workspaceId={workspaceId}
-        documents={documents}
-        collections={manifest?.collections ?? noCollections}
-        folders={manifest?.folders ?? defaultFolderNames}
-        selectedId={selectedId}
-        onSelect={useAppStore.getState().select}
-        initialViewState={session.read().explorer}
-        onViewStateChange={session.saveExplorer}
-        onImport={() => navigate(AppRoutes.memoryImport)}
-      />
-    </Suspense>
+    <MemoryExplorer
+      key={workspaceId}
+      workspaceId={workspaceId}
+      documents={documents}
+      collections={manifest?.collections ?? noCollections}
+      folders={manifest?.folders ?? defaultFolderNames}
+      selectedId={selectedId}
+      onSelect={useAppStore.getState().select}
+      initialViewState={session.read().explorer}
+      onViewStateChange={session.saveExplorer}
+      onImport={() => navigate(AppRoutes.memoryImport)}
+    />
   )
 }

@@ -4,14 +4,14 @@ import { useNavigate } from 'react-router'
 import type { MemoryCollection } from '../../../../shared/memory/memoryDocument.ts'
 import { PanelHeading } from '../elements/PanelHeading.tsx'
 import { countEach } from '../helpers/countEach.ts'
-import { AppRoutes, memoryCollectionPath, SavedMemoryViews } from '../root/AppRoutes.ts'
-import { useAppStore } from '../root/AppStore.ts'
+import { AppRoutes, memoryCollectionPath } from '../state/AppRoutes.ts'
+import { useAppStore } from '../state/AppStore.ts'
 import { collectionsInOrder } from './collectionsInOrder.ts'
 import { countByCollection } from './documentLists.ts'
 import styles from './MemoryOverviewPage.module.css'
 import { memoryKindRoleText } from './memoryKinds.ts'
 import { SavedViewIcon } from './SavedViewIcon.tsx'
-import { savedViewsOf } from './savedViews.ts'
+import { SavedMemoryViews, savedViewsOf } from './savedViews.ts'
 
 /** What the memory holds, by collection and by saved view. */
 export function MemoryOverviewPage() {

@@ -1,32 +1,19 @@
-import {
-  FileInput,
-  Flag,
-  HeartPulse,
-  LayoutGrid,
-  List,
-  type LucideIcon,
-  Waypoints,
-} from 'lucide-react'
 import { type RefObject, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { NavLink, useLocation, useNavigate } from 'react-router'
 import type { MemoryCollection } from '../../../../shared/memory/memoryDocument.ts'
-import { AppRoutes, collectionIdFromPath, memoryCollectionPath } from '../root/AppRoutes.ts'
+import { collectionIdFromPath, memoryCollectionPath } from '../state/AppRoutes.ts'
+import type { PageLink } from '../state/PageLink.ts'
 import { collectionsInOrder } from './collectionsInOrder.ts'
 import styles from './MemorySectionNav.module.css'
 
-const views = [
-  { path: AppRoutes.memoryExplorer, label: 'Explorer', icon: Waypoints },
-  { path: AppRoutes.memoryOverview, label: 'Overview', icon: LayoutGrid },
-  { path: AppRoutes.memoryPriorities, label: 'Priorities', icon: Flag },
-  { path: AppRoutes.memoryBrowse, label: 'Browse', icon: List },
-]
-const utilities = [
-  { path: AppRoutes.memoryImport, label: 'Import', icon: FileInput },
-  { path: AppRoutes.memoryHealth, label: 'Health', icon: HeartPulse },
-]
+interface Props {
+  views: PageLink[]
+  tools: PageLink[]
+  collections: MemoryCollection[]
+}
 
 /** Leads through the memory; where there is no room for the collections, they become a menu. */
-export function MemorySectionNav({ collections }: { collections: MemoryCollection[] }) {
+export function MemorySectionNav({ views, tools, collections }: Props) {
   const ordered = useMemo(() => collectionsInOrder(collections), [collections])
   const bar = useRef<HTMLElement>(null)
   const menu = useRef<HTMLSelectElement>(null)
@@ -51,12 +38,12 @@ export function MemorySectionNav({ collections }: { collections: MemoryCollectio
         </div>
         {isCompact && <CollectionMenu ref={menu} collections={ordered} />}
       </div>
-      <div className={styles.group}>{utilities.map(pageLink)}</div>
+      <div className={styles.group}>{tools.map(pageLink)}</div>
     </nav>
   )
 }
 
-function pageLink({ path, label, icon: Icon }: { path: string; label: string; icon: LucideIcon }) {
+function pageLink({ path, label, icon: Icon }: PageLink) {
   return (
     <NavLink key={path} to={path} title={label} className={`${styles.link} ${styles.page}`}>
       <Icon size={16} strokeWidth={1.75} />

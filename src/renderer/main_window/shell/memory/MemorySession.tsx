@@ -8,7 +8,7 @@ import {
   useState,
 } from 'react'
 import type { ExplorerViewState } from '../memory-map/MemoryExplorer.tsx'
-import { AppRoutes } from '../root/AppRoutes.ts'
+import { AppRoutes } from '../state/AppRoutes.ts'
 
 /** Where the user was in the memory of one workspace. */
 interface MemoryPlace {

@@ -2,7 +2,7 @@ import { type KeyboardEvent, type ReactNode, useCallback, useState } from 'react
 import type { MemoryDocument } from '../../../../shared/memory/memoryDocument.ts'
 import { Notice } from '../elements/Notice.tsx'
 import { StatusPill } from '../elements/StatusPill.tsx'
-import { useAppStore } from '../root/AppStore.ts'
+import { useAppStore } from '../state/AppStore.ts'
 import { DocumentButtons } from './DocumentButtons.tsx'
 import { DraftNotices } from './DraftNotices.tsx'
 import { DrawerFrame } from './DrawerFrame.tsx'

@@ -1,6 +1,6 @@
 import { toMemorySummary } from '../../../../shared/memory/documentText.ts'
 import { BridgeClient } from '../client/BridgeClient.ts'
-import { useAppStore } from '../root/AppStore.ts'
+import { useAppStore } from '../state/AppStore.ts'
 
 /** Shows a document that was just made, without reading a large memory anew. */
 export async function listNewDocument(documentId: string) {

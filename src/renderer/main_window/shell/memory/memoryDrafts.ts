@@ -1,6 +1,6 @@
 import * as z from 'zod'
 import { create } from 'zustand'
-import { useAppStore } from '../root/AppStore.ts'
+import { useAppStore } from '../state/AppStore.ts'
 
 /** A text that the user has changed and not saved. */
 const memoryDraftSchema = z.object({

@@ -1,5 +1,13 @@
 import { memoryKindTraits } from '../../../../shared/memory/classifyMemoryDocument.ts'
-import type { MemoryKind } from '../../../../shared/memory/memoryDocument.ts'
+import {
+  collectionColorSchema,
+  type MemoryKind,
+  memoryKindSchema,
+} from '../../../../shared/memory/memoryDocument.ts'
+
+/** In the order in which the window shows them. */
+export const StandardMemoryKinds = memoryKindSchema.options
+export const CollectionColors = collectionColorSchema.options
 
 const kinds: Record<MemoryKind, { label: string; role: string; description: string }> = {
   instruction: {

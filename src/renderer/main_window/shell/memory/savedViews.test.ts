@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { memoryDocument } from '../../../../../test/support/memoryDocument.ts'
 import { toMemorySummary } from '../../../../shared/memory/documentText.ts'
-import { SavedMemoryViews } from '../root/AppRoutes.ts'
-import { matchesSavedView } from './savedViews.ts'
+
+import { matchesSavedView, SavedMemoryViews } from './savedViews.ts'
 
 const now = Date.parse('2030-06-01T12:00:00Z')
 const daysAgo = (days: number) => new Date(now - days * 86_400_000).toISOString()

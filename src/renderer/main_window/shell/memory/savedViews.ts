@@ -1,6 +1,39 @@
 import { memoryLifecycle, memoryRecordRole } from '../../../../shared/memory/documentRoles.ts'
 import type { MemorySummary } from '../../../../shared/memory/memoryDocument.ts'
-import { SavedMemoryViews } from '../root/AppRoutes.ts'
+
+/** Lists over the whole memory; `savedViewsOf` says which of them hold a document. */
+export const SavedMemoryViews = [
+  {
+    id: 'commitments',
+    label: 'Open commitments',
+    description: 'Promises, follow-ups, and obligations with an active owner.',
+  },
+  {
+    id: 'relationship-freshness',
+    label: 'Relationship freshness',
+    description: 'People missing a recent touchpoint or freshness marker.',
+  },
+  {
+    id: 'decisions',
+    label: 'Decision record',
+    description: 'Settled choices and canonical owners of decision evidence.',
+  },
+  {
+    id: 'references',
+    label: 'References and sources',
+    description: 'Durable source material kept separate from live work.',
+  },
+  {
+    id: 'planning',
+    label: 'Planning periods',
+    description: 'Weekly, monthly, quarterly, and recurring planning records.',
+  },
+  {
+    id: 'archive',
+    label: 'Archive',
+    description: 'Inactive canonical records, distinct from recoverable trash.',
+  },
+] as const
 
 const freshFor = 90 * 24 * 60 * 60 * 1000
 const closedCommitments = ['completed', 'complete', 'cancelled', 'canceled', 'closed']

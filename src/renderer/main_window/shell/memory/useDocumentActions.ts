@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { MemoryDocument } from '../../../../shared/memory/memoryDocument.ts'
 import { BridgeClient } from '../client/BridgeClient.ts'
 import { decodeBridgeError, describeBridgeError } from '../client/bridgeErrors.ts'
-import { useAppStore } from '../root/AppStore.ts'
+import { useAppStore } from '../state/AppStore.ts'
 import { listNewDocument } from './listNewDocument.ts'
 import type { useDocumentEditing } from './useDocumentEditing.ts'
 

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import type { MemoryDocument } from '../../../../shared/memory/memoryDocument.ts'
 import { decodeBridgeError, describeBridgeError } from '../client/bridgeErrors.ts'
-import { useAppStore } from '../root/AppStore.ts'
+import { useAppStore } from '../state/AppStore.ts'
 
 /** A document in full, which follows every change of its file. */
 export function useMemoryDocument(documentId: string) {

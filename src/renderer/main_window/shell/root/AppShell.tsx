@@ -8,18 +8,19 @@ import { PageTitle } from '../elements/PageFrame.tsx'
 import { MemoryDestinationTracker } from '../memory/MemoryDestinationTracker.tsx'
 import { MemorySectionNav } from '../memory/MemorySectionNav.tsx'
 import { GlobalSearchDialog } from '../search/GlobalSearchDialog.tsx'
-import { AppRoutes } from './AppRoutes.ts'
+import { AppRoutes } from '../state/AppRoutes.ts'
+import { useAppStore } from '../state/AppStore.ts'
+import type { AppearanceControls } from '../state/appearance.ts'
+import { NavRailContext } from '../state/NavRailContext.ts'
+import { useWorkAttentionCount } from '../state/useWorkAttentionCount.ts'
 import styles from './AppShell.module.css'
-import { useAppStore } from './AppStore.ts'
-import type { AppearanceControls } from './appearance.ts'
 import { NavRail } from './NavRail.tsx'
-import { NavRailContext } from './NavRailContext.ts'
 import { PageArrival } from './PageArrival.tsx'
+import { pageLinks } from './pages.tsx'
 import { RouteStage } from './RouteStage.tsx'
 import { resolveRoutePage } from './resolveRoutePage.ts'
 import { SelectedMemory } from './SelectedMemory.tsx'
 import { useRailExpansion } from './useRailExpansion.ts'
-import { useWorkAttentionCount } from './useWorkAttentionCount.ts'
 
 /** The frame around every page: the rail, the page, the opened document, and search. */
 export function AppShell(appearance: AppearanceControls) {
@@ -70,7 +71,11 @@ export function AppShell(appearance: AppearanceControls) {
           {page.isMemory && (
             <div className={styles.memoryHead}>
               <PageTitle title="Memory" className={styles.memoryTitle} />
-              <MemorySectionNav collections={collections ?? []} />
+              <MemorySectionNav
+                views={pageLinks('memory')}
+                tools={pageLinks('memory-tools')}
+                collections={collections ?? []}
+              />
             </div>
           )}
           {error && (

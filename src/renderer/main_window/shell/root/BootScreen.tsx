@@ -1,10 +1,10 @@
 import { useEffect, useState } from 'react'
 import { BrandMark } from '../elements/BrandMark.tsx'
 import { Button } from '../elements/Button.tsx'
+import { Chart } from '../elements/Chart.tsx'
 import { Notice } from '../elements/Notice.tsx'
 import { ProgressLine } from '../elements/ProgressLine.tsx'
 import styles from './BootScreen.module.css'
-import { Chart } from './Chart.tsx'
 
 interface Props {
   /** Why the window can't start. */

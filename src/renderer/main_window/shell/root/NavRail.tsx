@@ -1,36 +1,14 @@
-import {
-  Activity,
-  BookOpen,
-  ListChecks,
-  type LucideIcon,
-  MessageSquarePlus,
-  PanelLeftClose,
-  PanelLeftOpen,
-  Search,
-  Settings,
-} from 'lucide-react'
+import { MessageSquarePlus, PanelLeftClose, PanelLeftOpen, Search } from 'lucide-react'
 import type { Ref } from 'react'
 import { NavLink, useLocation } from 'react-router'
 import { BrandMark } from '../elements/BrandMark.tsx'
 import { IconButton } from '../elements/IconButton.tsx'
 import { AnnouncementsNavButton } from '../service/announcements/AnnouncementsNavButton.tsx'
 import { openFeedback } from '../service/feedback/openFeedback.ts'
-import { AppRoutes } from './AppRoutes.ts'
+import { AppRoutes } from '../state/AppRoutes.ts'
+import type { PageLink } from '../state/PageLink.ts'
 import styles from './NavRail.module.css'
-
-interface NavItem {
-  path: string
-  label: string
-  icon: LucideIcon
-}
-
-const PrimaryNavItems: NavItem[] = [
-  { path: AppRoutes.work, label: 'Work', icon: ListChecks },
-  { path: AppRoutes.memory, label: 'Memory', icon: BookOpen },
-  { path: AppRoutes.activity, label: 'Activity', icon: Activity },
-]
-
-const UtilityNavItems: NavItem[] = [{ path: AppRoutes.settings, label: 'Settings', icon: Settings }]
+import { pageLinks } from './pages.tsx'
 
 interface Props {
   open: boolean
@@ -85,7 +63,7 @@ export function NavRail({
       </fieldset>
 
       <ul className={styles.group} aria-label="Primary destinations">
-        {PrimaryNavItems.map((item) => (
+        {pageLinks('rail').map((item) => (
           <li key={item.path}>
             <Destination item={item} badge={item.path === AppRoutes.work ? attentionCount : 0} />
           </li>
@@ -95,7 +73,7 @@ export function NavRail({
       <div ref={contextRef} className={styles.context} aria-hidden={!open} />
 
       <ul className={styles.group} aria-label="Application utilities">
-        {UtilityNavItems.map((item) => (
+        {pageLinks('rail-foot').map((item) => (
           <li key={item.path}>
             <Destination item={item} badge={0} />
           </li>
@@ -122,7 +100,7 @@ export function NavRail({
   )
 }
 
-function Destination({ item, badge }: { item: NavItem; badge: number }) {
+function Destination({ item, badge }: { item: PageLink; badge: number }) {
   const { pathname } = useLocation()
   const { path, label, icon: Icon } = item
   const current =

@@ -1,55 +1,41 @@
 import { TriangleAlert } from 'lucide-react'
-import { lazy, Suspense } from 'react'
 import { Navigate, Route, Routes, useLocation } from 'react-router'
 import { EmptyState } from '../elements/EmptyState.tsx'
-import { LoadingPanel } from '../elements/LoadingPanel.tsx'
-import { MemoryBrowsePage } from '../memory/MemoryBrowsePage.tsx'
+import { RenderBoundary } from '../elements/RenderBoundary.tsx'
 import { MemoryCollectionPage } from '../memory/MemoryCollectionPage.tsx'
-import { MemoryExplorerLoader } from '../memory/MemoryExplorerLoader.tsx'
-import { MemoryOverviewPage } from '../memory/MemoryOverviewPage.tsx'
-import { MemoryRouteRedirect } from '../memory/MemoryRouteRedirect.tsx'
-import { AppRoutes } from './AppRoutes.ts'
-import { useAppStore } from './AppStore.ts'
-import type { AppearanceControls } from './appearance.ts'
-import { LaterPage, laterPages } from './LaterPage.tsx'
-import { RenderBoundary } from './RenderBoundary.tsx'
-import { LegacyRouteRedirects } from './resolveRoutePage.ts'
+import { LegacyRouteRedirects } from '../state/AppRoutes.ts'
+import { useAppStore } from '../state/AppStore.ts'
+import type { AppearanceControls } from '../state/appearance.ts'
+import { LaterPage } from './LaterPage.tsx'
+import { FirstPage, pages } from './pages.tsx'
 
-const SettingsPage = lazy(async () => {
-  const { SettingsPage } = await import('../settings/SettingsPage.tsx')
-  return { default: SettingsPage }
-})
-
-/** Where the window begins, until the day has a page of its own. */
-const firstPage = <Navigate to={AppRoutes.memoryOverview} replace />
-
-/** The page of the present path. A page that shows a workspace begins anew with another one. */
+/** The page of the present path. */
 export function RouteStage(appearance: AppearanceControls) {
   const { pathname } = useLocation()
   const workspace = useAppStore((store) => store.manifest?.workspaceId)
   return (
     <RenderBoundary subject={pathname} fallback={(retry) => <FailedPage onRetry={retry} />}>
-      <Suspense fallback={<LoadingPanel>Opening the page…</LoadingPanel>}>
-        <Routes>
-          <Route path={AppRoutes.memory} element={<MemoryRouteRedirect />} />
-          <Route path={AppRoutes.memoryOverview} element={<MemoryOverviewPage />} />
-          <Route path={AppRoutes.memoryBrowse} element={<MemoryBrowsePage key={workspace} />} />
-          <Route path={AppRoutes.memoryExplorer} element={<MemoryExplorerLoader />} />
+      {/* What a page holds belongs to its workspace and its path. */}
+      <Routes key={`${workspace} ${pathname}`}>
+        {pages.map(({ path, title, icon, Content, later }) => (
           <Route
-            path="/memory/collection/:collectionId"
-            element={<MemoryCollectionPage key={`${workspace} ${pathname}`} />}
+            key={path}
+            path={path}
+            element={
+              Content ? (
+                <Content {...appearance} />
+              ) : (
+                <LaterPage title={title} icon={icon} {...later} />
+              )
+            }
           />
-          <Route path={AppRoutes.settings} element={<SettingsPage {...appearance} />} />
-          <Route path={AppRoutes.today} element={firstPage} />
-          {Object.keys(laterPages).map((path) => (
-            <Route key={path} path={path} element={<LaterPage path={path} />} />
-          ))}
-          {Object.entries(LegacyRouteRedirects).map(([path, target]) => (
-            <Route key={path} path={path} element={<Navigate to={target} replace />} />
-          ))}
-          <Route path="*" element={firstPage} />
-        </Routes>
-      </Suspense>
+        ))}
+        <Route path="/memory/collection/:collectionId" element={<MemoryCollectionPage />} />
+        {Object.entries(LegacyRouteRedirects).map(([path, target]) => (
+          <Route key={path} path={path} element={<Navigate to={target} replace />} />
+        ))}
+        <Route path="*" element={<FirstPage />} />
+      </Routes>
     </RenderBoundary>
   )
 }

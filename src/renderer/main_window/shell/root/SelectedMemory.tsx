@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react'
 import { Notice } from '../elements/Notice.tsx'
+import { RenderBoundary } from '../elements/RenderBoundary.tsx'
 import type { MemoryDetailDrawer } from '../memory/MemoryDetailDrawer.tsx'
-import { useAppStore } from './AppStore.ts'
-import { RenderBoundary } from './RenderBoundary.tsx'
+import { useAppStore } from '../state/AppStore.ts'
 import styles from './SelectedMemory.module.css'
 
 /** The opened document, beside whichever page is shown. */

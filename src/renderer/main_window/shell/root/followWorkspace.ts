@@ -1,7 +1,7 @@
 import type { WorkspaceEvent } from '../../../../shared/records/workspaceEvents.ts'
 import { BridgeClient } from '../client/BridgeClient.ts'
 import { rendererDiagnostics } from '../client/rendererDiagnostics.ts'
-import { useAppStore } from './AppStore.ts'
+import { useAppStore } from '../state/AppStore.ts'
 
 /** Keeps the store like the workspace's folder, whoever changed it. */
 export const followWorkspace = () => BridgeClient.onWorkspaceEvent(follow)

@@ -1,6 +1,9 @@
-import { expect, test } from 'vitest'
-import { collectionIdFromPath } from './AppRoutes.ts'
+import { expect, test, vi } from 'vitest'
+import { collectionIdFromPath } from '../state/AppRoutes.ts'
 import { resolveRoutePage } from './resolveRoutePage.ts'
+
+// The pages read their drafts as soon as they are loaded.
+vi.hoisted(() => vi.stubGlobal('localStorage', {}))
 
 const labels = new Map([['clients', 'Known clients']])
 

@@ -1,4 +1,6 @@
-import { AppRoutes, collectionIdFromPath, memoryCollectionPath } from './AppRoutes.ts'
+import { titleCaseSlug } from '../helpers/titleCaseSlug.ts'
+import { AppRoutes, collectionIdFromPath, LegacyRouteRedirects } from '../state/AppRoutes.ts'
+import { pages } from './pages.tsx'
 
 interface RoutePage {
   section: string
@@ -9,58 +11,19 @@ interface RoutePage {
   isExplorer: boolean
 }
 
-const page = (section: string, title: string): RoutePage => ({
-  section,
-  title,
-  isMemory: section === 'Memory',
-  isExplorer: title === 'Explorer',
-})
-
-const RoutePageTable: Record<string, RoutePage> = {
-  [AppRoutes.setup]: page('Setup', 'Set up Tavrin'),
-  [AppRoutes.today]: page('Command Center', 'Today'),
-  [AppRoutes.timeReturned]: page('Command Center', 'Time returned'),
-  [AppRoutes.conversations]: page('Tavrin', 'Conversations'),
-  [AppRoutes.conversationImport]: page('Tavrin', 'Import conversations'),
-  [AppRoutes.work]: page('Operations', 'Work'),
-  [AppRoutes.memory]: page('Memory', 'Explorer'),
-  [AppRoutes.memoryOverview]: page('Memory', 'Overview'),
-  [AppRoutes.memoryPriorities]: page('Memory', 'Priorities'),
-  [AppRoutes.memoryImport]: page('Memory', 'Import'),
-  [AppRoutes.memoryExplorer]: page('Memory', 'Explorer'),
-  [AppRoutes.memoryBrowse]: page('Memory', 'Browse'),
-  [AppRoutes.memoryHealth]: page('Memory', 'Health'),
-  [AppRoutes.activity]: page('Operations', 'Activity'),
-  [AppRoutes.settings]: page('Application', 'Settings'),
-}
-
-/** Paths of earlier versions, which remembered places may still hold. */
-export const LegacyRouteRedirects: Record<string, string> = {
-  '/': AppRoutes.today,
-  '/people': memoryCollectionPath('person'),
-  '/projects': memoryCollectionPath('project'),
-  '/meetings': memoryCollectionPath('meeting'),
-  '/journal': memoryCollectionPath('journal'),
-  '/notes': memoryCollectionPath('note'),
-  '/explorer': AppRoutes.memoryExplorer,
-}
-
 /** What the shell calls the page of a path, and how it frames it. */
 export function resolveRoutePage(
   path: string,
   collectionLabels: ReadonlyMap<string, string> = new Map(),
 ): RoutePage {
-  const known = RoutePageTable[path]
-  if (known) return known
-  const collectionId = collectionIdFromPath(path)
+  const target = LegacyRouteRedirects[path] ?? path
+  const collectionId = collectionIdFromPath(target)
   if (collectionId) {
-    const label = collectionLabels.get(collectionId) ?? titleCaseSlug(collectionId)
-    return { section: 'Memory', title: label, isMemory: true, isExplorer: false }
+    const title = collectionLabels.get(collectionId) ?? titleCaseSlug(collectionId)
+    return { section: 'Memory', title, isMemory: true, isExplorer: false }
   }
-  const redirected = LegacyRouteRedirects[path]
-  return redirected ? resolveRoutePage(redirected, collectionLabels) : page('Tavrin', 'Today')
-}
-
-export function titleCaseSlug(text: string) {
-  return text.replace(/[-_]+/g, ' ').replace(/(^|\s)\p{L}/gu, (start) => start.toUpperCase())
+  const unknown = { section: 'Tavrin', title: 'Today' }
+  const { section, title } = pages.find((page) => page.path === target) ?? unknown
+  const isExplorer = target === AppRoutes.memory || target === AppRoutes.memoryExplorer
+  return { section, title, isMemory: section === 'Memory', isExplorer }
 }

@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { WindowSettings } from '../../../../shared/records/windowSettings.ts'
 import { BridgeClient } from '../client/BridgeClient.ts'
 import { rendererDiagnostics } from '../client/rendererDiagnostics.ts'
-import type { AppearanceControls } from './appearance.ts'
+import type { AppearanceControls } from '../state/appearance.ts'
 
 type Look = Pick<WindowSettings, 'appearance' | 'themeFamily'>
 

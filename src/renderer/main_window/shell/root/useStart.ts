@@ -5,7 +5,7 @@ import type { WorkspaceManifest } from '../../../../shared/records/workspaceMani
 import { BridgeClient } from '../client/BridgeClient.ts'
 import { decodeBridgeError, describeError } from '../client/bridgeErrors.ts'
 import { rendererDiagnostics } from '../client/rendererDiagnostics.ts'
-import { useAppStore } from './AppStore.ts'
+import { useAppStore } from '../state/AppStore.ts'
 
 type Stage = 'booting' | 'onboarding' | 'legal-review' | 'shell'
 

@@ -1,8 +1,8 @@
 import { memoryKindTraits } from '../../../../shared/memory/classifyMemoryDocument.ts'
 import type { MemorySearchResult } from '../../../../shared/memory/memoryDocument.ts'
+import { titleCaseSlug } from '../helpers/titleCaseSlug.ts'
 import { KindIcon } from '../memory/KindIcon.tsx'
 import { previewWithoutTitle } from '../memory/previewWithoutTitle.ts'
-import { titleCaseSlug } from '../root/resolveRoutePage.ts'
 import { findMatch } from './findMatch.ts'
 import styles from './SearchResultRow.module.css'
 

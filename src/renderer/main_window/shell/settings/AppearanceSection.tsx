@@ -2,7 +2,7 @@ import { Moon, Sun } from 'lucide-react'
 import type { Appearance, ThemeFamily } from '../../../../shared/records/windowSettings.ts'
 import { SegmentedControl } from '../elements/SegmentedControl.tsx'
 import { SettingsSection } from '../elements/SettingsSection.tsx'
-import type { AppearanceControls } from '../root/appearance.ts'
+import type { AppearanceControls } from '../state/appearance.ts'
 import styles from './AppearanceSection.module.css'
 import { ChoiceCard } from './ChoiceCard.tsx'
 

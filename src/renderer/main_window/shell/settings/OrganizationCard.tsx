@@ -10,8 +10,8 @@ import { IconButton } from '../elements/IconButton.tsx'
 import { SelectField } from '../elements/SelectField.tsx'
 import { TextArea } from '../elements/TextArea.tsx'
 import { TextField } from '../elements/TextField.tsx'
-import { memoryKindLabel } from '../memory/memoryKinds.ts'
-import { CollectionColors, StandardMemoryKinds } from '../root/AppRoutes.ts'
+import { CollectionColors, memoryKindLabel, StandardMemoryKinds } from '../memory/memoryKinds.ts'
+
 import { changeRole, readFolderPaths, readTags } from './editCollections.ts'
 import styles from './OrganizationCard.module.css'
 

@@ -1,6 +1,6 @@
 import { Folder } from 'lucide-react'
 import { SettingsSection } from '../elements/SettingsSection.tsx'
-import { useAppStore } from '../root/AppStore.ts'
+import { useAppStore } from '../state/AppStore.ts'
 import styles from './settings.module.css'
 
 export function SystemSection() {

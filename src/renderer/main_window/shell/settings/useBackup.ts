@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import type { BackupProgress } from '../../../../shared/records/backups.ts'
 import { BridgeClient } from '../client/BridgeClient.ts'
 import { describeBridgeError } from '../client/bridgeErrors.ts'
-import { useAppStore } from '../root/AppStore.ts'
+import { useAppStore } from '../state/AppStore.ts'
 
 /** Copies the workspace in one direction or the other, one operation at a time. */
 export function useBackup() {

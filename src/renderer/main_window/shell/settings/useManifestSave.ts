@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import type { WorkspaceManifest } from '../../../../shared/records/workspaceManifest.ts'
 import { describeBridgeError } from '../client/bridgeErrors.ts'
-import { useAppStore } from '../root/AppStore.ts'
+import { useAppStore } from '../state/AppStore.ts'
 
 /** Saves what the workspace's manifest holds. A failure appears in the window's error banner. */
 export function useManifestSave() {

@@ -1,12 +1,12 @@
-import { lazy, Suspense, useEffect, useState } from 'react'
+import { useEffect, useState } from 'react'
 import type { LegalDocumentKind } from '../../../../../shared/records/legal.ts'
+import { loadLate } from '../../elements/loadLate.tsx'
 import { onLegalDocumentRequest } from './openLegalDocument.ts'
 
 // The texts and what draws them are seldom read.
-const LegalDocumentDialog = lazy(async () => {
-  const { LegalDocumentDialog } = await import('./LegalDocumentDialog.tsx')
-  return { default: LegalDocumentDialog }
-})
+const LegalDocumentDialog = loadLate(
+  async () => (await import('./LegalDocumentDialog.tsx')).LegalDocumentDialog,
+)
 
 /** Shows the legal document that a screen or the application's menu asks for. */
 export function LegalDocumentHost() {
@@ -17,11 +17,5 @@ export function LegalDocumentHost() {
       for (const stop of stopListening) stop()
     }
   }, [])
-  return (
-    kind && (
-      <Suspense>
-        <LegalDocumentDialog kind={kind} onClose={() => setKind(null)} />
-      </Suspense>
-    )
-  )
+  return kind && <LegalDocumentDialog kind={kind} onClose={() => setKind(null)} />
 }

@@ -1,5 +1,5 @@
-import { joinClasses } from '../elements/joinClasses.ts'
 import styles from './Chart.module.css'
+import { joinClasses } from './joinClasses.ts'
 
 /** The ground of the screens before the shell: depth lines, and a course that is being set. */
 export function Chart({ className }: { className?: string }) {

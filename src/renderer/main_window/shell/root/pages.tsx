@@ -1,0 +1,198 @@
+import {
+  Activity,
+  BookOpen,
+  FileInput,
+  Flag,
+  HeartPulse,
+  LayoutGrid,
+  List,
+  ListChecks,
+  type LucideIcon,
+  MessagesSquare,
+  Milestone,
+  Settings,
+  Sun,
+  Timer,
+  Waypoints,
+} from 'lucide-react'
+import type { ComponentType } from 'react'
+import { Navigate } from 'react-router'
+import { loadLate } from '../elements/loadLate.tsx'
+import { MemoryBrowsePage } from '../memory/MemoryBrowsePage.tsx'
+import { MemoryExplorerLoader } from '../memory/MemoryExplorerLoader.tsx'
+import { MemoryOverviewPage } from '../memory/MemoryOverviewPage.tsx'
+import { MemoryRouteRedirect } from '../memory/MemoryRouteRedirect.tsx'
+import { AppRoutes } from '../state/AppRoutes.ts'
+import type { AppearanceControls } from '../state/appearance.ts'
+import type { PageLink } from '../state/PageLink.ts'
+
+type Page = PageFacts &
+  (
+    | { Content: ComponentType<AppearanceControls>; later?: never }
+    // Until the page is built, this says what will be here.
+    | { later: { title?: string; text: string }; Content?: never }
+  )
+
+interface PageFacts {
+  path: string
+  section: string
+  title: string
+  icon: LucideIcon
+  /** The navigation that leads here: the rail, its foot, or the memory's own. */
+  nav?: 'rail' | 'rail-foot' | 'memory' | 'memory-tools'
+  /** What the navigation calls it, when that isn't its title. */
+  label?: string
+}
+
+/** Where the window begins, until the day has a page of its own. */
+export const FirstPage = () => <Navigate to={AppRoutes.memoryOverview} replace />
+
+/**
+ * All that the window knows of its pages, each navigation in this order. Whoever builds one puts its
+ * content in the place of `later`.
+ */
+export const pages: Page[] = [
+  {
+    path: AppRoutes.setup,
+    section: 'Setup',
+    title: 'Set up Tavrin',
+    icon: Milestone,
+    later: {
+      title: 'Setup continues here',
+      text: 'Connecting your e-mail, calendar and earlier conversations comes with a later version.',
+    },
+  },
+  {
+    path: AppRoutes.today,
+    section: 'Command Center',
+    title: 'Today',
+    icon: Sun,
+    Content: FirstPage,
+  },
+  {
+    path: AppRoutes.timeReturned,
+    section: 'Command Center',
+    title: 'Time returned',
+    icon: Timer,
+    Content: FirstPage,
+  },
+  {
+    path: AppRoutes.conversations,
+    section: 'Tavrin',
+    title: 'Conversations',
+    icon: MessagesSquare,
+    later: {
+      text: 'Ask about anything in your memory, and hand over work. This comes with a later version.',
+    },
+  },
+  {
+    path: AppRoutes.conversationImport,
+    section: 'Tavrin',
+    title: 'Import conversations',
+    icon: MessagesSquare,
+    later: {
+      text: 'Bring in what you have discussed elsewhere. This comes with a later version.',
+    },
+  },
+  {
+    path: AppRoutes.work,
+    section: 'Operations',
+    title: 'Work',
+    icon: ListChecks,
+    nav: 'rail',
+    later: {
+      text: 'Routines that Tavrin does for you, and the decisions it needs from you. This comes with a later version.',
+    },
+  },
+  {
+    path: AppRoutes.memory,
+    section: 'Memory',
+    title: 'Explorer',
+    icon: BookOpen,
+    nav: 'rail',
+    label: 'Memory',
+    Content: MemoryRouteRedirect,
+  },
+  {
+    path: AppRoutes.memoryExplorer,
+    section: 'Memory',
+    title: 'Explorer',
+    icon: Waypoints,
+    nav: 'memory',
+    Content: MemoryExplorerLoader,
+  },
+  {
+    path: AppRoutes.memoryOverview,
+    section: 'Memory',
+    title: 'Overview',
+    icon: LayoutGrid,
+    nav: 'memory',
+    Content: MemoryOverviewPage,
+  },
+  {
+    path: AppRoutes.memoryPriorities,
+    section: 'Memory',
+    title: 'Priorities',
+    icon: Flag,
+    nav: 'memory',
+    later: {
+      text: 'What matters most now, drawn from your memory. This comes with a later version.',
+    },
+  },
+  {
+    path: AppRoutes.memoryBrowse,
+    section: 'Memory',
+    title: 'Browse',
+    icon: List,
+    nav: 'memory',
+    Content: MemoryBrowsePage,
+  },
+  {
+    path: AppRoutes.memoryImport,
+    section: 'Memory',
+    title: 'Import',
+    icon: FileInput,
+    nav: 'memory-tools',
+    later: {
+      title: 'Import documents',
+      text: 'Bring in folders of notes and files. This comes with a later version. Markdown documents that you put into the workspace folder yourself appear at once.',
+    },
+  },
+  {
+    path: AppRoutes.memoryHealth,
+    section: 'Memory',
+    title: 'Health',
+    icon: HeartPulse,
+    nav: 'memory-tools',
+    later: {
+      title: 'Memory health',
+      text: 'Contradictions, stale facts and lost links, with their repairs. This comes with a later version.',
+    },
+  },
+  {
+    path: AppRoutes.activity,
+    section: 'Operations',
+    title: 'Activity',
+    icon: Activity,
+    nav: 'rail',
+    later: {
+      text: 'What Tavrin has done, and when. This comes with a later version.',
+    },
+  },
+  {
+    path: AppRoutes.settings,
+    section: 'Application',
+    title: 'Settings',
+    icon: Settings,
+    nav: 'rail-foot',
+    Content: loadLate(
+      async () => (await import('../settings/SettingsPage.tsx')).SettingsPage,
+      'Opening the page…',
+    ),
+  },
+]
+
+export const pageLinks = (place: PageFacts['nav']): PageLink[] =>
+  pages
+    .filter(({ nav }) => nav === place)
+    .map(({ path, title, label = title, icon }) => ({ path, label, icon }))

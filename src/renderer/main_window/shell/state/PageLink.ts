@@ -1,0 +1,8 @@
+import type { LucideIcon } from 'lucide-react'
+
+/** A page as a navigation shows it. */
+export interface PageLink {
+  path: string
+  label: string
+  icon: LucideIcon
+}
