@@ -1,9 +1,4 @@
-import { openParentChannel } from '../platform/service/ParentChannel.ts'
-import { asMap } from '../shared/asMap.ts'
-import {
-  installWorkerDiagnostics,
-  runInDiagnosticContext,
-} from '../shared/node/diagnostics/installWorkerDiagnostics.ts'
+import { connectMainProcess } from '../platform/service/connectMainProcess.ts'
 import { agentWorkerInboundMessageSchema } from '../shared/records/agentWorkerProtocol.ts'
 import { readModelCatalog } from './catalogs/readModelCatalog.ts'
 import { readSkillCatalog } from './catalogs/readSkillCatalog.ts'
@@ -21,16 +16,9 @@ const usageReader = new UsageReader()
 process.on('SIGTERM', () => process.exit())
 process.on('exit', () => abandonRuns(activeRuns))
 
-const parent = openParentChannel()
-installWorkerDiagnostics('agent', parent)
-parent.on('message', (message, ports) => {
-  const [port, ...others] = ports
-  if (asMap(message)?.type !== 'connect' || !port || others.length > 0) return
-  port.on('message', (received) =>
-    runInDiagnosticContext(received, () => handleWorkerMessage(received)),
-  )
-  port.start()
-  main.connect(port)
+connectMainProcess('agent', {
+  connected: (port) => main.connect(port),
+  receive: handleWorkerMessage,
 })
 
 /** Resolves when the work is done. Nobody waits for it, so that every message is taken at once. */

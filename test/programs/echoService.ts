@@ -4,6 +4,7 @@ import { openParentChannel } from '../../src/platform/service/ParentChannel.ts'
 const parent = openParentChannel()
 parent.on('message', (message, ports) => {
   if (message === 'crash') process.exit(3)
+  if (message === 'ignore the end') process.on('SIGTERM', () => {})
   for (const port of ports) {
     port.on('message', (value) => {
       if (value === 'close') port.close()

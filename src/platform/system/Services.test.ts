@@ -90,4 +90,10 @@ test('a crash and a kill are told by their codes, and the service can be started
   const again = services.fork('echo.mjs', 'Tavrin Echo')
   again.post('hello')
   expect(await next(again)).toEqual({ received: 'hello' })
+
+  const stubborn = next(again)
+  again.post('ignore the end')
+  await stubborn
+  again.kill()
+  expect(await ended(again)).toBeGreaterThan(0)
 })

@@ -7,6 +7,8 @@ import type { DesktopServices, ServicePort, ServiceProcess } from '../Desktop.ts
 import { Port } from '../service/Port.ts'
 import { ProcessLink } from '../service/ProcessLink.ts'
 
+const patienceMs = 2000
+
 /** Background processes: Node.js programs that live at most as long as the main process. */
 export class Services implements DesktopServices {
   #programFolder: string
@@ -79,6 +81,9 @@ class ForkedService implements ServiceProcess {
 
   kill() {
     this.#process.kill()
+    // One that handles the signal itself can hang before it comes to that.
+    const force = setTimeout(() => this.#process.kill('SIGKILL'), patienceMs).unref()
+    this.#process.once('exit', () => clearTimeout(force))
   }
 
   on<K extends keyof ServiceNotices>(notice: K, listener: ServiceNotices[K]) {
