@@ -1,9 +1,9 @@
 import { lstat, readdir } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { inParallel } from '../../shared/inParallel.ts'
 import { isPathWithin } from '../../shared/memory/folderPaths.ts'
 import { manifestFile, productFolder } from '../../shared/memory/workspaceLayout.ts'
 import { pathExists } from '../../shared/node/storage/pathExists.ts'
-import { inParallel } from '../repository/inParallel.ts'
 import { backupEntriesFile, backupManifestFile } from './backupLayout.ts'
 
 export interface BackupFile {

@@ -1,5 +1,5 @@
+import { inParallel } from '../../shared/inParallel.ts'
 import type { MemoryDocument, MemoryRelationshipItem } from '../../shared/memory/memoryDocument.ts'
-import { inParallel } from './inParallel.ts'
 import type { MemoryIndex } from './MemoryIndex.ts'
 
 type Direction = MemoryRelationshipItem['directions'][number]
