@@ -1,0 +1,177 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { createServer, type Server, type Socket } from 'node:net'
+import { tmpdir } from 'node:os'
+import { delimiter, join } from 'node:path'
+import { createInterface } from 'node:readline'
+import { onTestFinished } from 'vitest'
+import { buildAgents } from './buildAgents.js'
+import { type TestMessage, testSocket } from './model/decide.ts'
+import {
+  type Asked,
+  type Does,
+  follow,
+  isMeant,
+  type Rule,
+  StepFailed,
+  type TakeStep,
+  type When,
+} from './model/Model.ts'
+import { type Note, type ToolNote, World } from './World.ts'
+import type { Order, WorldFiles } from './worldFiles.ts'
+
+type Changes = { [Name in keyof WorldFiles]?: Partial<WorldFiles[Name]> }
+type Agent = 'claude' | 'codex'
+
+/** What one start of an agent was given. */
+export type AgentStart = Extract<Note, { agent: string }> & {
+  received: Record<string, unknown>[]
+  calls: ToolNote[]
+}
+
+/** Both agents with a world of their own, until the test ends. */
+export async function startAgents(world?: Changes) {
+  const agents = await StandInAgents.start(world)
+  onTestFinished(() => agents.close())
+  return agents
+}
+
+/** The two stand-ins, their world, and a test that plays their model. */
+export class StandInAgents {
+  /** Holds the programs and the world. */
+  readonly folder: string
+  /** The programs to choose in the settings. */
+  readonly claude: string
+  readonly codex: string
+  readonly world: World
+  #server: Server
+  #sockets = new Set<Socket>()
+  #rules: Rule[] = []
+  #failure: unknown
+
+  /** For a whole file of tests, which then also calls `close`. */
+  static async start(changes: Changes = {}) {
+    const folder = await mkdtemp(join(tmpdir(), 'tavrin-agents-'))
+    await buildAgents(folder)
+    for (const [name, content] of Object.entries(changes)) {
+      await writeFile(join(folder, 'world', `${name}.json`), JSON.stringify(content))
+    }
+    const agents = new StandInAgents(folder)
+    await new Promise<void>((resolve) =>
+      agents.#server.listen(testSocket(agents.world.folder), resolve),
+    )
+    return agents
+  }
+
+  private constructor(folder: string) {
+    this.folder = folder
+    this.claude = join(folder, 'claude')
+    this.codex = join(folder, 'codex')
+    this.world = new World(join(folder, 'world'))
+    this.#server = createServer((socket) => {
+      this.#sockets.add(socket)
+      this.#playModel(socket)
+    })
+  }
+
+  /** Fails when a rule has failed, since its agent could only be silent about it. */
+  async close() {
+    for (const socket of this.#sockets) socket.destroy()
+    await new Promise((resolve) => this.#server.close(resolve))
+    await rm(this.folder, { recursive: true, force: true })
+    if (this.#failure) throw this.#failure
+  }
+
+  /** What the application is to be started with, so that it finds nothing of this computer. */
+  get environment() {
+    return {
+      PATH: [join(this.folder, 'bin'), process.env.PATH].join(delimiter),
+      CLAUDE_CONFIG_DIR: join(this.folder, 'claude-config'),
+    }
+  }
+
+  /** Says what the model does when the prompt holds these words. The first rule that fits counts. */
+  when(when: When, does: Does) {
+    this.#rules.push({ when, does })
+  }
+
+  /** Something out of the ordinary for the next time: `order('auth status', { delay: 500 })`. */
+  order(at: string, order: Omit<Order, 'at'>) {
+    this.world.change('orders', (orders) => orders.push({ at, ...order }))
+  }
+
+  /** Ends a sign-in in the browser, or changes the account behind everybody's back. */
+  signIn(agent: Agent, email = 'anna.berg@northwind.example') {
+    this.#endSignIn(agent, email)
+  }
+
+  refuseSignIn(agent: Agent) {
+    this.#endSignIn(agent, null)
+  }
+
+  signOut(agent: Agent) {
+    this.world.change(agent, (content) => {
+      content.account = null
+    })
+  }
+
+  /** All starts so far, the first one first. */
+  starts(agent?: Agent) {
+    const starts = new Map<string, AgentStart>()
+    for (const { start, ...note } of this.#lines('starts.jsonl').map((line) => JSON.parse(line))) {
+      if ('agent' in note) starts.set(start, { ...note, received: [], calls: [] })
+      if ('received' in note) starts.get(start)!.received.push(note.received)
+      if ('call' in note) starts.get(start)!.calls.push(note.call)
+    }
+    return [...starts.values()].filter((start) => !agent || start.agent === agent)
+  }
+
+  /** The links that the application has opened in the browser. */
+  openedLinks() {
+    return this.#lines('opened.txt')
+  }
+
+  #endSignIn(agent: Agent, email: string | null) {
+    this.world.change(agent, (content) => {
+      content.signIns += 1
+      content.account =
+        email === null ? null : { organization: 'northwind', planType: 'plus', email }
+    })
+  }
+
+  #lines(file: string) {
+    const path = join(this.world.folder, file)
+    return existsSync(path) ? readFileSync(path, 'utf8').split('\n').filter(Boolean) : []
+  }
+
+  async #playModel(socket: Socket) {
+    const tell = (message: TestMessage) => socket.write(`${JSON.stringify(message)}\n`)
+    let settle: { resolve: (value: unknown) => void; reject: (error: Error) => void } | undefined
+    const take: TakeStep = (step) =>
+      new Promise((resolve, reject) => {
+        settle = { resolve, reject }
+        tell({ take: step })
+      })
+    // An agent that was killed in the middle is no fault of the rule.
+    socket.on('error', () => {})
+    socket.on('close', () => settle?.reject(new StepFailed('The agent has ended.')))
+    const lines = createInterface({ input: socket })
+    lines.on('line', (line) => {
+      const message = JSON.parse(line)
+      if ('error' in message) settle?.reject(new StepFailed(message.error))
+      else if ('agent' in message) this.#follow(message, take).then((end) => tell({ end }))
+      else settle?.resolve(message.value)
+    })
+  }
+
+  async #follow(asked: Asked, take: TakeStep) {
+    const rule = this.#rules.find(({ when }) => isMeant(when, asked))
+    if (!rule) return null
+    try {
+      return await follow(rule.does, asked, take)
+    } catch (error) {
+      this.#failure ??= error
+      return { failure: { message: `The test's rule has failed: ${error}` } }
+    }
+  }
+}

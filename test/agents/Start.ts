@@ -1,0 +1,71 @@
+import { setTimeout as wait } from 'node:timers/promises'
+import { fileURLToPath } from 'node:url'
+import { type Note, World } from './World.ts'
+import type { Order } from './worldFiles.ts'
+
+/** What tests may read of the environment; other variables may hold somebody's secrets. */
+const tellingVariables = [
+  'CLAUDE_AGENT_SDK_CLIENT_APP',
+  'CLAUDE_CODE_MAX_RETRIES',
+  'CLAUDE_CONFIG_DIR',
+  'CODEX_HOME',
+  'ENABLE_TOOL_SEARCH',
+]
+
+/** One start of an agent, which lives in the world that lies beside its program. */
+export class Start {
+  readonly world = new World(fileURLToPath(new URL('world', import.meta.url)))
+  readonly arguments = process.argv.slice(2)
+  #id = crypto.randomUUID()
+
+  constructor(agent: 'claude' | 'codex') {
+    this.note({
+      agent,
+      pid: process.pid,
+      arguments: this.arguments,
+      folder: process.cwd(),
+      environment: Object.keys(process.env),
+      settings: Object.fromEntries(
+        tellingVariables.flatMap((name) => {
+          const value = process.env[name]
+          return value === undefined ? [] : [[name, value]]
+        }),
+      ),
+    })
+  }
+
+  note(note: Note) {
+    this.world.note(this.#id, note)
+  }
+
+  /** Runs a command that prints something and ends, or does what an order wants instead. */
+  async runCommand(name: string, perform: () => { output: string; exit?: number }) {
+    const order = await this.beginAction(name)
+    const { output, exit = 0 } = order?.output === undefined ? perform() : { output: order.output }
+    process.stdout.write(output)
+    process.exitCode = order?.exit ?? exit
+  }
+
+  /**
+   * Takes the order for an action and follows what every action can be made to do. Whoever acts at
+   * once and only answers late waits by itself.
+   */
+  async beginAction(name: string, waits: 'first' | 'later' = 'first'): Promise<Order | undefined> {
+    const order = this.world.takeOrder(name)
+    if (order?.delay && waits === 'first') await wait(order.delay)
+    if (order?.deaf) await hang()
+    while (order?.endless) {
+      process.stdout.write(order.output ?? '.')
+      await wait(1)
+    }
+    if (order?.exit !== undefined && order.output === undefined) process.exit(order.exit)
+    return order
+  }
+}
+
+/** Ends only by a signal that no program can refuse. */
+export async function hang() {
+  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => {})
+  setInterval(() => {}, 1000)
+  await new Promise(() => {})
+}

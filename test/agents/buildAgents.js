@@ -1,0 +1,39 @@
+import { chmodSync, mkdirSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import { build } from 'esbuild'
+
+const sources = fileURLToPath(new URL('.', import.meta.url))
+
+/**
+ * Builds both agents into a folder, each with a launcher that can be chosen as the agent's program:
+ * `claude` and `codex`. They live in the world beside them.
+ *
+ * @param {string} folder
+ */
+export async function buildAgents(folder) {
+  await build({
+    entryPoints: [join(sources, 'claude.ts'), join(sources, 'codex.ts')],
+    outdir: folder,
+    outExtension: { '.js': '.mjs' },
+    bundle: true,
+    platform: 'node',
+    format: 'esm',
+    target: 'node20.19',
+    logLevel: 'warning',
+  })
+  mkdirSync(join(folder, 'world'), { recursive: true })
+  for (const name of ['claude', 'codex']) {
+    const program = join(folder, `${name}.mjs`)
+    writeProgram(join(folder, name), `exec "${process.execPath}" "${program}" "$@"`)
+  }
+  // The program with which a Linux desktop opens links: here it notes them.
+  mkdirSync(join(folder, 'bin'), { recursive: true })
+  const opened = join(folder, 'world', 'opened.txt')
+  writeProgram(join(folder, 'bin', 'xdg-open'), `printf '%s\\n' "$1" >> "${opened}"`)
+}
+
+function writeProgram(file, command) {
+  writeFileSync(file, `#!/bin/sh\n${command}\n`)
+  chmodSync(file, 0o755)
+}

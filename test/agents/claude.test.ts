@@ -1,0 +1,80 @@
+import { execFile } from 'node:child_process'
+import { mkdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import { promisify } from 'node:util'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { RunRequest } from '../../src/shared/records/runRequests.ts'
+import type { RunEvent } from '../../src/shared/records/runs.ts'
+import { AgentWorkerHost } from '../support/AgentWorkerHost.ts'
+import { type StandInAgents, startAgents } from './StandInAgents.ts'
+
+let host: AgentWorkerHost
+beforeAll(async () => {
+  host = await AgentWorkerHost.start()
+})
+afterAll(() => host.stop())
+
+/** Runs a prompt in the built agent process and gives the run's events. */
+async function run(agents: StandInAgents, prompt: string, changes: Partial<RunRequest> = {}) {
+  const workspacePath = join(agents.folder, 'workspace')
+  await mkdir(workspacePath, { recursive: true })
+  const runId = crypto.randomUUID()
+  const request = { runId, workspaceId: 'w', workspacePath, prompt, ...changes }
+  host.post({ type: 'start', request, executablePath: agents.claude })
+  const isEnd = ({ type }: RunEvent) => type === 'completed' || type === 'failed'
+  await host.next('run-event', ({ event }) => event.runId === runId && isEnd(event))
+  return host.eventsOf(runId)
+}
+
+test('a rule says what the model does', async () => {
+  const agents = await startAgents()
+  host.answer = ({ type }) =>
+    type === 'tool-request' ? { type: 'tool-response', result: { title: 'Q3' }, error: null } : null
+  agents.when('board', async (model) => {
+    await model.say('Let me look.')
+    const note = await model.use<{ title: string }>('memory_read', { documentId: 'board' })
+    return `The note is called ${note.title}.`
+  })
+
+  const events = await run(agents, 'What does the BOARD note say?')
+  const told = events.flatMap((event) =>
+    event.type === 'assistant' && !event.partial ? event.text : [],
+  )
+  expect(told).toEqual(['Let me look.', 'The note is called Q3.'])
+  expect(events.at(-1)!.type).toBe('completed')
+
+  const [start] = agents.starts('claude')
+  expect(start!.calls).toMatchObject([{ tool: 'mcp__tav__memory_read' }])
+})
+
+test('without a rule the model repeats what was said, or gives the smallest answer', async () => {
+  const agents = await startAgents()
+  const events = await run(agents, 'Good morning, Anna')
+  const pieces = events.flatMap((event) =>
+    event.type === 'assistant' && event.partial ? event.text : [],
+  )
+  expect(pieces).toEqual(['Good', ' morning,', ' Anna'])
+
+  const outputSchema = {
+    type: 'object',
+    properties: { judgments: { type: 'array', items: {} }, note: { type: 'string' } },
+    required: ['judgments'],
+  }
+  expect(await run(agents, 'Judge', { outputSchema })).toContainEqual(
+    expect.objectContaining({ type: 'structured-output', value: { judgments: [] } }),
+  )
+})
+
+test('the account, as the commands tell it and as it is changed', async () => {
+  const agents = await startAgents()
+  const call = (...given: string[]) =>
+    promisify(execFile)(agents.claude, given).catch((failure) => failure)
+  expect((await call('--version')).stdout).toMatch(/^\d+\.\d+\.\d+ \(Claude Code\)\n$/)
+  expect(JSON.parse((await call('auth', 'status', '--json')).stdout)).toMatchObject({
+    loggedIn: true,
+    authMethod: 'claude.ai',
+  })
+  await call('auth', 'logout')
+  const status = await call('auth', 'status', '--json')
+  expect([JSON.parse(status.stdout).loggedIn, status.code]).toEqual([false, 1])
+})

@@ -1,0 +1,150 @@
+/** What an agent's model was asked to do. */
+export interface Asked {
+  agent: 'claude' | 'codex'
+  /** The texts of the message, one after another. */
+  prompt: string
+  /** The system prompt, or the developer's instructions. */
+  instructions: string
+  /** The wanted structured answer, as a JSON Schema. */
+  schema: Record<string, unknown> | null
+  /** The folder that the agent was started for. */
+  folder: string
+  sessionId: string
+  /** Whether the session had begun before. */
+  resumed: boolean
+  /** How many pictures and documents came with the message. */
+  attachments: number
+  /** All that the model may call. */
+  tools: string[]
+}
+
+/** One thing that a model does; the agent that runs it knows how. */
+export type Step =
+  | { say: string }
+  | ToolStep
+  | { ask: ModelQuestion[] }
+  | { approve: 'commandExecution' | 'fileChange' }
+  /** Writes a message of the agent's protocol as it is, or what is none at all. */
+  | { message: Record<string, unknown> }
+  | { write: string }
+  /** Streams so many pieces of text, each the reading of the system's clock when it was written. */
+  | { times: number }
+  /** Crashes, with words on its error output that say nothing about the account. */
+  | { exit: number }
+  /** Ends only by a signal that no program can refuse. */
+  | { hang: true }
+
+export interface ToolStep {
+  use: string
+  /** Of the call; the same one again repeats it. */
+  id?: string
+  input?: object
+  /** What the tool gives, for one that the world doesn't know. */
+  response?: unknown
+  error?: string
+}
+
+export interface ModelQuestion {
+  id: string
+  question: string
+  options?: { label: string }[]
+  isSecret?: boolean
+}
+
+/** A turn that ends badly, for the provider's reason or the agent's. */
+export interface Failure {
+  /** The provider's status, such as 429. */
+  status?: number
+  message?: string
+  /** When the allowance is there again. */
+  resetsAt?: Date | string | null
+  /** How Claude names the end of the turn, such as `error_max_turns`. */
+  subtype?: string
+}
+
+/** How a rule lets the model act. Each step waits until it is done. */
+export interface Model extends Asked {
+  /** Streams a text. What a rule returns as text is said last, so it needs no call. */
+  say(text: string): Promise<void>
+  /**
+   * Calls a tool and gives what the model reads of the result. Tavrin's tools need no prefix.
+   * Rejects when the call is refused or fails.
+   */
+  use<Result = unknown>(tool: string, input?: object, response?: unknown): Promise<Result>
+  /** Puts questions to the user, where the agent can. */
+  ask(questions: ModelQuestion[]): Promise<Record<string, string[]>>
+  /** Takes any other step. */
+  take(step: Step): Promise<unknown>
+  /** To be returned: ends the turn as failed. */
+  fail(failure: Failure): FailedTurn
+}
+
+export class FailedTurn {
+  readonly failure: Failure
+
+  constructor(failure: Failure) {
+    this.failure = failure
+  }
+}
+
+/** A call that was refused or failed, or a step that came too late. */
+export class StepFailed extends Error {}
+
+/** How a turn ends. */
+export type Ending =
+  | { text: string }
+  | { value: unknown }
+  | { failure: Failure }
+  /** Whatever the model said last stands. */
+  | { silent: true }
+
+export type TakeStep = (step: Step) => Promise<unknown>
+
+/** The words that the prompt must hold, or a closer description of what was asked. */
+export type When = string | RegExp | ((asked: Asked) => boolean)
+
+/** What the model says, the structured answer that it gives, or all that it does. */
+export type Does = string | Record<string, unknown> | ((model: Model) => unknown)
+
+export interface Rule {
+  when: When
+  does: Does
+}
+
+export function isMeant(when: When, asked: Asked) {
+  if (typeof when === 'function') return when(asked)
+  if (typeof when === 'string') return asked.prompt.toLowerCase().includes(when.toLowerCase())
+  return when.test(asked.prompt)
+}
+
+/** Lets the model do what a rule says. */
+export async function follow(does: Does, asked: Asked, take: TakeStep): Promise<Ending> {
+  const result = typeof does === 'function' ? await act(does, makeModel(asked, take)) : does
+  if (result === undefined) return { silent: true }
+  if (result instanceof FailedTurn) return { failure: result.failure }
+  return typeof result === 'string' ? { text: result } : { value: result }
+}
+
+/** A model that is refused something, and has no other idea, says so. */
+async function act(does: (model: Model) => unknown, model: Model) {
+  try {
+    return await does(model)
+  } catch (error) {
+    if (error instanceof StepFailed) return `That did not work: ${error.message}`
+    throw error
+  }
+}
+
+function makeModel(asked: Asked, take: TakeStep): Model {
+  return {
+    ...asked,
+    take,
+    say: async (text) => {
+      await take({ say: text })
+    },
+    use: <Result>(use: string, input?: object, response?: unknown) =>
+      take({ use, input, response }) as Promise<Result>,
+    ask: (questions) => take({ ask: questions }) as Promise<Record<string, string[]>>,
+    fail: (failure) => new FailedTurn(failure),
+  }
+}

@@ -1,0 +1,51 @@
+import { existsSync } from 'node:fs'
+import { connect } from 'node:net'
+import { join } from 'node:path'
+import { createInterface } from 'node:readline'
+import { pathToFileURL } from 'node:url'
+import { type Asked, type Ending, follow, isMeant, type Rule, type TakeStep } from './Model.ts'
+import { sampleOf } from './sampleOf.ts'
+
+/** Where a test listens that plays the model itself. */
+export const testSocket = (worldFolder: string) => join(worldFolder, 'test.sock')
+
+/** What the test says to an agent that asked it. */
+export type TestMessage = { take: Parameters<TakeStep>[0] } | { end: Ending | null }
+
+/** Lets the model answer: as the test says, else as the world's rules do, else in the plainest way. */
+export async function decide(worldFolder: string, asked: Asked, take: TakeStep): Promise<Ending> {
+  const directed = await askTest(worldFolder, asked, take)
+  if (directed) return directed
+  const rule = (await rulesOf(worldFolder)).find(({ when }) => isMeant(when, asked))
+  if (rule) return follow(rule.does, asked, take)
+  return asked.schema ? { value: sampleOf(asked.schema) } : { text: asked.prompt }
+}
+
+async function rulesOf(worldFolder: string): Promise<Rule[]> {
+  const file = join(worldFolder, 'rules.js')
+  return existsSync(file) ? (await import(pathToFileURL(file).href)).default : []
+}
+
+async function askTest(worldFolder: string, asked: Asked, take: TakeStep) {
+  const path = testSocket(worldFolder)
+  if (!existsSync(path)) return null
+  const socket = connect(path)
+  // A test that has ended leaves its socket behind.
+  socket.on('error', () => socket.destroy())
+  const tell = (message: object) => socket.write(`${JSON.stringify(message)}\n`)
+  tell(asked)
+  const lines = createInterface({ input: socket })
+  socket.on('close', () => lines.close())
+  for await (const line of lines) {
+    const message: TestMessage = JSON.parse(line)
+    if ('end' in message) {
+      socket.end()
+      return message.end
+    }
+    await take(message.take).then(
+      (value) => tell({ value }),
+      (error: Error) => tell({ error: error.message }),
+    )
+  }
+  return null
+}

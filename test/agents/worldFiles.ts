@@ -1,0 +1,177 @@
+import type {
+  ModelInfo,
+  SDKControlGetUsageResponse,
+  SlashCommand,
+} from '@anthropic-ai/claude-agent-sdk'
+
+/** What the files of a world hold, each as `NAME.json`. */
+export interface WorldFiles {
+  claude: ClaudeWorld
+  codex: CodexWorld
+  orders: Order[]
+}
+
+export interface ClaudeWorld {
+  version: string
+  /** Null while nobody is signed in. */
+  account: { email: string; organization: string } | null
+  /** Raised when a sign-in ends in the browser, also when it was refused. */
+  signIns: number
+  /** Those that the user has set up with the provider, and what the agent says of each. */
+  connectors: Record<string, string>
+  models: ModelInfo[]
+  skills: SlashCommand[]
+  usage: Omit<SDKControlGetUsageResponse, 'session' | 'behaviors'> &
+    Partial<Pick<SDKControlGetUsageResponse, 'behaviors'>>
+  /** Milliseconds between two pieces of a streamed text. */
+  pace: number
+}
+
+export interface CodexWorld {
+  version: string
+  account: { email: string; planType: string } | null
+  signIns: number
+  models: CodexModel[]
+  skills: { name: string; path: string; description: string; enabled: boolean }[]
+  limits: Record<string, CodexLimit>
+  pace: number
+}
+
+export interface CodexModel {
+  id: string
+  model: string
+  displayName: string
+  description: string
+  hidden: boolean
+  supportedReasoningEfforts: { reasoningEffort: string; description: string }[]
+}
+
+interface CodexLimit {
+  limitName: string | null
+  primary: CodexWindow | null
+  secondary: CodexWindow | null
+}
+
+interface CodexWindow {
+  usedPercent: number
+  windowDurationMins: number | null
+  /** Seconds since 1970. */
+  resetsAt: number | null
+}
+
+/**
+ * Something out of the ordinary: once, unless `always` is set.
+ *
+ * `at` is a part of what the agent is about to do, such as "auth status", "get_usage", "turn/start"
+ * or "Gmail".
+ */
+export interface Order {
+  at: string
+  always?: boolean
+  /** Waits so many milliseconds first; Codex does the work at once and only answers late. */
+  delay?: number
+  /** Never answers, and doesn't end when it is asked to. */
+  deaf?: boolean
+  /** Writes this in place of its own output; of a protocol's answer, in place of the line. */
+  output?: string
+  /** Writes `output` again and again. */
+  endless?: boolean
+  /** Ends with this code; a command after its output, the others at once. */
+  exit?: number
+  /** Adds so many letters to an answer of Codex. */
+  padding?: number
+  /** Gives this as the answer to a request or a tool call. */
+  answer?: unknown
+  /** Fails a request or a tool call with these words. */
+  error?: string
+}
+
+const resetsAt = (hours: number) => new Date(Date.now() + hours * 3_600_000)
+
+/** What holds where a world says nothing. */
+export const ordinaryWorld: WorldFiles = {
+  claude: {
+    version: '2.1.223',
+    account: { email: 'anna.berg@northwind.example', organization: 'northwind' },
+    signIns: 0,
+    connectors: { Gmail: '✓ Connected', 'Google Calendar': '✓ Connected' },
+    models: [
+      {
+        value: 'default',
+        resolvedModel: 'claude-opus-4-1',
+        displayName: 'Default (recommended)',
+        description: 'Most capable for complex work',
+        supportsEffort: true,
+        supportedEffortLevels: ['low', 'medium', 'high'],
+      },
+      {
+        value: 'haiku',
+        resolvedModel: 'claude-haiku-4-5',
+        displayName: 'Haiku',
+        description: 'Fastest for quick answers',
+      },
+    ],
+    skills: [{ name: 'weekly-report', description: 'Writes the weekly report', argumentHint: '' }],
+    usage: {
+      subscription_type: 'max',
+      rate_limits_available: true,
+      rate_limits: {
+        five_hour: { utilization: 23, resets_at: resetsAt(3).toISOString() },
+        seven_day: { utilization: 41, resets_at: resetsAt(80).toISOString() },
+      },
+    },
+    pace: 0,
+  },
+  codex: {
+    version: '0.150.0',
+    account: { email: 'anna.berg@northwind.example', planType: 'plus' },
+    signIns: 0,
+    models: [
+      {
+        id: 'gpt-5.4',
+        model: 'gpt-5.4',
+        displayName: 'gpt-5.4',
+        description: 'For complex work',
+        hidden: false,
+        supportedReasoningEfforts: ['low', 'medium', 'high'].map((reasoningEffort) => ({
+          reasoningEffort,
+          description: `Thinks with ${reasoningEffort} effort`,
+        })),
+      },
+      {
+        id: 'gpt-5.4-mini',
+        model: 'gpt-5.4-mini',
+        displayName: 'gpt-5.4-mini',
+        description: 'For quick answers',
+        hidden: false,
+        supportedReasoningEfforts: [],
+      },
+      {
+        id: 'reviewer',
+        model: 'reviewer',
+        displayName: 'Reviewer',
+        description: 'Not for users',
+        hidden: true,
+        supportedReasoningEfforts: [],
+      },
+    ],
+    skills: [],
+    limits: {
+      codex: {
+        limitName: null,
+        primary: {
+          usedPercent: 12,
+          windowDurationMins: 300,
+          resetsAt: Math.round(resetsAt(3).getTime() / 1000),
+        },
+        secondary: {
+          usedPercent: 30,
+          windowDurationMins: 10_080,
+          resetsAt: Math.round(resetsAt(80).getTime() / 1000),
+        },
+      },
+    },
+    pace: 0,
+  },
+  orders: [],
+}
