@@ -1,34 +1,25 @@
 import { join } from 'node:path'
-import { KeyedSerialQueue } from '../shared/KeyedSerialQueue.ts'
-import { readRecordFile } from '../shared/node/storage/readRecordFile.ts'
-import { removeFileSafely } from '../shared/node/storage/removeFileSafely.ts'
-import { writeJsonAtomically } from '../shared/node/storage/writeFileAtomically.ts'
+import { RecordFile } from '../shared/node/storage/RecordFile.ts'
 import { type SetupDraft, setupDraftSchema } from '../shared/records/setupJourney.ts'
 
 /** Keeps what the user answers before there is a workspace to keep it in. */
 export class SetupDraftStore {
-  #file: string
-  #queue = new KeyedSerialQueue()
+  #file: RecordFile<typeof setupDraftSchema>
 
   constructor(userData: string) {
-    this.#file = join(userData, 'setup-draft.json')
+    this.#file = new RecordFile(join(userData, 'setup-draft.json'), setupDraftSchema)
   }
 
   /** Null when there is none. Fails for a damaged one: the answers may still be rescued. */
-  read() {
-    return this.#queue.run(
-      'draft',
-      async () => (await readRecordFile(this.#file, setupDraftSchema)) ?? null,
-    )
+  async read() {
+    return (await this.#file.read()) ?? null
   }
 
   write(draft: SetupDraft) {
-    return this.#queue.run('draft', () =>
-      writeJsonAtomically(this.#file, setupDraftSchema.parse(draft)),
-    )
+    return this.#file.write(draft)
   }
 
   clear() {
-    return this.#queue.run('draft', () => removeFileSafely(this.#file))
+    return this.#file.remove()
   }
 }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import * as z from 'zod'
 import { KeyedSerialQueue } from '../../shared/KeyedSerialQueue.ts'
+import { RecordFile } from '../../shared/node/storage/RecordFile.ts'
 import {
   DefaultFeedbackDraft,
   FeedbackLimits,
@@ -11,7 +12,6 @@ import {
 } from '../../shared/records/feedback.ts'
 import { countSchema } from '../../shared/records/scalars.ts'
 import { reportedPlatformSchema, usageEventSchema } from '../../shared/records/usageReports.ts'
-import { PrivateRecordFile } from './PrivateRecordFile.ts'
 
 const attachmentsSchema = z.array(storedFeedbackAttachmentSchema).max(FeedbackLimits.count)
 
@@ -63,13 +63,13 @@ type Change = (state: ServiceState) => ServiceState
 
 /** Keeps the usage events and the feedback that wait for delivery, in memory and in one file. */
 export class ServiceStateStore {
-  #file: PrivateRecordFile<typeof serviceStateSchema>
+  #file: RecordFile<typeof serviceStateSchema>
   #state: Promise<ServiceState> | undefined
   #saved: ServiceState | undefined
   #changes = new KeyedSerialQueue()
 
   constructor(path: string) {
-    this.#file = new PrivateRecordFile(path, serviceStateSchema)
+    this.#file = new RecordFile(path, serviceStateSchema)
   }
 
   /** With a damaged file this fails until the next start, and the file stays as it is. */
@@ -97,7 +97,7 @@ export class ServiceStateStore {
   }
 
   async #load() {
-    this.#saved = await this.#file.load()
+    this.#saved = await this.#file.read()
     if (this.#saved) return this.#saved
     const state = {
       installationId: randomUUID(),
@@ -113,7 +113,7 @@ export class ServiceStateStore {
 
   async #save(state: ServiceState) {
     if (state === this.#saved) return
-    await this.#file.save(state)
+    await this.#file.write(state)
     this.#saved = state
   }
 }

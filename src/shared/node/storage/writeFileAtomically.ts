@@ -35,6 +35,6 @@ export function writeTextAtomically(path: string, text: string) {
   return writeFileAtomically(path, text)
 }
 
-export function writeJsonAtomically(path: string, value: unknown) {
-  return writeFileAtomically(path, `${JSON.stringify(value, null, 2)}\n`)
+export function writeJsonAtomically(path: string, value: unknown, check?: WriteCheck) {
+  return writeFileAtomically(path, `${JSON.stringify(value, null, 2)}\n`, check)
 }

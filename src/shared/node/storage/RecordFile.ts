@@ -1,0 +1,87 @@
+import { mkdir } from 'node:fs/promises'
+import { dirname, resolve } from 'node:path'
+import * as z from 'zod'
+import { KeyedSerialQueue } from '../../KeyedSerialQueue.ts'
+import { readRecordFile } from './readRecordFile.ts'
+import { removeFileSafely } from './removeFileSafely.ts'
+import type { WriteCheck } from './writeCheck.ts'
+import { writeJsonAtomically } from './writeFileAtomically.ts'
+
+interface Options {
+  /** Makes room for a new record where the file holds none; without it, a damaged file fails. */
+  setAside?(): Promise<void>
+}
+
+/** By path, so that two objects for one file take turns, too. */
+const queue = new KeyedSerialQueue()
+
+/**
+ * One record in a file that only this computer's user may read. Everything happens in the order in
+ * which it was asked for. A check raises when a change is no longer wanted: it is asked before the
+ * change, before anything is written, and before the file is replaced.
+ */
+export class RecordFile<Schema extends z.ZodType> {
+  #path: string
+  #schema: Schema
+  #options: Options
+
+  constructor(path: string, schema: Schema, options: Options = {}) {
+    this.#path = resolve(path)
+    this.#schema = schema
+    this.#options = options
+  }
+
+  /** Nothing while there is no file. */
+  read() {
+    return this.#inOrder(() => this.#load())
+  }
+
+  write(record: z.input<Schema>, check?: WriteCheck) {
+    return this.#inOrder(() => this.#save(this.#schema.parse(record), check))
+  }
+
+  /** Answers the record that counts afterwards. Writes nothing when the change leaves it as it was. */
+  update(
+    change: (stored: z.output<Schema> | undefined) => z.input<Schema> | Promise<z.input<Schema>>,
+    check?: WriteCheck,
+  ) {
+    return this.#inOrder(async () => {
+      await check?.()
+      const stored = await this.#load()
+      const changed = this.#schema.parse(await change(stored))
+      if (JSON.stringify(changed) !== JSON.stringify(stored)) await this.#save(changed, check)
+      return changed
+    })
+  }
+
+  remove(check?: WriteCheck) {
+    return this.#inOrder(() => removeFileSafely(this.#path, check))
+  }
+
+  /** Resolves when all that was asked for so far has ended. */
+  settled() {
+    return this.#inOrder(() => {})
+  }
+
+  #inOrder<T>(work: () => T | Promise<T>) {
+    return queue.run(this.#path, work)
+  }
+
+  async #load() {
+    try {
+      return await readRecordFile(this.#path, this.#schema)
+    } catch (failure) {
+      const isDamaged = failure instanceof SyntaxError || failure instanceof z.ZodError
+      if (!isDamaged || !this.#options.setAside) throw failure
+      await this.#options.setAside()
+      return undefined
+    }
+  }
+
+  async #save(record: z.output<Schema>, check?: WriteCheck) {
+    await check?.()
+    // What is wrong with the folder, the write itself tells best.
+    await mkdir(dirname(this.#path), { recursive: true, mode: 0o700 }).catch(() => {})
+    await writeJsonAtomically(this.#path, record, check)
+  }
+}
