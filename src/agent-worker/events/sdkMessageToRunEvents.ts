@@ -1,5 +1,5 @@
 import { asMap } from '../../shared/asMap.ts'
-import type { RunEventContent } from '../run/AgentRun.ts'
+import type { RunEventContent } from '../../shared/runtime/runEventStamp.ts'
 import { toolTargetLabel } from './toolTargetLabel.ts'
 
 /**

@@ -1,16 +1,12 @@
 import type { RunRequest } from '../../shared/records/runRequests.ts'
 import type { RunEvent } from '../../shared/records/runs.ts'
+import { type RunEventContent, runEventStamp } from '../../shared/runtime/runEventStamp.ts'
 import type { Query } from '../agentSdk.ts'
 import type { StagedAttachments } from '../attachments/stageAttachments.ts'
 import { BrowserToolGuard } from '../browser/BrowserToolGuard.ts'
 import { ConnectorDiscoveryTracker } from '../events/ConnectorDiscoveryTracker.ts'
 import { isConnectorTool } from '../policy/isConnectorTool.ts'
 import { type RunTraits, runTraits } from './runTraits.ts'
-
-type Stamp = 'schemaVersion' | 'runId' | 'mode' | 'sequence' | 'occurredAt' | 'parentRunId'
-type Unstamped<T> = T extends unknown ? Omit<T, Stamp> : never
-/** An event without the fields that all events of a run have in common. */
-export type RunEventContent = Unstamped<RunEvent>
 
 /** What the loop, the hooks and the tool server of one run share from its start to its end. */
 export class AgentRun {
@@ -38,7 +34,7 @@ export class AgentRun {
   policyRequests = 0
   succeededReceipts = 0
 
-  #sequence = 0
+  #stamp: ReturnType<typeof runEventStamp>
   #ended = false
   #emitEvent: (event: RunEvent) => void
 
@@ -46,6 +42,7 @@ export class AgentRun {
     this.request = request
     this.traits = runTraits(request)
     this.#emitEvent = emitEvent
+    this.#stamp = runEventStamp(request)
     this.discovery = new ConnectorDiscoveryTracker(
       [...this.traits.allowedConnectorTools].filter(isConnectorTool),
     )
@@ -80,14 +77,6 @@ export class AgentRun {
   emit(content: RunEventContent) {
     if (this.#ended) return
     this.#ended = content.type === 'completed' || content.type === 'failed'
-    this.#emitEvent({
-      ...content,
-      schemaVersion: 1,
-      runId: this.request.runId,
-      mode: this.traits.mode,
-      sequence: this.#sequence++,
-      occurredAt: new Date().toISOString(),
-      parentRunId: this.request.parentRunId ?? null,
-    })
+    this.#emitEvent(this.#stamp(content))
   }
 }

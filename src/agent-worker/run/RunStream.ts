@@ -2,6 +2,7 @@ import { asMap } from '../../shared/asMap.ts'
 import { extractRetryNotBefore } from '../../shared/errors/extractRetryNotBefore.ts'
 import { latestTimestamp } from '../../shared/errors/latestTimestamp.ts'
 import { defaultRunProfile, type RunMode } from '../../shared/records/runProfiles.ts'
+import type { RunEventContent } from '../../shared/runtime/runEventStamp.ts'
 import type { SDKMessage } from '../agentSdk.ts'
 import { effortLevel } from '../catalogs/effortLevel.ts'
 import { extractTokenUsage } from '../events/extractTokenUsage.ts'
@@ -10,7 +11,7 @@ import { retryTimeFromRateLimitEvent } from '../events/retryTimeFromRateLimitEve
 import { sdkMessageToRunEvents } from '../events/sdkMessageToRunEvents.ts'
 import type { MainProcess } from '../MainProcess.ts'
 import { isConnectorTool } from '../policy/isConnectorTool.ts'
-import type { AgentRun, RunEventContent } from './AgentRun.ts'
+import type { AgentRun } from './AgentRun.ts'
 
 const profiledModes: readonly RunMode[] = [
   'interactive',
