@@ -1,5 +1,6 @@
 import { resolve } from 'node:path'
 import { asMap } from '../../shared/asMap.ts'
+import { researchEnd } from '../../shared/runtime/researchEnd.ts'
 import { isBrowserTool } from '../browser/browserTools.ts'
 import type { AgentRun } from '../run/AgentRun.ts'
 import { describeNativeToolRedirect } from '../tools/describeNativeToolRedirect.ts'
@@ -57,28 +58,12 @@ function structuredResult({ toolName }: ToolCall, { request }: AgentRun) {
 }
 
 function researchDeadline({ id }: ToolCall, run: AgentRun) {
-  const { briefingExecution, routineExecution } = run.request
-  if (briefingExecution?.stage === 'research' && isPast(briefingExecution.researchDeadlineAt)) {
-    return endResearch(
-      'briefing-finalization',
-      'briefing-timing-v1',
-      'The research window has ended. Do not make more tool calls. Finish the requested JSON briefing now using evidence already received. Describe any unverified or unfinished research in partialReason; do not claim complete coverage or invent missing facts.',
-    )
-  }
-  if (isPast(routineExecution?.researchDeadlineAt)) {
-    return endResearch(
-      'routine-review-finalization',
-      'routine-review-timing-v1',
-      'The review research window has ended. Stop tool calls and return the requested judgments now using only evidence already received. Omit unfinished targets rather than inventing conclusions or claiming they were reviewed.',
-    )
-  }
-  return
-
-  function endResearch(rule: string, policyVersion: string, reason: string) {
-    run.deniedByDeadline.add(id)
-    run.emit({ type: 'policy', toolCallId: id, decision: 'blocked', rule, policyVersion })
-    return deny(reason)
-  }
+  const end = researchEnd(run.request)
+  if (!end) return
+  const { reason, ...rule } = end
+  run.deniedByDeadline.add(id)
+  run.emit({ type: 'policy', toolCallId: id, decision: 'blocked', ...rule })
+  return deny(reason)
 }
 
 function theOneDraftSave(call: ToolCall, run: AgentRun) {
@@ -181,10 +166,6 @@ function browserArguments(call: ToolCall, { traits, browserGuard }: AgentRun) {
 /** Runs whose connector tools were chosen one by one, so that no other account is read. */
 function hasSelectedSources({ traits }: AgentRun) {
   return traits.sourceMode || traits.mode === 'daily-briefing'
-}
-
-function isPast(time: number | undefined) {
-  return time !== undefined && Date.now() >= time
 }
 
 function allow(reason: string): Verdict {

@@ -75,7 +75,7 @@ function record(properties: SchemaNode) {
 }
 
 function describe({ description }: SchemaNode, form: string) {
-  return typeof description === 'string' ? `${description} ${form}` : form
+  return typeof description === 'string' ? `${form} ${description}` : form
 }
 
 function mapEntries(map: SchemaNode, change: (value: unknown, name: string) => unknown) {
