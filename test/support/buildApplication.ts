@@ -5,16 +5,24 @@ import { build } from 'esbuild'
 import { processOptions } from '../../scripts/bundles.js'
 
 /** Builds the application as for use, but with a way for tests to ask what its page may ask. */
-export async function buildApplication() {
+export function buildApplication() {
+  return buildVariant('test/programs/application.ts', 'test/programs/applicationBridge.ts')
+}
+
+/** Builds the application as for use, but a test may answer its page, through an `AnswerTable`. */
+export function buildAnsweredApplication() {
+  return buildVariant('test/programs/answeredApplication.ts', 'src/bridge/bridge.ts')
+}
+
+async function buildVariant(mainEntry: string, bridgeEntry: string) {
   execFileSync(process.execPath, ['scripts/build.js'])
   // Inside the project, for the application looks for its own files from here.
   const folder = mkdtempSync(resolve('dist/test-'))
   for (const name of ['main_window', 'page.js']) symlinkSync(`../${name}`, join(folder, name))
   const program = join(folder, 'main.js')
-  const bridge = join(folder, 'bridge.js')
   await Promise.all([
-    build(processOptions('main', 'test/programs/application.ts', program)),
-    build(processOptions('bridge', 'test/programs/applicationBridge.ts', bridge)),
+    build(processOptions('main', mainEntry, program)),
+    build(processOptions('bridge', bridgeEntry, join(folder, 'bridge.js'))),
   ])
-  return { program, remove: () => rmSync(folder, { recursive: true }) }
+  return { program, remove: () => rmSync(folder, { recursive: true, force: true }) }
 }

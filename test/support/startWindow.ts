@@ -11,10 +11,15 @@ import type {
   RequestInput,
   ResponseOf,
 } from '../../src/shared/contract/ChannelContract.ts'
+import type { AnswerTable } from './AnswerTable.ts'
+import { buildAnsweredApplication } from './buildApplication.ts'
 
-/** Starts the application as built for use, without a screen, and answers its window's page. */
-export async function startWindow(home: string) {
-  execFileSync(process.execPath, ['scripts/build.js'])
+/**
+ * Starts the application as built for use, without a screen, and answers its window's page. With a
+ * table, that answers the page before the services do.
+ */
+export async function startWindow(home: string, table?: AnswerTable) {
+  const program = table ? await buildForTable() : buildForUse()
   const userData = join(home, 'data')
   const portFile = join(userData, 'browser/DevToolsActivePort')
   // An earlier start's browser has left its own.
@@ -27,10 +32,12 @@ export async function startWindow(home: string) {
   }
   const options = ['--headless', `--user-data-dir=${userData}`]
   const startedAt = performance.now()
-  const child = spawn(process.execPath, ['dist/main.js', ...options], {
+  const child = spawn(process.execPath, [program, ...options], {
     env: environment,
-    stdio: 'inherit',
+    stdio: ['inherit', 'inherit', 'inherit', ...(table ? ['ipc' as const] : [])],
+    serialization: 'advanced',
   })
+  table?.connect(child)
   const ended = once(child, 'exit')
   // Whoever fails before quitting leaves nothing behind.
   process.once('exit', () => child.kill('SIGKILL'))
@@ -62,6 +69,17 @@ export async function startWindow(home: string) {
       await ended
     },
   }
+}
+
+function buildForUse() {
+  execFileSync(process.execPath, ['scripts/build.js'])
+  return 'dist/main.js'
+}
+
+async function buildForTable() {
+  const { program, remove } = await buildAnsweredApplication()
+  process.once('exit', remove)
+  return program
 }
 
 /** The application speaks to its browser through a pipe; this one also lets the test in. */
