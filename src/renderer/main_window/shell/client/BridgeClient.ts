@@ -3,12 +3,13 @@ import { conversationRequests } from './conversationRequests.ts'
 import { routineRequests } from './routineRequests.ts'
 import { setupRequests } from './setupRequests.ts'
 import { subscriptions } from './subscriptions.ts'
+import { supportRequests } from './supportRequests.ts'
 import { todayRequests } from './todayRequests.ts'
 import { workspaceRequests } from './workspaceRequests.ts'
 
 /**
- * What the screens ask of the application; feedback, announcements and diagnostics ask `window.tav`
- * themselves. A failed request rejects; `bridgeErrors.ts` reads what went wrong out of it.
+ * All that the screens ask of the application. A failed request rejects; `bridgeErrors.ts` reads what
+ * went wrong out of it.
  */
 export const BridgeClient = {
   ...applicationRequests,
@@ -17,5 +18,6 @@ export const BridgeClient = {
   ...routineRequests,
   ...todayRequests,
   ...conversationRequests,
+  ...supportRequests,
   ...subscriptions,
 }

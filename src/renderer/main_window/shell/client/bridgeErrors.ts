@@ -15,16 +15,19 @@ export function decodeBridgeError(error: unknown): { code: string | null; messag
 /** Only the sentence for the user. */
 export const describeError = (error: unknown) => decodeBridgeError(error).message
 
-/** As `describeError`, also when something follows the failure on its line. */
-export function describeBridgeError(error: unknown) {
-  if (!(error instanceof Error)) return unknownFailure
+/**
+ * As `describeError`, also when something follows the failure on its line.
+ * @param lastResort Stands for a failure that says nothing.
+ */
+export function describeBridgeError(error: unknown, lastResort = unknownFailure) {
+  if (!(error instanceof Error)) return lastResort
   const [failure = ''] = /\{"code".*\}/.exec(error.message) ?? []
   return readFailure(failure)?.message ?? readIssue(error.message) ?? error.message
 }
 
 /** For a step of the set-up, where any value may have been thrown. */
 export const stepErrorMessage = (error: unknown) =>
-  error instanceof Error ? describeError(error) : 'This step could not finish. Try again.'
+  describeBridgeError(error, 'This step could not finish. Try again.')
 
 /** Somebody, or the application itself, had solved the problem before the user did. */
 export function isAlreadyRecoveredConflict(error: unknown) {

@@ -10,11 +10,21 @@ const on =
 /** Each takes a listener and returns the end of the subscription. */
 export const subscriptions = {
   onWindowForegroundChanged: on('onWindowForegroundChanged'),
+  onApplicationInformationOpen: on('onApplicationInformationOpen'),
+  onBackgroundOperationChanged: on('onBackgroundOperationChanged'),
   onLegalOpen: on('onLegalOpen'),
+  onFeedbackOpen: on('onFeedbackOpen'),
+  onAnnouncementsChanged: on('onAnnouncementsChanged'),
+  onAnnouncementsOpen: on('onAnnouncementsOpen'),
+  onDiagnosticsChanged: on('onDiagnosticsChanged'),
+  onDiagnosticsOpen: on('onDiagnosticsOpen'),
+
   onWorkspaceProviderChanged: on('onWorkspaceProviderChanged'),
   onWorkspaceEvent: on('onWorkspaceEvent'),
   onWorkspaceTimezoneChanged: on('onWorkspaceTimezoneChanged'),
   onHealthProgress: on('onHealthProgress'),
+  onLibraryImportProgress: on('onLibraryImportProgress'),
+  onBackupProgress: on('onBackupProgress'),
 
   onRoutineStorageChanged: on('onRoutineStorageChanged'),
   onRoutineStateChanged: on('onRoutineStateChanged'),
@@ -34,4 +44,4 @@ export const subscriptions = {
   onRunEvent: on('onRunEvent'),
   onConversationQueueChanged: on('onConversationQueueChanged'),
   onConversationImportProgress: on('onConversationImportProgress'),
-}
+} satisfies Record<Subscription, unknown>

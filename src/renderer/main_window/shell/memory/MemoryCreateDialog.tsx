@@ -1,13 +1,12 @@
-import { type SyntheticEvent, useEffect, useRef, useState } from 'react'
+import { type SyntheticEvent, useRef, useState } from 'react'
 import type { MemoryKind } from '../../../../shared/memory/memoryDocument.ts'
 import { BridgeClient } from '../client/BridgeClient.ts'
-import { describeBridgeError } from '../client/bridgeErrors.ts'
 import { AppDialog, DialogBody, DialogFooter, DialogHeader } from '../elements/AppDialog.tsx'
 import { Button } from '../elements/Button.tsx'
 import { Notice } from '../elements/Notice.tsx'
 import { TextArea } from '../elements/TextArea.tsx'
 import { TextField } from '../elements/TextField.tsx'
-import { useAppStore } from '../state/AppStore.ts'
+import { useAction } from '../state/useAction.ts'
 import { listNewDocument } from './listNewDocument.ts'
 import styles from './MemoryCreateDialog.module.css'
 import { memoryKindLabel } from './memoryKinds.ts'
@@ -21,10 +20,9 @@ interface Props {
 export function MemoryCreateDialog({ kind, onClose, onCreated }: Props) {
   const [title, setTitle] = useState('')
   const [notes, setNotes] = useState('')
-  const [isCreating, setCreating] = useState(false)
-  const [failure, setFailure] = useState<string | null>(null)
+  const { run, running, failure } = useAction()
+  const isCreating = running !== null
   const titleField = useRef<HTMLInputElement>(null)
-  const isShown = useIsShown()
   const label = memoryKindLabel(kind)
 
   // A stray key or press must not cost the user what is written: the first one only warns.
@@ -32,22 +30,15 @@ export function MemoryCreateDialog({ kind, onClose, onCreated }: Props) {
   const [warnedOf, setWarnedOf] = useState('')
   const leave = () => (!written || written === warnedOf ? onClose() : setWarnedOf(written))
 
-  const create = async (event: SyntheticEvent) => {
+  const create = (event: SyntheticEvent) => {
     event.preventDefault()
-    setCreating(true)
-    setFailure(null)
-    try {
+    return run('create', async (signal) => {
       const markdown = `# ${title}\n\n${notes.trim()}\n`
       const { documentId } = await BridgeClient.createMemory({ kind, title, markdown })
       await listNewDocument(documentId)
       // The user may have closed this dialog meanwhile, and be writing in the next one.
-      if (isShown()) onCreated()
-    } catch (error) {
-      const message = describeBridgeError(error)
-      if (!isShown()) return useAppStore.getState().setError(message)
-      setFailure(message)
-      setCreating(false)
-    }
+      if (!signal.aborted) onCreated()
+    })
   }
 
   return (
@@ -91,16 +82,4 @@ export function MemoryCreateDialog({ kind, onClose, onCreated }: Props) {
       </form>
     </AppDialog>
   )
-}
-
-/** Tells, after an answer has come, whether the component is still there. */
-function useIsShown() {
-  const shown = useRef(false)
-  useEffect(() => {
-    shown.current = true
-    return () => {
-      shown.current = false
-    }
-  }, [])
-  return () => shown.current
 }

@@ -1,8 +1,8 @@
-import { useState } from 'react'
 import type { MemoryDocument } from '../../../../shared/memory/memoryDocument.ts'
 import { BridgeClient } from '../client/BridgeClient.ts'
 import { decodeBridgeError, describeBridgeError } from '../client/bridgeErrors.ts'
 import { useAppStore } from '../state/AppStore.ts'
+import { useAction } from '../state/useAction.ts'
 import { listNewDocument } from './listNewDocument.ts'
 import type { useDocumentEditing } from './useDocumentEditing.ts'
 
@@ -16,30 +16,25 @@ interface Needs {
 
 /** What the user can do with an open document, one thing at a time. */
 export function useDocumentActions({ document, editing, reload, undoToken, onUndoToken }: Needs) {
-  const [running, setRunning] = useState<'save' | 'accept' | 'undo' | 'trash' | null>(null)
-  const [failure, setFailure] = useState<string | null>(null)
+  const { run, running, failure, setFailure } = useAction<'save' | 'accept' | 'undo' | 'trash'>()
   const { id, revision } = document
   /** The user may have gone on to another document while an answer was awaited. */
   const isInSight = () => useAppStore.getState().selectedId === id
 
-  const perform = async (
-    action: NonNullable<typeof running>,
-    work: () => Promise<void>,
-    advice = '',
-  ) => {
-    setRunning(action)
-    setFailure(null)
-    try {
-      await work()
-    } catch (error) {
-      const message = describeBridgeError(error) + advice
-      if (isInSight()) setFailure(message)
-      else useAppStore.getState().setError(message)
-      // What the user sees is no longer what the file holds.
-      if (decodeBridgeError(error).code === 'conflict') await reload()
-    }
-    setRunning(null)
-  }
+  const perform = (action: NonNullable<typeof running>, work: () => Promise<void>, advice = '') =>
+    run(
+      action,
+      async () => {
+        try {
+          await work()
+        } catch (error) {
+          // What the user sees is no longer what the file holds.
+          if (decodeBridgeError(error).code === 'conflict') await reload()
+          throw error
+        }
+      },
+      (error) => describeBridgeError(error) + advice,
+    )
 
   const save = async () => {
     const { text: markdown, isAddendum: addendum } = editing

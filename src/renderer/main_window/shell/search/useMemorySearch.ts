@@ -58,10 +58,6 @@ async function findMemory(text: string) {
     const results = await BridgeClient.searchMemory({ text, limit: searchLimit, sort: 'relevance' })
     return { results, error: null }
   } catch (error) {
-    const isError = error instanceof Error
-    return {
-      results: [],
-      error: isError ? describeBridgeError(error) : 'Search could not be completed.',
-    }
+    return { results: [], error: describeBridgeError(error, 'Search could not be completed.') }
   }
 }

@@ -1,11 +1,12 @@
 import { useEffect, useState } from 'react'
+import { BridgeClient } from '../client/BridgeClient.ts'
 import { AppDialog, DialogBody, DialogHeader } from '../elements/AppDialog.tsx'
 import { DiagnosticsDialog } from './DiagnosticsDialog.tsx'
 
 /** Opens the diagnostics over any screen, when the application's menu asks for them. */
 export function DiagnosticsDialogHost() {
   const [open, setOpen] = useState(false)
-  useEffect(() => window.tav.onDiagnosticsOpen(() => setOpen(true)), [])
+  useEffect(() => BridgeClient.onDiagnosticsOpen(() => setOpen(true)), [])
 
   if (!open) return null
   const close = () => setOpen(false)

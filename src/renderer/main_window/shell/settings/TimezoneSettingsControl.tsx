@@ -1,10 +1,10 @@
 import { useRef, useState } from 'react'
 import { BridgeClient } from '../client/BridgeClient.ts'
-import { describeBridgeError } from '../client/bridgeErrors.ts'
 import { Notice } from '../elements/Notice.tsx'
 import { SettingsSection } from '../elements/SettingsSection.tsx'
 import { timeZoneDisplayName } from '../helpers/timeZoneDisplayName.ts'
 import { setWorkspaceTimezone, useWorkspaceTimezone } from '../helpers/workspaceTimezone.ts'
+import { useAction } from '../state/useAction.ts'
 import styles from './settings.module.css'
 import { TimezoneSelect } from './TimezoneSelect.tsx'
 
@@ -49,26 +49,23 @@ export function TimezoneSettingsControl() {
  */
 function useTimezoneChoice() {
   const [chosen, setChosen] = useState<string | null>(null)
-  const [error, setError] = useState<string | null>(null)
-  const latest = useRef<string | null>(null)
+  const { run, failure } = useAction()
+  const latest = useRef('')
 
-  const choose = async (preference: string) => {
-    const isSaving = latest.current !== null
+  const choose = (preference: string) => {
     latest.current = preference
     setChosen(preference)
-    if (isSaving) return
-    setError(null)
-    try {
-      let saved: string
-      do {
-        saved = latest.current
-        setWorkspaceTimezone(await BridgeClient.updateWorkspaceTimezone(saved))
-      } while (saved !== latest.current)
-    } catch (failure) {
-      setError(describeBridgeError(failure))
-    }
-    latest.current = null
-    setChosen(null)
+    return run('save', async () => {
+      try {
+        let saved: string
+        do {
+          saved = latest.current
+          setWorkspaceTimezone(await BridgeClient.updateWorkspaceTimezone(saved))
+        } while (saved !== latest.current)
+      } finally {
+        setChosen(null)
+      }
+    })
   }
-  return { chosen, error, choose }
+  return { chosen, error: failure, choose }
 }

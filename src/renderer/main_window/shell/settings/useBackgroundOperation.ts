@@ -1,13 +1,13 @@
 import { useCallback, useEffect, useState } from 'react'
 import type { BackgroundOperationState } from '../../../../shared/records/backgroundOperation.ts'
 import { BridgeClient } from '../client/BridgeClient.ts'
+import { useAction } from '../state/useAction.ts'
 
 export function useBackgroundOperation() {
   const [state, setState] = useState<BackgroundOperationState | null>(null)
-  const [busy, setBusy] = useState(false)
+  const { run, running, failure, setFailure } = useAction()
   /** The choice that is being saved, shown before it holds. */
   const [pending, setPending] = useState<boolean | null>(null)
-  const [error, setError] = useState<string | null>(null)
 
   const take = useCallback((next: BackgroundOperationState) => {
     setState((held) => (held && held.revision > next.revision ? held : next))
@@ -15,36 +15,36 @@ export function useBackgroundOperation() {
 
   useEffect(() => {
     BridgeClient.backgroundOperation().then(take, () =>
-      setError('Background settings couldn’t be loaded.'),
+      setFailure('Background settings couldn’t be loaded.'),
     )
-    return window.tav.onBackgroundOperationChanged(take)
-  }, [take])
-
-  const ask = async (request: () => Promise<BackgroundOperationState>, failure: string) => {
-    setBusy(true)
-    setError(null)
-    await request().then(take, () => setError(failure))
-    setPending(null)
-    setBusy(false)
-  }
+    return BridgeClient.onBackgroundOperationChanged(take)
+  }, [take, setFailure])
 
   return {
     state,
-    busy,
-    error,
+    busy: running !== null,
+    error: failure,
     startsAtLogin: pending ?? state?.preferences.startAtLogin ?? false,
-    setStartAtLogin: (startAtLogin: boolean) => {
+    setStartAtLogin: async (startAtLogin: boolean) => {
       setPending(startAtLogin)
-      return ask(
-        () => BridgeClient.updateBackgroundOperation({ startAtLogin }),
-        'Background settings couldn’t be saved. Try again.',
+      await run(
+        'save',
+        async () => take(await BridgeClient.updateBackgroundOperation({ startAtLogin })),
+        () => 'Background settings couldn’t be saved. Try again.',
       )
+      setPending(null)
     },
     checkAgain: () =>
-      ask(BridgeClient.backgroundOperation, 'Background settings couldn’t be checked. Try again.'),
+      run(
+        'check',
+        async () => take(await BridgeClient.backgroundOperation()),
+        () => 'Background settings couldn’t be checked. Try again.',
+      ),
     openLoginSettings: () =>
-      BridgeClient.openLoginSettings().catch(() =>
-        setError('System login settings couldn’t be opened.'),
+      run(
+        'open',
+        BridgeClient.openLoginSettings,
+        () => 'System login settings couldn’t be opened.',
       ),
   }
 }

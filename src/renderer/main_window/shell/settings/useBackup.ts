@@ -12,7 +12,7 @@ export function useBackup() {
 
   useEffect(
     () =>
-      window.tav.onBackupProgress((event) => {
+      BridgeClient.onBackupProgress((event) => {
         if (event.operationId === operationId) setProgress(event)
       }),
     [operationId],

@@ -5,34 +5,22 @@ import type {
 } from '../../../../shared/records/communication.ts'
 import { defaultCommunicationStyle } from '../../../../shared/records/defaultCommunicationStyle.ts'
 import { BridgeClient } from '../client/BridgeClient.ts'
-import { describeBridgeError } from '../client/bridgeErrors.ts'
+import { useAction } from '../state/useAction.ts'
 
 export function useCommunicationSettings() {
   const [saved, setSaved] = useState<CommunicationSnapshot | null>(null)
   const [edit, setEdit] = useState<CommunicationStyle>(defaultCommunicationStyle)
-  const [activity, setActivity] = useState<'loading' | 'saving' | null>('loading')
   const [status, setStatus] = useState('')
-  const [error, setError] = useState<string | null>(null)
+  const { run, running, failure, setFailure } = useAction<'loading' | 'saving'>()
 
-  const take = async (answer: Promise<CommunicationSnapshot>, statusAfter: string) => {
-    setError(null)
+  const take = async (answer: Promise<CommunicationSnapshot>) => {
     setStatus('')
-    try {
-      const snapshot = await answer
-      setSaved(snapshot)
-      setEdit(snapshot.preferences)
-      setStatus(statusAfter)
-    } catch (failure) {
-      setError(describeBridgeError(failure))
-    } finally {
-      setActivity(null)
-    }
+    const snapshot = await answer
+    setSaved(snapshot)
+    setEdit(snapshot.preferences)
   }
 
-  const load = () => {
-    setActivity('loading')
-    return take(BridgeClient.communicationSettings(), '')
-  }
+  const load = () => run('loading', () => take(BridgeClient.communicationSettings()))
   // biome-ignore lint/correctness/useExhaustiveDependencies: read once; the user asks for more.
   useEffect(() => void load(), [])
 
@@ -44,26 +32,22 @@ export function useCommunicationSettings() {
   return {
     saved: saved?.preferences ?? null,
     edit,
-    activity,
+    activity: saved || failure ? running : 'loading',
     status,
-    error,
+    error: failure,
     isDirty: saved !== null && !isSameStyle(saved.preferences, edit),
     load,
     change,
-    save: () => {
-      if (!saved) return
-      setActivity('saving')
-      return take(
-        BridgeClient.updateCommunicationSettings({
-          preferences: edit,
-          expectedRevision: saved.revision,
-        }),
-        'Saved. Applies to your next response and new briefings.',
-      )
-    },
+    save: () =>
+      run('saving', async () => {
+        if (!saved) return
+        const change = { preferences: edit, expectedRevision: saved.revision }
+        await take(BridgeClient.updateCommunicationSettings(change))
+        setStatus('Saved. Applies to your next response and new briefings.')
+      }),
     cancel: () => {
       if (saved) change(saved.preferences)
-      setError(null)
+      setFailure(null)
     },
     reset: () => change(defaultCommunicationStyle),
   }

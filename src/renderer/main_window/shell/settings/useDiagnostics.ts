@@ -1,104 +1,78 @@
-import { useEffect, useRef, useState } from 'react'
-import type {
-  DiagnosticPreviewPage,
-  DiagnosticStatus,
-} from '../../../../shared/records/diagnostics.ts'
-import { describeBridgeError } from '../client/bridgeErrors.ts'
+import { useEffect, useState } from 'react'
+import type { DiagnosticPreviewPage } from '../../../../shared/records/diagnostics.ts'
+import { BridgeClient } from '../client/BridgeClient.ts'
+import { useAction } from '../state/useAction.ts'
+import { useRefreshed } from '../state/useRefreshed.ts'
 
 export type DiagnosticPeriod = 1 | 24 | 168
 
 /** The local log and what the user can do with it, one action at a time. */
 export function useDiagnostics() {
-  const [status, setStatus] = useState<DiagnosticStatus | null>(null)
-  const [loading, setLoading] = useState(true)
-  const [busy, setBusy] = useState(false)
-  const [error, setError] = useState<string | null>(null)
+  const log = useRefreshed('diagnostics', BridgeClient.diagnosticsStatus)
+  const { run, running, failure, stop } = useAction()
   const [page, setPage] = useState<DiagnosticPreviewPage | null>(null)
   const [zipSaved, setZipSaved] = useState(false)
-  /** The action whose answer still counts. */
-  const current = useRef<object | null>(null)
 
-  useEffect(() => {
-    const load = () =>
-      window.tav
-        .invoke('diagnostics.status', {})
-        .then(setStatus, () => setError('Application logs are currently unavailable.'))
-        .finally(() => setLoading(false))
-    load()
-    const unsubscribe = window.tav.onDiagnosticsChanged(load)
-    return () => {
-      unsubscribe()
-      current.current = null
+  useEffect(() => BridgeClient.onDiagnosticsChanged(log.refresh), [log.refresh])
+  useEffect(
+    () => () => {
+      stop()
       cancelPreparation()
-    }
-  }, [])
+    },
+    [stop],
+  )
 
-  /** The work asks after each answer whether anybody still waits for it. */
-  const run = async (work: (isWanted: () => boolean) => Promise<void>) => {
-    const action = {}
-    const isWanted = () => current.current === action
-    current.current = action
-    setBusy(true)
-    setError(null)
+  const act = (work: (signal: AbortSignal) => Promise<unknown>) => {
     setZipSaved(false)
-    try {
-      await work(isWanted)
-    } catch (failure) {
-      if (isWanted()) setError(describeBridgeError(failure))
-    }
-    if (isWanted()) setBusy(false)
+    return run('act', work)
   }
-
-  const readPage = async (id: string, offset: number, isWanted: () => boolean) => {
-    const next = await window.tav.invoke('diagnostics.page', { id, offset })
-    if (isWanted()) setPage(next)
+  const readPage = async (id: string, offset: number, signal: AbortSignal) => {
+    const next = await BridgeClient.diagnosticsExportPage(id, offset)
+    if (!signal.aborted) setPage(next)
   }
 
   return {
-    status,
-    loading,
-    busy,
-    error,
+    status: log.value ?? null,
+    loading: !log.value && !log.failure,
+    busy: running !== null,
+    error: failure ?? (log.failure && 'Application logs are currently unavailable.'),
     page,
     zipSaved,
     prepare: (hours: DiagnosticPeriod) =>
-      run(async (isWanted) => {
-        const { id } = await window.tav.invoke('diagnostics.prepare', { hours })
-        if (isWanted()) await readPage(id, 0, isWanted)
+      act(async (signal) => {
+        const { id } = await BridgeClient.prepareDiagnosticsExport(hours)
+        if (!signal.aborted) await readPage(id, 0, signal)
       }),
     showPage: (offset: number) =>
-      run(async (isWanted) => {
-        if (page) await readPage(page.preview.id, offset, isWanted)
+      act(async (signal) => {
+        if (page) await readPage(page.preview.id, offset, signal)
       }),
     saveZip: () =>
-      run(async (isWanted) => {
-        if (!page) return
-        const { saved } = await window.tav.invoke('diagnostics.save', { id: page.preview.id })
-        if (isWanted()) setZipSaved(saved)
+      act(async () => {
+        if (page) setZipSaved((await BridgeClient.saveDiagnosticsExport(page.preview.id)).saved)
       }),
     /** Also gives up what is being prepared. */
     closePreview: () => {
-      current.current = null
+      stop()
       setPage(null)
-      setBusy(false)
       cancelPreparation()
     },
     openFolder: () =>
-      run(async () => {
-        const { opened } = await window.tav.invoke('diagnostics.openFolder', {})
+      act(async () => {
+        const { opened } = await BridgeClient.openLogFolder()
         if (!opened) throw new Error('The log folder could not be opened.')
       }),
     setDetailed: (enabled: boolean) =>
-      run(async () => setStatus(await window.tav.invoke('diagnostics.debug', { enabled }))),
+      act(async () => log.take(await BridgeClient.setDetailedLogging(enabled))),
     clear: (onCleared: () => void) =>
-      run(async () => {
+      act(async () => {
         setPage(null)
-        setStatus(await window.tav.invoke('diagnostics.clear', {}))
+        log.take(await BridgeClient.clearLogs())
         onCleared()
       }),
   }
 }
 
 function cancelPreparation() {
-  window.tav.invoke('diagnostics.cancel', {}).catch(() => {})
+  BridgeClient.cancelDiagnosticsExport().catch(() => {})
 }

@@ -5,6 +5,7 @@ import { Button } from '../elements/Button.tsx'
 import { Chart } from '../elements/Chart.tsx'
 import { Notice } from '../elements/Notice.tsx'
 import { LegalAgreementCheckbox } from '../service/legal/LegalAgreementCheckbox.tsx'
+import { useAction } from '../state/useAction.ts'
 import styles from './LegalReviewScreen.module.css'
 
 interface Props {
@@ -15,19 +16,8 @@ interface Props {
 /** Asks again when the legal documents have changed since the user accepted them. */
 export function LegalReviewScreen({ onAccept, onQuit }: Props) {
   const [agreed, setAgreed] = useState(false)
-  const [accepting, setAccepting] = useState(false)
-  const [error, setError] = useState<string | null>(null)
-
-  async function accept() {
-    setAccepting(true)
-    setError(null)
-    try {
-      await onAccept()
-    } catch (failure) {
-      setError(stepErrorMessage(failure))
-      setAccepting(false)
-    }
-  }
+  const { run, running, failure } = useAction()
+  const accepting = running !== null
 
   return (
     <main className={styles.screen}>
@@ -41,12 +31,17 @@ export function LegalReviewScreen({ onAccept, onQuit }: Props) {
           privacy policy for this version.
         </p>
         <LegalAgreementCheckbox checked={agreed} disabled={accepting} onChange={setAgreed} />
-        {error && <Notice tone="danger">{error}</Notice>}
+        {failure && <Notice tone="danger">{failure}</Notice>}
         <div className={styles.actions}>
           <Button kind="quiet" onClick={onQuit}>
             Quit
           </Button>
-          <Button kind="primary" disabled={!agreed || accepting} busy={accepting} onClick={accept}>
+          <Button
+            kind="primary"
+            disabled={!agreed || accepting}
+            busy={accepting}
+            onClick={() => run('accept', onAccept, stepErrorMessage)}
+          >
             Continue to Tavrin
           </Button>
         </div>

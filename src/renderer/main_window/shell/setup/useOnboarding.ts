@@ -9,6 +9,7 @@ import type {
 } from '../../../../shared/records/workspaceManifest.ts'
 import { BridgeClient } from '../client/BridgeClient.ts'
 import { stepErrorMessage } from '../client/bridgeErrors.ts'
+import { useAction } from '../state/useAction.ts'
 import { useFolderCheck } from './useFolderCheck.ts'
 
 export interface OnboardingProps {
@@ -23,18 +24,17 @@ export interface OnboardingProps {
 export function useOnboarding({ legalAccepted, onComplete }: OnboardingProps) {
   const [draft, setDraft] = useState<SetupDraft | null>(null)
   const [agreed, setAgreed] = useState(legalAccepted)
-  const [error, setError] = useState<string | null>(null)
-  const [submitting, setSubmitting] = useState(false)
-  const isSubmitting = useRef(false)
+  const { run, running, failure, setFailure } = useAction()
+  const submitting = running !== null
   const lastSave = useRef<Promise<unknown>>(Promise.resolve())
   const folder = useFolderCheck(draft?.workspacePath ?? '')
-  const showError = (failure: unknown) => setError(stepErrorMessage(failure))
+  const showError = (error: unknown) => setFailure(stepErrorMessage(error))
 
   useEffect(() => {
     Promise.all([BridgeClient.setupDraft(), BridgeClient.appInfo()])
       .then(([saved, application]) => setDraft(saved ?? freshDraft(application)))
-      .catch((failure) => setError(stepErrorMessage(failure)))
-  }, [])
+      .catch((error) => setFailure(stepErrorMessage(error)))
+  }, [setFailure])
 
   /** One save after the other, so that the last change is what stays. */
   function save(next: SetupDraft) {
@@ -52,21 +52,21 @@ export function useOnboarding({ legalAccepted, onComplete }: OnboardingProps) {
   }
 
   async function chooseFolder() {
-    if (isSubmitting.current) return
+    if (submitting) return
     try {
       const { path } = await BridgeClient.chooseWorkspace('open')
       if (path) change({ workspacePath: path })
-    } catch (failure) {
-      showError(failure)
+    } catch (error) {
+      showError(error)
     }
   }
 
   /** @param leave Set the rest of the set-up aside. */
   async function submit({ leave = false } = {}) {
-    if (!draft || !canSubmit || isSubmitting.current) return
-    isSubmitting.current = true
-    setSubmitting(true)
-    setError(null)
+    if (draft && canSubmit) await run('submit', () => enter(draft, leave), stepErrorMessage)
+  }
+
+  async function enter(draft: SetupDraft, leave: boolean) {
     try {
       await save(draft)
       const { verdict, error: unchecked } = await folder.repeat()
@@ -75,12 +75,9 @@ export function useOnboarding({ legalAccepted, onComplete }: OnboardingProps) {
       if (!verdict || !isSameFolder(folder.verdict, verdict)) return
       if (!legalAccepted) await BridgeClient.acceptLegal()
       await onComplete(verdict.path, await enterWorkspace(draft, verdict, leave))
-    } catch (failure) {
-      showError(failure)
+    } catch (error) {
       await folder.repeat()
-    } finally {
-      isSubmitting.current = false
-      setSubmitting(false)
+      throw error
     }
   }
 
@@ -96,7 +93,7 @@ export function useOnboarding({ legalAccepted, onComplete }: OnboardingProps) {
     change,
     agreed,
     setAgreed,
-    error,
+    error: failure,
     submitting,
     folder,
     existing,

@@ -1,25 +1,17 @@
-import { useEffect, useState } from 'react'
+import { useEffect } from 'react'
 import { BridgeClient } from '../client/BridgeClient.ts'
-import { createRefreshScheduler } from './createRefreshScheduler.ts'
+import { useRefreshed } from './useRefreshed.ts'
 
 /** Sent to the window by whatever settles or raises something that needs the user. */
 export const workAttentionChanged = 'tav:work-attention-changed'
 
 /** How many matters in Work wait for the user; 0 without a workspace. */
 export function useWorkAttentionCount(workspaceId: string | null) {
-  const [known, setKnown] = useState({ workspaceId, count: 0 })
+  const name = workspaceId && 'work attention'
+  const count = useRefreshed(name, readWorkAttentionCount, { stateIntervalMs: 5000 })
+  const { refresh, changed } = count
 
   useEffect(() => {
-    if (!workspaceId) return
-    const scheduler = createRefreshScheduler(
-      async (isCurrent) => {
-        const count = await readWorkAttentionCount().catch(() => 0)
-        if (isCurrent()) setKnown({ workspaceId, count })
-      },
-      undefined,
-      { stateIntervalMs: 5000 },
-    )
-    const { request, changed, dispose } = scheduler
     window.addEventListener(workAttentionChanged, changed)
     const subscriptions = [
       BridgeClient.onWorkspaceEvent(({ type, path }) => {
@@ -28,16 +20,15 @@ export function useWorkAttentionCount(workspaceId: string | null) {
       BridgeClient.onRoutineProgress(({ phase }) => {
         if (phase === 'completed' || phase === 'cancelled' || phase === 'failed') changed()
       }),
-      BridgeClient.onRoutineStorageChanged(request),
+      BridgeClient.onRoutineStorageChanged(refresh),
     ]
     return () => {
-      dispose()
       window.removeEventListener(workAttentionChanged, changed)
       for (const unsubscribe of subscriptions) unsubscribe()
     }
-  }, [workspaceId])
+  }, [refresh, changed])
 
-  return known.workspaceId === workspaceId ? known.count : 0
+  return count.failure ? 0 : (count.value ?? 0)
 }
 
 async function readWorkAttentionCount() {

@@ -1,8 +1,8 @@
 import { ExternalLink } from 'lucide-react'
-import { useState } from 'react'
 import type { Announcement } from '../../../../../shared/records/announcements.ts'
 import { Button } from '../../elements/Button.tsx'
 import { StatusPill } from '../../elements/StatusPill.tsx'
+import { useAction } from '../../state/useAction.ts'
 import styles from './AnnouncementCard.module.css'
 
 export interface AnnouncementActions {
@@ -17,12 +17,8 @@ interface Props extends AnnouncementActions {
 
 export function AnnouncementCard({ announcement, acknowledge, openLink }: Props) {
   const { id, title, body, importance, startsAt, action, read, dismissed } = announcement
-  const [busy, setBusy] = useState(false)
-  const run = async (work: Promise<void>) => {
-    setBusy(true)
-    await work
-    setBusy(false)
-  }
+  const { run, running } = useAction()
+  const busy = running !== null
   return (
     <article className={styles.card} data-unread={!read}>
       <header>
@@ -39,13 +35,18 @@ export function AnnouncementCard({ announcement, acknowledge, openLink }: Props)
             small
             icon={<ExternalLink size={14} aria-hidden />}
             disabled={busy}
-            onClick={() => run(openLink(id))}
+            onClick={() => run('open', () => openLink(id))}
           >
             {action.label}
           </Button>
         )}
         {!read && (
-          <Button small kind="quiet" disabled={busy} onClick={() => run(acknowledge(id, 'read'))}>
+          <Button
+            small
+            kind="quiet"
+            disabled={busy}
+            onClick={() => run('read', () => acknowledge(id, 'read'))}
+          >
             Mark as read
           </Button>
         )}
@@ -54,7 +55,7 @@ export function AnnouncementCard({ announcement, acknowledge, openLink }: Props)
             small
             kind="quiet"
             disabled={busy}
-            onClick={() => run(acknowledge(id, 'dismiss'))}
+            onClick={() => run('dismiss', () => acknowledge(id, 'dismiss'))}
           >
             Dismiss
           </Button>

@@ -1,89 +1,69 @@
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import type { AnnouncementFeedState } from '../../../../../shared/records/announcements.ts'
-
-const readingMilliseconds = 60_000
+import { BridgeClient } from '../../client/BridgeClient.ts'
+import { useAction } from '../../state/useAction.ts'
+import { useRefreshed } from '../../state/useRefreshed.ts'
 
 /** The maker's announcements, kept current, and what the user does with them. */
 export function useAnnouncements() {
-  const [inbox, setInbox] = useState<AnnouncementFeedState | null>(null)
+  const feed = useRefreshed('announcements', readFeed, { stateIntervalMs: 60_000 })
+  const { refresh: load, take } = feed
   const [isOpen, setIsOpen] = useState(false)
-  const [isRefreshing, setIsRefreshing] = useState(false)
-  const [error, setError] = useState<string | null>(null)
-  const newestAnswer = useRef(0)
-
-  const load = useCallback(async () => {
-    newestAnswer.current += 1
-    const ticket = newestAnswer.current
-    const answer = await window.tav.invoke('announcements.get', {}).catch(() => nothingReadable)
-    if (ticket === newestAnswer.current) setInbox(answer)
-  }, [])
-
-  /** Takes an answer that no read under way may replace with what it saw earlier. */
-  const take = (answer: AnnouncementFeedState) => {
-    newestAnswer.current += 1
-    setInbox(answer)
-  }
+  const { run, running, failure, setFailure } = useAction()
 
   const show = useCallback(() => {
     setIsOpen(true)
-    setError(null)
+    setFailure(null)
     load()
-  }, [load])
+  }, [load, setFailure])
 
   useEffect(() => {
-    load()
     const stopListening = [
-      window.tav.onAnnouncementsChanged(load),
-      window.tav.onAnnouncementsOpen(show),
+      BridgeClient.onAnnouncementsChanged(load),
+      BridgeClient.onAnnouncementsOpen(show),
     ]
-    const timer = setInterval(load, readingMilliseconds)
-    window.addEventListener('focus', load)
     return () => {
       for (const stop of stopListening) stop()
-      clearInterval(timer)
-      window.removeEventListener('focus', load)
     }
   }, [load, show])
 
   const acknowledge = async (id: string, action: 'read' | 'dismiss') => {
-    setError(null)
+    setFailure(null)
     try {
-      take(await window.tav.invoke('announcements.acknowledge', { id, action }))
+      take(await BridgeClient.acknowledgeAnnouncement(id, action))
     } catch {
-      setError('That change could not be saved. Please try again.')
+      setFailure('That change could not be saved. Please try again.')
       setIsOpen(true)
     }
   }
 
   return {
-    inbox,
+    inbox: feed.value ?? null,
     isOpen,
-    isRefreshing,
-    error,
+    isRefreshing: running !== null,
+    error: failure,
     show,
     close: () => setIsOpen(false),
     acknowledge,
     openLink: async (id: string) => {
       try {
-        await window.tav.invoke('announcements.action', { id })
+        await BridgeClient.openAnnouncementLink(id)
       } catch {
-        setError('That page could not be opened. Try again.')
+        setFailure('That page could not be opened. Try again.')
         return
       }
       await acknowledge(id, 'read')
     },
-    refresh: async () => {
-      setIsRefreshing(true)
-      setError(null)
-      try {
-        take(await window.tav.invoke('announcements.refresh', {}))
-      } catch {
-        setError('Announcements could not be refreshed. Try again.')
-      }
-      setIsRefreshing(false)
-    },
+    refresh: () =>
+      run(
+        'refresh',
+        async () => take(await BridgeClient.refreshAnnouncements()),
+        () => 'Announcements could not be refreshed. Try again.',
+      ),
   }
 }
+
+const readFeed = () => BridgeClient.announcements().catch(() => nothingReadable)
 
 const nothingReadable: AnnouncementFeedState = {
   availability: 'unavailable',

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
+import { BridgeClient } from '../../client/BridgeClient.ts'
 import { AppDialog, DialogHeader } from '../../elements/AppDialog.tsx'
 import { FeedbackForm } from './FeedbackForm.tsx'
 import { onFeedbackRequest } from './openFeedback.ts'
@@ -9,7 +10,7 @@ export function FeedbackDialog() {
   const description = useRef<HTMLTextAreaElement>(null)
   useEffect(() => {
     const open = () => setIsOpen(true)
-    const stopListening = [onFeedbackRequest(open), window.tav.onFeedbackOpen(open)]
+    const stopListening = [onFeedbackRequest(open), BridgeClient.onFeedbackOpen(open)]
     return () => {
       for (const stop of stopListening) stop()
     }

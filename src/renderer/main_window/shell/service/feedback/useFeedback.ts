@@ -5,6 +5,8 @@ import {
   type FeedbackDraft,
   type FeedbackState,
 } from '../../../../../shared/records/feedback.ts'
+import { BridgeClient } from '../../client/BridgeClient.ts'
+import { useAction } from '../../state/useAction.ts'
 import { describeServiceError, serviceErrorCode } from './describeServiceError.ts'
 import { fitsFeedback, readAttachment } from './feedbackFiles.ts'
 
@@ -24,8 +26,7 @@ export function useFeedback(isConnected: boolean) {
     'loading',
   )
   const [includesLogs, setIncludesLogs] = useState(true)
-  const [busy, setBusy] = useState(false)
-  const [error, setError] = useState<string | null>(null)
+  const { run, running, failure, setFailure } = useAction()
   const [notice, setNotice] = useState<string | null>(null)
   /** The last text that the user wrote here. */
   const written = useRef<FeedbackDraft | null>(null)
@@ -37,11 +38,11 @@ export function useFeedback(isConnected: boolean) {
     let isShown = true
     const open = async () => {
       const [held, status] = await Promise.all([
-        window.tav.invoke('feedback.get', {}).catch((failure) => {
-          setError(describeServiceError(failure))
+        BridgeClient.feedback().catch((error) => {
+          setFailure(describeServiceError(error))
           return null
         }),
-        window.tav.invoke('diagnostics.status', {}).catch(() => null),
+        BridgeClient.diagnosticsStatus().catch(() => null),
       ])
       if (!isShown) return
       if (held) setState(held)
@@ -53,24 +54,20 @@ export function useFeedback(isConnected: boolean) {
     open()
     // What was sent moves on while the user looks at it.
     const timer = setInterval(() => {
-      window.tav.invoke('feedback.get', {}).then(setState, () => {})
+      BridgeClient.feedback().then(setState, () => {})
     }, pollMilliseconds)
     return () => {
       isShown = false
       clearInterval(timer)
     }
-  }, [])
+  }, [setFailure])
 
-  const run = async (work: () => Promise<FeedbackState>, describe = describeServiceError) => {
-    setBusy(true)
-    setError(null)
-    try {
-      setState(await work())
-    } catch (failure) {
-      setError(failure instanceof LogsTooLargeError ? failure.message : describe(failure))
-    }
-    setBusy(false)
-  }
+  const act = (work: () => Promise<FeedbackState>, describe = describeServiceError) =>
+    run(
+      'act',
+      async () => setState(await work()),
+      (error) => (error instanceof LogsTooLargeError ? error.message : describe(error)),
+    )
 
   const edit = (change: Partial<FeedbackDraft>) => {
     const next = { ...draft, ...change }
@@ -79,15 +76,15 @@ export function useFeedback(isConnected: boolean) {
     saves.current = saves.current.then(async () => {
       // The text has already changed again, and that has a save of its own.
       if (written.current !== next) return
-      await window.tav
-        .invoke('feedback.draft', next)
-        .then(setState, (failure) => setError(describeServiceError(failure)))
+      await BridgeClient.saveFeedbackDraft(next).then(setState, (error) =>
+        setFailure(describeServiceError(error)),
+      )
     })
   }
 
   /** Attaches the logs of the last day. Null when there are none to be had. */
   const attachLogs = async () => {
-    const preview = await window.tav.invoke('diagnostics.prepare', { hours: 24 }).catch(() => null)
+    const preview = await BridgeClient.prepareDiagnosticsExport(24).catch(() => null)
     hasFreshLogs.current = false
     if (!preview) {
       setAvailability('unavailable')
@@ -95,7 +92,7 @@ export function useFeedback(isConnected: boolean) {
       await detachLogs().then(setState, () => {})
       return null
     }
-    const attached = window.tav.invoke('feedback.attach', { previewId: preview.id })
+    const attached = BridgeClient.attachFeedbackLogs(preview.id)
     setState(
       await attached.catch((cause) => {
         throw new LogsTooLargeError({ cause })
@@ -107,9 +104,9 @@ export function useFeedback(isConnected: boolean) {
 
   const send = async () => {
     setNotice(null)
-    await run(async () => {
+    await act(async () => {
       await saves.current
-      const saved = await window.tav.invoke('feedback.draft', draft)
+      const saved = await BridgeClient.saveFeedbackDraft(draft)
       // Nobody would take the report, so no logs are gathered for it either.
       if (!isConnected) {
         setNotice(notConnected)
@@ -119,7 +116,7 @@ export function useFeedback(isConnected: boolean) {
       if (includesLogs && !hasFreshLogs.current) lacksLogs = (await attachLogs()) === null
       else if (!includesLogs && saved.hasDiagnostic) await detachLogs()
 
-      const sent = await window.tav.invoke('feedback.submit', {})
+      const sent = await BridgeClient.submitFeedback()
       hasFreshLogs.current = false
       setDraft(sent.draft)
       setIncludesLogs(!lacksLogs && availability !== 'unavailable')
@@ -134,22 +131,22 @@ export function useFeedback(isConnected: boolean) {
     setIncludesLogs(included)
     if (included) return
     hasFreshLogs.current = false
-    setError(null)
+    setFailure(null)
     if (!state?.hasDiagnostic) return
-    await run(detachLogs, (failure) => {
+    await act(detachLogs, (error) => {
       setIncludesLogs(true)
-      return describeServiceError(failure)
+      return describeServiceError(error)
     })
   }
 
   const addFiles = async (files: File[]) => {
     if (!fitsFeedback(files, state ?? { attachments: [], diagnosticBytes: 0 })) {
-      setError(refusedFile)
+      setFailure(refusedFile)
       return
     }
-    await run(async () => {
+    await act(async () => {
       const attachments = await Promise.all(files.map(readAttachment))
-      return window.tav.invoke('feedback.attachments.add', { attachments })
+      return BridgeClient.addFeedbackFiles(attachments)
     }, describeRefusedFile)
   }
 
@@ -158,28 +155,24 @@ export function useFeedback(isConnected: boolean) {
     draft,
     availability,
     includesLogs,
-    busy,
-    error,
+    busy: running !== null,
+    error: failure,
     notice,
-    setError,
+    setError: setFailure,
     edit,
     send,
     toggleLogs,
     attachLogs,
     addFiles,
-    chooseFiles: () =>
-      run(() => window.tav.invoke('feedback.attachments.choose', {}), describeRefusedFile),
-    removeFile: (id: string) => run(() => window.tav.invoke('feedback.attachments.remove', { id })),
+    chooseFiles: () => act(BridgeClient.chooseFeedbackFiles, describeRefusedFile),
+    removeFile: (id: string) => act(() => BridgeClient.removeFeedbackFile(id)),
     /** Takes a report that was refused back into the form. */
-    revise: async (id: string) => {
-      try {
-        const revised = await window.tav.invoke('feedback.revise', { id })
-        setState(revised)
+    revise: (id: string) =>
+      act(async () => {
+        const revised = await BridgeClient.reviseFeedback(id)
         setDraft(revised.draft)
-      } catch (failure) {
-        setError(describeServiceError(failure))
-      }
-    },
+        return revised
+      }),
   }
 }
 
@@ -192,7 +185,7 @@ export class LogsTooLargeError extends Error {
   }
 }
 
-const detachLogs = () => window.tav.invoke('feedback.attach', { previewId: null })
+const detachLogs = () => BridgeClient.attachFeedbackLogs(null)
 
 const describeRefusedFile = (failure: unknown) =>
   serviceErrorCode(failure) === 'invalid-request' ? refusedFile : describeServiceError(failure)

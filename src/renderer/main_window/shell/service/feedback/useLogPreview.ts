@@ -3,6 +3,8 @@ import type {
   DiagnosticPreview,
   DiagnosticPreviewPage,
 } from '../../../../../shared/records/diagnostics.ts'
+import { BridgeClient } from '../../client/BridgeClient.ts'
+import { useAction } from '../../state/useAction.ts'
 import { LogsTooLargeError } from './useFeedback.ts'
 
 interface Needs {
@@ -13,45 +15,43 @@ interface Needs {
 /** Shows the user, page by page, the logs that a report takes along. */
 export function useLogPreview({ attachLogs, setError }: Needs) {
   const [page, setPage] = useState<DiagnosticPreviewPage | null>(null)
-  const [busy, setBusy] = useState(false)
-  const [pageError, setPageError] = useState<string | null>(null)
+  const { run, running, failure } = useAction()
 
   const readPage = async (id: string, offset: number) =>
-    setPage(await window.tav.invoke('diagnostics.page', { id, offset }))
+    setPage(await BridgeClient.diagnosticsExportPage(id, offset))
 
   return {
     page,
-    busy,
-    pageError,
-    open: async () => {
-      setBusy(true)
-      setPageError(null)
+    busy: running !== null,
+    pageError: failure,
+    open: () => {
       setError(null)
-      try {
-        const preview = await attachLogs()
-        if (preview) await readPage(preview.id, 0)
-        else setError('Diagnostic logs are currently unavailable.')
-      } catch (failure) {
-        setError(
-          failure instanceof LogsTooLargeError
-            ? failure.message
-            : 'Diagnostic logs could not be prepared.',
-        )
-      }
-      setBusy(false)
+      return run('open', async () => {
+        try {
+          const preview = await attachLogs()
+          if (preview) await readPage(preview.id, 0)
+          else setError('Diagnostic logs are currently unavailable.')
+        } catch (error) {
+          // There is no preview yet that could say it.
+          setError(
+            error instanceof LogsTooLargeError
+              ? error.message
+              : 'Diagnostic logs could not be prepared.',
+          )
+        }
+      })
     },
-    showPage: async (offset: number) => {
-      if (!page) return
-      setBusy(true)
-      setPageError(null)
-      await readPage(page.preview.id, offset).catch(() =>
-        setPageError('That page of logs could not be loaded.'),
-      )
-      setBusy(false)
-    },
+    showPage: (offset: number) =>
+      run(
+        'page',
+        async () => {
+          if (page) await readPage(page.preview.id, offset)
+        },
+        () => 'That page of logs could not be loaded.',
+      ),
     close: () => {
       setPage(null)
-      window.tav.invoke('diagnostics.cancel', {}).catch(() => {})
+      BridgeClient.cancelDiagnosticsExport().catch(() => {})
     },
   }
 }

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import type { LegalDocumentKind } from '../../../../../shared/records/legal.ts'
+import { BridgeClient } from '../../client/BridgeClient.ts'
 import { loadLate } from '../../elements/loadLate.tsx'
 import { onLegalDocumentRequest } from './openLegalDocument.ts'
 
@@ -12,7 +13,7 @@ const LegalDocumentDialog = loadLate(
 export function LegalDocumentHost() {
   const [kind, setKind] = useState<LegalDocumentKind | null>(null)
   useEffect(() => {
-    const stopListening = [onLegalDocumentRequest(setKind), window.tav.onLegalOpen(setKind)]
+    const stopListening = [onLegalDocumentRequest(setKind), BridgeClient.onLegalOpen(setKind)]
     return () => {
       for (const stop of stopListening) stop()
     }

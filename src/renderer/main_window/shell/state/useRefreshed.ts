@@ -1,0 +1,86 @@
+import { useCallback, useEffect, useEffectEvent, useRef } from 'react'
+import { create } from 'zustand'
+import { describeBridgeError } from '../client/bridgeErrors.ts'
+import { useAppStore } from './AppStore.ts'
+import { createRefreshScheduler, type RefreshScheduler } from './createRefreshScheduler.ts'
+
+interface Reading {
+  /** The last answer; it stays when a later read fails. */
+  value?: unknown
+  /** Why the last read failed. */
+  failure: string | null
+}
+
+interface Readings {
+  workspace: string | undefined
+  readings: Readonly<Record<string, Reading>>
+}
+
+/** Of the open workspace only, so that a page begins with what it showed when it was left. */
+const useReadings = create<Readings>()(() => ({ workspace: undefined, readings: {} }))
+
+const nothingYet: Reading = { failure: null }
+
+/**
+ * What the application keeps, read again on the refresh schedule for as long as the screen is shown.
+ * @param name Says all that the answer depends on; null reads nothing.
+ * @param read Its signal is aborted when the answer is no longer wanted.
+ */
+export function useRefreshed<Value>(
+  name: string | null,
+  read: (signal: AbortSignal) => Promise<Value>,
+  { stateIntervalMs = 0 } = {},
+) {
+  const workspace = useAppStore(({ manifest }) => manifest?.workspaceId)
+  const reading = useReadings((known) =>
+    name !== null && known.workspace === workspace ? known.readings[name] : undefined,
+  )
+  const scheduler = useRef<RefreshScheduler | null>(null)
+  /** Raised by whatever makes the answer of a read under way an old one. */
+  const taken = useRef(0)
+  const readNow = useEffectEvent(read)
+
+  useEffect(() => {
+    if (name === null) return
+    let request = new AbortController()
+    const load = async (isCurrent: () => boolean) => {
+      const before = taken.current
+      const isWanted = () => isCurrent() && taken.current === before
+      try {
+        const value = await readNow(request.signal)
+        if (isWanted()) keep(workspace, name, { value, failure: null })
+      } catch (error) {
+        if (isWanted()) keep(workspace, name, { failure: describeBridgeError(error) })
+      }
+    }
+    const endLastRequest = () => {
+      request.abort()
+      request = new AbortController()
+    }
+    scheduler.current = createRefreshScheduler(load, endLastRequest, { stateIntervalMs })
+    return scheduler.current.dispose
+  }, [workspace, name, stateIntervalMs])
+
+  return {
+    ...((reading ?? nothingYet) as Reading & { value?: Value }),
+    /** Reads again at once. */
+    refresh: useCallback(() => scheduler.current?.request(), []),
+    /** What is shown has changed: reads again as soon as the schedule allows. */
+    changed: useCallback(() => scheduler.current?.changed(), []),
+    /** Shows the answer that an action brought. */
+    take: useCallback(
+      (value: Value) => {
+        taken.current++
+        if (name !== null) keep(workspace, name, { value, failure: null })
+      },
+      [workspace, name],
+    ),
+  }
+}
+
+function keep(workspace: string | undefined, name: string, news: Reading) {
+  useReadings.setState((known) => {
+    const readings = known.workspace === workspace ? known.readings : {}
+    return { workspace, readings: { ...readings, [name]: { ...readings[name], ...news } } }
+  })
+}
