@@ -11,7 +11,7 @@ import { megabytes } from './megabytes.ts'
 import { medianTimes, middle, report } from './report.ts'
 
 const pieces = 500
-const script = { steps: [{ times: pieces }, { say: { type: 'result', subtype: 'success' } }] }
+const script = [{ times: pieces }]
 
 await measureStream()
 await measureStart()
@@ -41,15 +41,15 @@ async function streamThroughProcess(host: AgentWorkerHost) {
     if (event && event.type === 'assistant' && event.partial)
       delays.push(millisecondsSince(event.text))
   })
-  const run = await host.startRun(script.steps)
+  const run = await host.startRun(script)
   await run.ended()
   remove()
   return delays
 }
 
 async function streamPlainly(host: AgentWorkerHost) {
-  const { workspacePath, executablePath } = await host.prepareAgent(script)
-  const agent = spawn(process.execPath, [executablePath], {
+  const { workspacePath, executablePath } = await host.prepareWorkspace(script)
+  const agent = spawn(executablePath, ['--output-format=', 'stream-json'], {
     cwd: workspacePath,
     stdio: ['pipe', 'pipe', 'inherit'],
   })

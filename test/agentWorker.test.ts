@@ -5,7 +5,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { ControlledToolFailureRecord } from '../src/shared/errors/controlledToolFailure.ts'
 import type { ActionReceipt } from '../src/shared/records/actionPolicy.ts'
 import type { RunAttachment, RunRequest } from '../src/shared/records/runRequests.ts'
-import type { AgentStep } from './programs/standInAgent.ts'
+import type { Step } from './agents/model/Model.ts'
 import { AgentWorkerHost, type StartedRun } from './support/AgentWorkerHost.ts'
 import { makeTestFolder } from './support/bundlePrograms.ts'
 
@@ -29,9 +29,9 @@ const recording: Omit<RunAttachment, 'content'> = {
   truncated: false,
 }
 const success = { type: 'result', subtype: 'success', is_error: false, result: 'Done' }
-const finish: AgentStep = { say: success }
+const finish: Step = { message: success }
 const text = (text: string) => ({
-  say: { type: 'assistant', message: { role: 'assistant', content: [{ type: 'text', text }] } },
+  message: { type: 'assistant', message: { role: 'assistant', content: [{ type: 'text', text }] } },
 })
 
 /** The run's events without what all have in common, which must tell one whole story. */
@@ -67,7 +67,7 @@ test('the process is ready, answers pings and drops what it does not understand'
 
 test('an answer streams to the host and ends with its use of tokens', async () => {
   const delta = (delta: object) => ({
-    say: { type: 'stream_event', event: { type: 'content_block_delta', delta } },
+    message: { type: 'stream_event', event: { type: 'content_block_delta', delta } },
   })
   const usage = { inputTokens: 10, cacheReadInputTokens: 5, cacheCreationInputTokens: 0 }
   const run = await host.startRun([
@@ -75,7 +75,7 @@ test('an answer streams to the host and ends with its use of tokens', async () =
     delta({ type: 'text_delta', text: 'Good ' }),
     delta({ type: 'text_delta', text: 'morning' }),
     text('Good morning'),
-    { say: { ...success, modelUsage: { m: { ...usage, outputTokens: 3 } } } },
+    { message: { ...success, modelUsage: { m: { ...usage, outputTokens: 3 } } } },
   ])
 
   expect(await story(run)).toEqual([
@@ -141,8 +141,8 @@ test('tools: the host answers one, the rules deny one, the policy judges the oth
   )
   await story(run)
 
-  const { calls } = await run.notes()
-  expect(calls.map(({ decision }) => decision.permissionDecision)).toEqual([
+  const { calls } = run.notes()
+  expect(calls.map(({ decision }) => decision!.permissionDecision)).toEqual([
     'allow',
     'allow',
     'allow',
@@ -151,13 +151,10 @@ test('tools: the host answers one, the rules deny one, the policy judges the oth
     'deny',
   ])
   expect(calls[0]!.result).toEqual({ content: [{ type: 'text', text: '{"is":"note"}' }] })
-  expect(calls[1]!.result).toEqual({
-    isError: true,
-    content: [{ type: 'text', text: expect.stringContaining('"code":"conflict"') }],
-  })
-  expect(calls[2]!.result).toMatchObject({ isError: true })
-  expect(calls[3]!.decision.permissionDecisionReason).toContain('mcp__tav__command_execute')
-  expect(calls[5]!.decision.permissionDecisionReason).toBe('not-authorized')
+  expect(calls[1]!.error).toContain('"code":"conflict"')
+  expect(calls[2]!.error).toContain('documentId')
+  expect(calls[3]!.error).toContain('mcp__tav__command_execute')
+  expect(calls[5]!.error).toBe('not-authorized')
   const receipts = host.eventsOf(run.runId).filter(({ type }) => type === 'receipt')
   expect(receipts).toMatchObject([
     { receipt: { status: 'succeeded' } },
@@ -175,14 +172,12 @@ test('tools: the host answers one, the rules deny one, the policy judges the oth
 })
 
 const limit = (status: string, resetsAt: number) => ({
-  say: { type: 'rate_limit_event', rate_limit_info: { status, resetsAt } },
+  message: { type: 'rate_limit_event', rate_limit_info: { status, resetsAt } },
 })
 interface Ending {
   name: string
-  steps: AgentStep[]
+  steps: Step[]
   request?: Partial<RunRequest>
-  /** Those with which the agent's session begins. */
-  tools?: string[]
   ending: object[]
 }
 const structured = { outputSchema: { type: 'object' } }
@@ -190,7 +185,7 @@ const mailRun: Partial<RunRequest> = { mode: 'email-triage', allowedConnectorToo
 test.each<Ending>([
   {
     name: 'a structured result',
-    steps: [{ say: { ...success, structured_output: { answer: 42 } } }],
+    steps: [{ message: { ...success, structured_output: { answer: 42 } } }],
     request: structured,
     ending: [{ type: 'structured-output', value: { answer: 42 } }, { type: 'completed' }],
   },
@@ -202,7 +197,10 @@ test.each<Ending>([
   },
   {
     name: 'the turn limit',
-    steps: [{ say: { type: 'result', subtype: 'error_max_turns', is_error: true } }, text('More')],
+    steps: [
+      { message: { type: 'result', subtype: 'error_max_turns', is_error: true } },
+      text('More'),
+    ],
     ending: [{ type: 'failed', code: 'budget-reached', recoverable: true }],
   },
   {
@@ -210,7 +208,7 @@ test.each<Ending>([
     steps: [
       limit('rejected', Date.parse('2100-01-01T00:00:00Z') / 1000),
       limit('rejected', Date.parse('2099-01-01T00:00:00Z') / 1000),
-      { say: { ...success, is_error: true, api_error_status: 429, result: 'Limit reached' } },
+      { message: { ...success, is_error: true, api_error_status: 429, result: 'Limit reached' } },
     ],
     ending: [
       { type: 'failed', code: 'usage-exhausted', retryNotBefore: '2100-01-01T00:00:00.000Z' },
@@ -245,44 +243,48 @@ test.each<Ending>([
     name: 'a mail run that never looked for its mail',
     steps: [finish],
     request: mailRun,
-    tools: ['ToolSearch'],
     ending: [{ type: 'failed', code: 'incomplete-coverage' }],
   },
   {
     name: 'a mail run that could not look for its mail',
-    steps: [finish],
+    steps: [{ message: { type: 'system', subtype: 'init', tools: [] } }, finish],
     request: mailRun,
     ending: [{ type: 'failed', code: 'connector-unavailable' }],
   },
-  {
-    name: 'a conversation that goes on under another session',
-    steps: [finish],
-    request: { resumeSessionId: '5f0c5b0e-7a5c-4a0e-9a56-0123456789ab' },
-    ending: [
-      { type: 'session', sessionId: '5f0c5b0e-7a5c-4a0e-9a56-0123456789ab', resumed: true },
-      { type: 'session', sessionId: expect.stringMatching(/^session-/), resumed: true },
-      { type: 'run-profile' },
-      { type: 'completed', sessionId: expect.stringMatching(/^session-/) },
-    ],
-  },
-])('a run ends once: $name', async ({ steps, request, tools, ending }) => {
-  const run = await host.startRun(steps, request, tools)
+])('a run ends once: $name', async ({ steps, request, ending }) => {
+  const run = await host.startRun(steps, request)
   const events = await story(run)
   expect(events.slice(-ending.length)).toMatchObject(ending)
+})
+
+test('a conversation goes on, also when the agent gives its session another id', async () => {
+  const run = await host.startRun((model) =>
+    model.resumed ? model.take({ message: { ...success, session_id: 'another' } }) : 'Hello',
+  )
+  const { sessionId } = (await story(run)).at(-1) as { sessionId: string }
+  const { folder: workspacePath } = run.notes()
+  const next = await host.startRun('', { workspacePath, resumeSessionId: sessionId })
+  expect(await story(next)).toMatchObject([
+    { type: 'user' },
+    { type: 'session', sessionId, resumed: true },
+    { type: 'run-profile' },
+    { type: 'session', sessionId: 'another', resumed: true },
+    { type: 'completed', sessionId: 'another' },
+  ])
 })
 
 test('a cancelled run ends its agent, even one that does not listen, and leaves no file', async () => {
   const content = join(await makeTestFolder(), 'recording.mp3')
   await writeFile(content, 'sound')
-  const run = await host.startRun([text('Listening'), { hang: true }], {
+  const run = await host.startRun([text('Listening'), { hang: 'deaf' }], {
     contexts: [{ ...recording, content }],
   })
   await host.next(
     'run-event',
     ({ event }) => event.runId === run.runId && event.type === 'assistant',
   )
-  const { pid, prompt } = await run.notes()
-  const staged = stagedPath(prompt)
+  const { pid, asked } = run.notes()
+  const staged = stagedPath(asked[0]!.prompt)
   expect(existsSync(staged)).toBe(true)
 
   host.post({ type: 'cancel', runId: run.runId })
@@ -298,7 +300,7 @@ test('a call that is being judged when the user stops the run is not made', asyn
   await host.next('policy-request', ({ runId }) => runId === run.runId)
   host.post({ type: 'cancel', runId: run.runId })
   expect((await story(run)).at(-1)).toMatchObject({ code: 'cancelled' })
-  const { pid, calls } = await run.notes()
+  const { pid, calls } = run.notes()
   await expect.poll(() => isRunning(pid)).toBe(false)
   expect(calls).toEqual([])
 })
@@ -311,18 +313,17 @@ test('no agent and no copy of a file outlives the process', async () => {
     contexts: [{ ...recording, content }],
   })
   await ending.next('run-event', ({ event }) => event.type === 'assistant')
-  const { pid, prompt } = await run.notes()
+  const { pid, asked } = run.notes()
   await ending.stop()
   await expect.poll(() => isRunning(pid)).toBe(false)
-  expect(existsSync(dirname(stagedPath(prompt)))).toBe(false)
+  expect(existsSync(dirname(stagedPath(asked[0]!.prompt)))).toBe(false)
 })
 
 test('a run cancelled at its start leaves no agent behind', async () => {
   const run = await host.startRun([{ hang: true }])
   host.post({ type: 'cancel', runId: run.runId })
   expect((await story(run)).at(-1)).toMatchObject({ code: 'cancelled' })
-  const { pid } = await run.notes()
-  await expect.poll(() => pid !== undefined && isRunning(pid)).toBe(false)
+  await expect.poll(() => host.agents.starts().some(({ pid }) => isRunning(pid))).toBe(false)
 })
 
 test('four runs at once do not notice that one of them fails', async () => {
@@ -347,19 +348,17 @@ test('four runs at once do not notice that one of them fails', async () => {
   ])
   for (const [index, name] of names.entries()) {
     expect(stories[index]).toContainEqual({ type: 'assistant', text: name, partial: false })
-    const { calls } = await runs[index]!.notes()
+    const { calls } = runs[index]!.notes()
     expect(calls[0]!.result).toEqual({ content: [{ type: 'text', text: `{"read":"${name}"}` }] })
   }
 })
 
 test('the agent is asked about its models, skills and usage, and closed again', async () => {
-  const { workspacePath, executablePath, notes } = await host.prepareAgent({
-    steps: [],
-    answers: {
-      initialize: { models: [{ value: 'small', displayName: 'Small', description: 'Quick' }] },
-      reload_skills: { skills: [{ name: 'tidy', description: 'Tidies', argumentHint: '' }] },
-      get_usage: { rate_limits_available: false, subscription_type: 'pro' },
-    },
+  const { workspacePath, executablePath, notes } = await host.prepareWorkspace('')
+  host.agents.world.change('claude', (claude) => {
+    claude.models = [{ value: 'small', displayName: 'Small', description: 'Quick' }]
+    claude.skills = [{ name: 'tidy', description: 'Tidies', argumentHint: '' }]
+    claude.usage = { rate_limits_available: false, subscription_type: 'pro', rate_limits: null }
   })
   const ask = (type: string) => host.post({ type, requestId: type, workspacePath, executablePath })
 
@@ -398,8 +397,8 @@ function makeReceipt(status: ActionReceipt['status']): ActionReceipt {
 }
 
 /** Where the attached file lies that the model was told of. */
-function stagedPath(prompt: unknown) {
-  return / path="([^"]+)"/.exec(JSON.stringify(prompt).replaceAll('\\', ''))![1]!
+function stagedPath(prompt: string) {
+  return / path="([^"]+)"/.exec(prompt)![1]!
 }
 
 function isRunning(pid: number) {

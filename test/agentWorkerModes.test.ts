@@ -241,11 +241,11 @@ test('a library analysis may read the recording that it was given, and nothing e
   const recording = join(await makeTestFolder(), 'talk.mp3')
   await writeFile(recording, 'sound')
   const run = await host.startRun(
-    [
-      { use: 'Read', input: { file_path: '<attached>' } },
-      { use: 'Read', input: { file_path: recording } },
-      { say: { type: 'result', subtype: 'success' } },
-    ],
+    async (model) => {
+      const [, copy] = / path="([^"]+)"/.exec(model.prompt)!
+      await model.use('Read', { file_path: copy })
+      await model.use('Read', { file_path: recording })
+    },
     {
       mode: 'library-analysis',
       contexts: [
@@ -263,24 +263,25 @@ test('a library analysis may read the recording that it was given, and nothing e
     },
   )
   expect((await run.ended()).at(-1)).toMatchObject({ type: 'completed' })
-  const { arguments: given, calls } = await run.notes()
+  const { arguments: given, calls } = run.notes()
   expect(given).toContain('--tools=Read')
   // The model gets a copy; the original lies among the user's other files.
-  expect(calls.map(({ decision }) => decision.permissionDecision)).toEqual(['allow', 'deny'])
+  expect(calls.map(({ decision }) => decision!.permissionDecision)).toEqual(['allow', 'deny'])
 })
 
 async function startOf(changes: Partial<RunRequest>): Promise<Start> {
-  const run = await host.startRun([{ say: { type: 'result', subtype: 'success' } }], {
+  const run = await host.startRun('', {
     allowedConnectorTools: [gmail],
     runConfiguration: { requested: profile, effective: profile, fallbackReason: null },
     ...changes,
   })
   const events = await run.ended()
-  const { arguments: given, environment, initialize, offered } = await run.notes()
+  const { arguments: given, settings, received, asked } = run.notes()
+  const offered = asked[0]!.tools
   const option = (name: string) =>
     given.find((argument) => argument.startsWith(`--${name}=`))?.split('=')[1]
   const list = (name: string) => option(name)?.split(',') ?? []
-  const { systemPrompt, appendSystemPrompt, hooks } = initialize as {
+  const { systemPrompt, appendSystemPrompt, hooks } = received[0]!.request as {
     systemPrompt?: string[]
     appendSystemPrompt?: string
     hooks?: object
@@ -303,8 +304,8 @@ async function startOf(changes: Partial<RunRequest>): Promise<Start> {
     isSaved: !given.includes('--no-session-persistence'),
     isJudged: Object.keys(hooks ?? {}).length === 3,
     isStreamed: given.includes('--include-partial-messages'),
-    searchesTools: environment.ENABLE_TOOL_SEARCH === 'true',
-    retries: environment.CLAUDE_CODE_MAX_RETRIES === undefined,
+    searchesTools: settings.ENABLE_TOOL_SEARCH === 'true',
+    retries: settings.CLAUDE_CODE_MAX_RETRIES === undefined,
     permissions: [option('permission-mode'), given.includes('--chrome') && 'chrome']
       .filter(Boolean)
       .join(' '),

@@ -4,7 +4,6 @@ import { createServer, type Server, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { createInterface } from 'node:readline'
-import { onTestFinished } from 'vitest'
 import { buildAgents } from './buildAgents.js'
 import { type TestMessage, testSocket } from './model/decide.ts'
 import {
@@ -26,14 +25,9 @@ type Agent = 'claude' | 'codex'
 /** What one start of an agent was given. */
 export type AgentStart = Extract<Note, { agent: string }> & {
   received: Record<string, unknown>[]
+  /** What its model was asked, turn by turn. */
+  asked: Asked[]
   calls: ToolNote[]
-}
-
-/** Both agents with a world of their own, until the test ends. */
-export async function startAgents(world?: Changes) {
-  const agents = await StandInAgents.start(world)
-  onTestFinished(() => agents.close())
-  return agents
 }
 
 /** The two stand-ins, their world, and a test that plays their model. */
@@ -119,8 +113,9 @@ export class StandInAgents {
   starts(agent?: Agent) {
     const starts = new Map<string, AgentStart>()
     for (const { start, ...note } of this.#lines('starts.jsonl').map((line) => JSON.parse(line))) {
-      if ('agent' in note) starts.set(start, { ...note, received: [], calls: [] })
+      if ('agent' in note) starts.set(start, { ...note, received: [], asked: [], calls: [] })
       if ('received' in note) starts.get(start)!.received.push(note.received)
+      if ('asked' in note) starts.get(start)!.asked.push(note.asked)
       if ('call' in note) starts.get(start)!.calls.push(note.call)
     }
     return [...starts.values()].filter((start) => !agent || start.agent === agent)

@@ -1,7 +1,10 @@
+import { existsSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { type Note, World } from './World.ts'
 import type { Order } from './worldFiles.ts'
+
+const worldFolder = fileURLToPath(new URL('world', import.meta.url))
 
 /** What tests may read of the environment; other variables may hold somebody's secrets. */
 const tellingVariables = [
@@ -14,7 +17,7 @@ const tellingVariables = [
 
 /** One start of an agent, which lives in the world that lies beside its program. */
 export class Start {
-  readonly world = new World(fileURLToPath(new URL('world', import.meta.url)))
+  readonly world = new World(worldFolder)
   readonly arguments = process.argv.slice(2)
   #id = crypto.randomUUID()
 
@@ -53,7 +56,7 @@ export class Start {
   async beginAction(name: string, waits: 'first' | 'later' = 'first'): Promise<Order | undefined> {
     const order = this.world.takeOrder(name)
     if (order?.delay && waits === 'first') await wait(order.delay)
-    if (order?.deaf) await hang()
+    if (order?.deaf) await hang(true)
     while (order?.endless) {
       process.stdout.write(order.output ?? '.')
       await wait(1)
@@ -63,9 +66,13 @@ export class Start {
   }
 }
 
-/** Ends only by a signal that no program can refuse. */
-export async function hang() {
-  for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => {})
-  setInterval(() => {}, 1000)
+/** Ends only by a signal. A deaf one reads nothing more and ends by none that it can refuse. */
+export async function hang(isDeaf = false) {
+  if (isDeaf) {
+    process.stdin.pause()
+    for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) process.on(signal, () => {})
+  }
+  // Nothing else would end it after a test that has failed.
+  setInterval(() => existsSync(worldFolder) || process.exit(), 500)
   await new Promise(() => {})
 }

@@ -9,6 +9,7 @@ import {
 } from 'node:fs'
 import { join } from 'node:path'
 import type { HookDecision } from './claude/Host.ts'
+import type { Asked } from './model/Model.ts'
 import { ordinaryWorld, type WorldFiles } from './worldFiles.ts'
 
 /** A line of the notes that each start of an agent keeps. */
@@ -22,6 +23,7 @@ export type Note =
       settings: Record<string, string>
     }
   | { received: Record<string, unknown> }
+  | { asked: Asked }
   | { call: ToolNote }
 
 export interface ToolNote {

@@ -1,9 +1,6 @@
 import { chmodSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { fileURLToPath } from 'node:url'
 import { build } from 'esbuild'
-
-const sources = fileURLToPath(new URL('.', import.meta.url))
 
 /**
  * Builds both agents into a folder, each with a launcher that can be chosen as the agent's program:
@@ -13,7 +10,7 @@ const sources = fileURLToPath(new URL('.', import.meta.url))
  */
 export async function buildAgents(folder) {
   await build({
-    entryPoints: [join(sources, 'claude.ts'), join(sources, 'codex.ts')],
+    entryPoints: ['test/agents/claude.ts', 'test/agents/codex.ts'],
     outdir: folder,
     outExtension: { '.js': '.mjs' },
     bundle: true,

@@ -6,7 +6,8 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { RunRequest } from '../../src/shared/records/runRequests.ts'
 import type { RunEvent } from '../../src/shared/records/runs.ts'
 import { AgentWorkerHost } from '../support/AgentWorkerHost.ts'
-import { type StandInAgents, startAgents } from './StandInAgents.ts'
+import type { StandInAgents } from './StandInAgents.ts'
+import { startAgents } from './startAgents.ts'
 
 let host: AgentWorkerHost
 beforeAll(async () => {

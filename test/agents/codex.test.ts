@@ -2,7 +2,8 @@ import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { expect, onTestFinished, test } from 'vitest'
-import { type StandInAgents, startAgents } from './StandInAgents.ts'
+import type { StandInAgents } from './StandInAgents.ts'
+import { startAgents } from './startAgents.ts'
 
 /** Those that these tests read. */
 interface Params {

@@ -1,6 +1,4 @@
-import { existsSync } from 'node:fs'
-import { mkdir, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ServicePort, ServiceProcess } from '../../src/platform/Desktop.ts'
 import { Services } from '../../src/platform/system/Services.ts'
@@ -11,7 +9,8 @@ import {
 } from '../../src/shared/records/agentWorkerProtocol.ts'
 import type { RunRequest } from '../../src/shared/records/runRequests.ts'
 import type { RunEvent } from '../../src/shared/records/runs.ts'
-import type { AgentNotes, AgentScript } from '../programs/standInAgent.ts'
+import type { Does, Model, Step } from '../agents/model/Model.ts'
+import { StandInAgents } from '../agents/StandInAgents.ts'
 import { buildPrograms } from './buildPrograms.ts'
 
 type Sent<Type> = Extract<AgentWorkerOutboundMessage, { type: Type }>
@@ -33,24 +32,22 @@ export class AgentWorkerHost {
   readonly process: ServiceProcess
   /** How the main process answers; null leaves the process waiting. */
   answer: (request: Request) => Answer | null = () => null
-  #folder: string
+  /** The agent that the process drives, unless a test names another. */
+  readonly agents: StandInAgents
   #services: Services
   #port: ServicePort
   #listeners = new Set<() => void>()
   #workspaces = 0
 
   static async start() {
-    const folder = await mkdtemp(join(tmpdir(), 'tavrin-test-'))
-    await buildPrograms(folder, {
-      'agent-worker': 'src/agent-worker/agent-worker.ts',
-      agent: 'test/programs/standInAgent.ts',
-    })
-    return new AgentWorkerHost(folder)
+    const agents = await StandInAgents.start()
+    await buildPrograms(agents.folder, { 'agent-worker': 'src/agent-worker/agent-worker.ts' })
+    return new AgentWorkerHost(agents)
   }
 
-  constructor(folder: string) {
-    this.#folder = folder
-    this.#services = new Services(folder)
+  constructor(agents: StandInAgents) {
+    this.agents = agents
+    this.#services = new Services(agents.folder)
     this.process = this.#services.fork('agent-worker.mjs', 'Tavrin Agent Runtime')
     this.process.stderr.pipe(process.stderr)
     this.process.stdout.pipe(process.stdout)
@@ -65,7 +62,7 @@ export class AgentWorkerHost {
     const ended = new Promise((resolve) => this.process.on('exit', resolve))
     this.process.kill()
     await ended
-    await rm(this.#folder, { recursive: true, force: true })
+    await this.agents.close()
   }
 
   post(message: unknown) {
@@ -91,17 +88,19 @@ export class AgentWorkerHost {
     }
   }
 
-  /** A folder in which the stand-in agent follows the script. */
-  async prepareAgent(script: AgentScript) {
-    const workspacePath = join(this.#folder, `workspace-${++this.#workspaces}`)
+  /** A workspace of its own. Each agent that is started for it does this. */
+  async prepareWorkspace(does: Does | Step[]) {
+    const workspacePath = join(this.agents.folder, `workspace-${++this.#workspaces}`)
     await mkdir(workspacePath)
-    await writeFile(join(workspacePath, 'agent-script.json'), JSON.stringify(script))
-    const executablePath = join(this.#folder, 'agent.mjs')
-    return { workspacePath, executablePath, notes: () => readNotes(workspacePath) }
+    const isMeant = ({ folder }: { folder: string }) => folder === workspacePath
+    this.agents.when(isMeant, Array.isArray(does) ? takeSteps(does) : does)
+    const executablePath = this.agents.claude
+    const notes = () => this.agents.starts().find(isMeant)!
+    return { workspacePath, executablePath, notes }
   }
 
-  async startRun(steps: AgentScript['steps'], changes?: Partial<RunRequest>, tools?: string[]) {
-    const { workspacePath, executablePath, notes } = await this.prepareAgent({ steps, tools })
+  async startRun(does: Does | Step[], changes?: Partial<RunRequest>) {
+    const { workspacePath, executablePath, notes } = await this.prepareWorkspace(does)
     const runId = crypto.randomUUID()
     const request = { runId, workspaceId: 'w', workspacePath, prompt: 'Hello', ...changes }
     this.post({ type: 'start', request, executablePath })
@@ -137,11 +136,8 @@ export class AgentWorkerHost {
   }
 }
 
-/** What the stand-in agent has noted so far. */
-async function readNotes(workspacePath: string) {
-  const file = join(workspacePath, 'agent-notes.jsonl')
-  const lines = existsSync(file) ? (await readFile(file, 'utf8')).trim().split('\n') : []
-  const parts = lines.map((line): Partial<AgentNotes> => JSON.parse(line))
-  const calls = parts.flatMap((part) => part.calls ?? [])
-  return { ...Object.assign({}, ...parts), calls } as AgentNotes
+function takeSteps(steps: Step[]) {
+  return async (model: Model) => {
+    for (const step of steps) await model.take(step).catch(() => {})
+  }
 }

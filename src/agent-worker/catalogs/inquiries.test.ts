@@ -26,10 +26,8 @@ test('the agent tells its models without being prompted', async () => {
       supportedEffortLevels: ['max', 'boundless'],
     },
   ].map((model) => ({ description: 'A model.', ...model }))
-  const { notes, ...agent } = await host.prepareAgent({
-    steps: [],
-    answers: { initialize: { models } },
-  })
+  const { notes, ...agent } = await host.prepareWorkspace('')
+  host.agents.order('initialize', { answer: { models } })
   host.post({ type: 'model-catalog', requestId: 'models', ...agent })
 
   const { catalog, error } = await host.next('model-catalog-result')
@@ -40,22 +38,20 @@ test('the agent tells its models without being prompted', async () => {
     ['Sonnet', ['Maximum']],
   ])
   // Even an empty prompt would begin a turn that the user pays for.
-  expect(await notes()).not.toHaveProperty('prompt')
+  expect(notes().asked).toEqual([])
 })
 
 test('the agent tells its skills', async () => {
   const skills = [{ name: 'weekly', description: 'Reports.', argumentHint: '' }]
-  const { notes: _, ...agent } = await host.prepareAgent({
-    steps: [],
-    answers: { reload_skills: { skills } },
-  })
+  const { notes: _, ...agent } = await host.prepareWorkspace('')
+  host.agents.order('reload_skills', { answer: { skills } })
   host.post({ type: 'skill-catalog', requestId: 'skills', ...agent })
   const { catalog } = await host.next('skill-catalog-result')
   expect(catalog?.skills.map(({ id }) => id)).toEqual(['weekly'])
 })
 
 test('an agent that does not start is told by its reason, as far as a report has room', async () => {
-  const { workspacePath } = await host.prepareAgent({ steps: [] })
+  const { workspacePath } = await host.prepareWorkspace('')
   const executablePath = join(workspacePath, 'brokenAgent.mjs')
   await writeFile(executablePath, "console.error('No settings. '.repeat(300)); process.exit(3)")
   host.post({ type: 'usage', requestId: 'broken', executablePath, workspacePath })
@@ -69,7 +65,7 @@ test('an agent that does not start is told by its reason, as far as a report has
 })
 
 test('a usage read ends at once when it is cancelled or asked for again', async () => {
-  const { workspacePath } = await host.prepareAgent({ steps: [] })
+  const { workspacePath } = await host.prepareWorkspace('')
   const executablePath = join(workspacePath, 'silentAgent.mjs')
   await writeFile(executablePath, 'setInterval(() => {}, 1000)')
   const inquiry = { requestId: 'usage', executablePath, workspacePath }

@@ -1,3 +1,4 @@
+import { readFile } from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
 import { decide } from '../model/decide.ts'
 import { type Ending, type Failure, type Step, StepFailed, type ToolStep } from '../model/Model.ts'
@@ -35,8 +36,6 @@ export class ClaudeTurn {
     const { start, options, tools, id } = this.#session
     const blocks = typeof content === 'string' ? [{ type: 'text', text: content }] : content
     this.#sayInit()
-    const refusal = this.#refusal()
-    if (refusal) return this.#fail(refusal)
     const asked = {
       agent: 'claude' as const,
       prompt: blocks.flatMap(({ text }) => text ?? []).join('\n\n'),
@@ -48,6 +47,9 @@ export class ClaudeTurn {
       attachments: blocks.filter(({ type }) => type !== 'text').length,
       tools: [...tools.names],
     }
+    start.note({ asked })
+    const refusal = this.#refusal()
+    if (refusal) return this.#fail(refusal)
     await this.#end(await decide(start.world.folder, asked, (step) => this.#take(step)))
   }
 
@@ -77,20 +79,18 @@ export class ClaudeTurn {
   }
 
   async #take(step: Step): Promise<unknown> {
-    if (this.#turns > this.#session.options.maxTurns && !this.#hasEnded) {
-      this.#finish({ subtype: 'error_max_turns', is_error: true, errors: [] })
-    }
-    if (this.#isInterrupted || this.#hasEnded) throw new StepFailed('The turn has ended.')
-    if ('say' in step) return this.#stream(step.say)
-    if ('use' in step) return this.#use(step)
+    this.#keepTurnLimit()
     if ('message' in step) return this.#say(step.message)
     if ('write' in step) return process.stdout.write(step.write)
-    if ('times' in step) return this.#streamTimes(step.times)
-    if ('hang' in step) return hang()
+    if ('hang' in step) return hang(step.hang === 'deaf')
     if ('exit' in step) {
       console.error('FATAL ERROR: Reached heap limit')
       process.exit(step.exit)
     }
+    if (this.#isInterrupted || this.#hasEnded) throw new StepFailed('The turn has ended.')
+    if ('say' in step) return this.#stream(step.say)
+    if ('use' in step) return this.#use(step)
+    if ('times' in step) return this.#streamTimes(step.times)
     throw new StepFailed('This agent cannot do that.')
   }
 
@@ -162,6 +162,7 @@ export class ClaudeTurn {
     const answer = order?.answer ?? response
     if (answer !== undefined) return { result: answer }
     if (tool === 'StructuredOutput') return { result: 'Structured output provided successfully' }
+    if (tool === 'Read') return readFileTool(input)
     if (!tools.names.includes(tool)) return { error: `No such tool available: ${tool}` }
     const result = await tools.call(tool, input)
     // A product tool that answers with an error has failed like any other.
@@ -174,7 +175,13 @@ export class ClaudeTurn {
     return names.find((name) => name === tool || name.endsWith(`__${tool}`)) ?? tool
   }
 
+  #keepTurnLimit() {
+    if (this.#hasEnded || this.#turns <= this.#session.options.maxTurns) return
+    this.#finish({ subtype: 'error_max_turns', is_error: true, errors: [] })
+  }
+
   async #end(ending: Ending) {
+    this.#keepTurnLimit()
     if (this.#hasEnded) return
     if (this.#isInterrupted) {
       return this.#finish({ subtype: 'error_during_execution', is_error: false, errors: [] })
@@ -243,6 +250,15 @@ export class ClaudeTurn {
 }
 
 const nativeTools = ['Read', 'Skill', 'WebFetch', 'WebSearch']
+
+async function readFileTool({ file_path }: { file_path?: string }): Promise<Outcome> {
+  try {
+    const content = await readFile(String(file_path), 'utf8')
+    return { result: { type: 'text', file: { filePath: file_path, content } } }
+  } catch {
+    return { error: 'File does not exist.' }
+  }
+}
 
 /** What the model reads of a result. */
 function textOf(result: unknown): string {

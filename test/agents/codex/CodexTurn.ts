@@ -46,6 +46,7 @@ export class CodexTurn {
       attachments: input.filter(({ type }) => type === 'image').length,
       tools,
     }
+    start.note({ asked })
     const refusal = this.#refusal()
     const interrupted = new Promise<'interrupted'>((resolve) =>
       this.#stop.signal.addEventListener('abort', () => resolve('interrupted')),
@@ -79,7 +80,7 @@ export class CodexTurn {
     if ('message' in step) return this.#server.write(this.#addressed(step.message))
     if ('write' in step) return process.stdout.write(step.write)
     if ('times' in step) return this.#streamTimes(step.times)
-    if ('hang' in step) return hang()
+    if ('hang' in step) return hang(step.hang === 'deaf')
     if ('exit' in step) process.exit(step.exit)
     throw new StepFailed('This agent cannot do that.')
   }

@@ -31,8 +31,8 @@ export type Step =
   | { times: number }
   /** Crashes, with words on its error output that say nothing about the account. */
   | { exit: number }
-  /** Ends only by a signal that no program can refuse. */
-  | { hang: true }
+  /** Ends only by a signal. A deaf one reads nothing more and ends by none that it can refuse. */
+  | { hang: true | 'deaf' }
 
 export interface ToolStep {
   use: string
