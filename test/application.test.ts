@@ -88,7 +88,9 @@ test('the tray keeps the closed application within reach', async () => {
   expect(await menu()).toEqual(['Open Tavrin', 'Pause routines', 'separator', 'Quit Tavrin'])
   await press('Pause routines')
   await vi.waitFor(async () => expect(await menu()).toContain('Resume routines'), soon)
-  expect(await application.order('routines')).toBe('paused')
+  expect(await application.invoke('settings.background.get', {})).toMatchObject({
+    routinesPaused: true,
+  })
 
   const bringBack = {
     menu: () => press('Open Tavrin'),

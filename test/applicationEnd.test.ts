@@ -26,7 +26,7 @@ test('damaged settings end the start with advice, and stay as they are', async (
 
 const orderly = { code: 0, signal: null, errors: '' }
 
-// Side by side, for the longest waits 15 seconds for routines that never end.
+// Side by side, for each waits for processes.
 test('a quit leaves nothing behind, whatever is under way', async () => {
   const start = async () => {
     const home = await makeHome()
@@ -67,7 +67,7 @@ test('a quit leaves nothing behind, whatever is under way', async () => {
     execFileSync('mkfifo', [join(folder, 'manifest.json')])
     await application.nextPage()
     application.invoke('workspace.checkLocation', { path: join(home, 'Lost') }).catch(() => {})
-    await application.order('hangRoutines')
+    await application.invoke('settings.get', {})
     application.quit()
     expect(await application.ended).toEqual({ ...orderly, code: null, signal: 'SIGKILL' })
     return application

@@ -2,24 +2,25 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
-import { registerConversationContextChannels } from '../src/main/channels/conversationContextChannels.ts'
+import { registerAllChannels } from '../src/main/channels/registerAllChannels.ts'
 import {
   createRegisterChannel,
-  type RegisterChannel,
+  type TraceChannelOperation,
   validateChannelSender,
 } from '../src/main/channels/registerChannel.ts'
 import { createSendToWindow } from '../src/main/channels/sendToWindow.ts'
-import { registerSettingsChannels } from '../src/main/channels/settingsChannels.ts'
-import { registerWaitingChannels } from '../src/main/channels/waitingChannels.ts'
 import { ShellState } from '../src/main/ShellState.ts'
 import { SettingsStore } from '../src/main/settings/SettingsStore.ts'
-import type { DesktopFolders, DesktopWindow } from '../src/platform/Desktop.ts'
+import type { ApplicationServices } from '../src/main/start/ApplicationServices.ts'
+import { WorkspaceOpening } from '../src/main/workspace/WorkspaceOpening.ts'
+import type { ChannelHandler, DesktopWindow } from '../src/platform/Desktop.ts'
 import type { RequestChannel } from '../src/shared/contract/ChannelContract.ts'
 import { ProductError } from '../src/shared/errors/ProductError.ts'
 import { ServiceError } from '../src/shared/errors/ServiceError.ts'
 import { defaultDashboard } from '../src/shared/records/dashboardLayout.ts'
 import { currentPrivacyVersion, currentTermsVersion } from '../src/shared/records/legal.ts'
 import { defaultRunProfile } from '../src/shared/records/runProfiles.ts'
+import type { WorkspaceManifest } from '../src/shared/records/workspaceManifest.ts'
 import { TimezoneResolver } from '../src/shared/TimezoneResolver.ts'
 import { startBridge } from './support/startBridge.ts'
 
@@ -29,7 +30,6 @@ let window: DesktopWindow
 const shell = new ShellState()
 const sendToWindow = createSendToWindow(shell)
 const setTheme = vi.fn()
-const openLink = vi.fn(async () => {})
 const writeText = vi.fn(async () => {})
 const requestQuit = vi.fn()
 
@@ -45,42 +45,33 @@ const answers = {
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'tavrin-channels-'))
   bridge = await startBridge()
-  const register = createRegisterChannel({
-    channels: bridge.channels,
-    shell,
-    trace(channel, work, carrier) {
-      traced.push([channel, (carrier as { operationId: string }).operationId])
-      return work()
-    },
-  })
-  const registerOthers: RegisterChannel = (channel, handler) => {
-    if (!(channel in answers)) register(channel, handler)
+  const trace: TraceChannelOperation = (channel, work, carrier) => {
+    traced.push([channel, (carrier as { operationId: string }).operationId])
+    return work()
   }
+  const register = createRegisterChannel({ channels: bridge.channels, shell, trace })
   for (const [channel, answer] of Object.entries(answers)) {
     register(channel as RequestChannel, answer)
   }
-  const settings = new SettingsStore(join(folder, 'settings.json'))
-  registerConversationContextChannels(register, {
-    channels: bridge.channels,
-    shell,
-    settings,
-    application: {
-      version: '1.2.3',
-      isPackaged: false,
-      folders: { documents: '/documents', home: '/home' } as DesktopFolders,
+  const others = {
+    handle(channel: string, handler: ChannelHandler) {
+      if (!(channel in answers)) bridge.channels.handle(channel, handler)
     },
-    clipboard: { writeText },
-    openInformationWindow: async () => {},
-    requestQuit,
-  })
-  registerSettingsChannels(register, {
+  }
+  const folders = { documents: '/documents', home: '/home' }
+  registerAllChannels({
+    desktop: {
+      channels: others,
+      application: { version: '1.2.3', isPackaged: false, folders },
+      clipboard: { writeText },
+      theme: { setSource: setTheme },
+    },
     shell,
-    settings,
-    theme: { setSource: setTheme },
-    opener: { openLink },
-    residentMode: () => null,
-  })
-  registerWaitingChannels(registerOthers, shell)
+    settings: new SettingsStore(join(folder, 'settings.json')),
+    maker: {},
+    trace,
+    requestQuit,
+  } as unknown as ApplicationServices)
   window = await bridge.open()
 })
 
@@ -93,13 +84,16 @@ beforeEach(() => {
   vi.resetAllMocks()
   traced = []
   shell.mainWindow = window
-  Object.assign(shell.workspace, { isOpen: false, id: null, path: null, timezones: null })
+  Object.assign(shell.workspace, { isOpen: false, opening: null })
 })
 
 const openWorkspace = (id = 'w1') => {
   shell.workspace.generation++
   const timezones = new TimezoneResolver('Europe/Zurich', { timezone: () => 'UTC' }, () => {})
-  Object.assign(shell.workspace, { isOpen: true, id, path: `/${id}`, timezones })
+  const application = {} as ApplicationServices
+  const opening = new WorkspaceOpening({ folder: `/${id}`, created: false, application })
+  opening.services.memory = { manifest: { workspaceId: id } as WorkspaceManifest, timezones }
+  Object.assign(shell.workspace, { isOpen: true, opening })
 }
 const run = (code: string) => bridge.run(window, code)
 const invoke = (channel: string, payload: object = {}) =>

@@ -5,15 +5,10 @@ import { WindowGoneError } from '../../src/platform/WindowGoneError.ts'
 // The whole application. A test asks through its window's page, or gives an order beside it.
 const desktop = createDesktop()
 const { channels, windows } = desktop
-let routines = 'running'
 
 const orders = {
   isVisible: () => windows.all()[0]?.isVisible() ?? false,
   closeWindow: () => windows.all()[0]!.close(),
-  routines: () => routines,
-  hangRoutines: () => {
-    routines = 'hanging'
-  },
 }
 export type Order = keyof typeof orders
 
@@ -29,12 +24,4 @@ process.on('message', (message: { id: number; order?: Order }) => {
   }
 })
 
-startApplication(desktop, {
-  async start() {
-    routines = 'running'
-  },
-  async quiesce() {
-    if (routines === 'hanging') await new Promise(() => {})
-    routines = 'paused'
-  },
-})
+startApplication(desktop)

@@ -23,7 +23,7 @@ export function makeStandInDesktop(userData: string) {
     shellVersion: '1.2.3',
     runtimeVersion: process.versions.node,
     isPackaged: false,
-    folders: { userData },
+    folders: { userData, documents: userData },
     quit() {
       user.quits++
     },

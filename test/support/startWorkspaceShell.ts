@@ -1,23 +1,13 @@
-import { cp, mkdtemp, rm } from 'node:fs/promises'
+import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { onTestFinished } from 'vitest'
-import {
-  type BackupService,
-  registerBackupChannels,
-} from '../../src/main/channels/backupChannels.ts'
-import { registerMemoryChannels } from '../../src/main/channels/memoryChannels.ts'
-import {
-  createRegisterChannel,
-  type SendToWindow,
-} from '../../src/main/channels/registerChannel.ts'
-import { registerSetupChannels } from '../../src/main/channels/setupChannels.ts'
-import { registerWorkspaceChannels } from '../../src/main/channels/workspaceChannels.ts'
+import { registerAllChannels } from '../../src/main/channels/registerAllChannels.ts'
 import { ShellState } from '../../src/main/ShellState.ts'
 import { SettingsStore } from '../../src/main/settings/SettingsStore.ts'
+import { ShutDown } from '../../src/main/start/ShutDown.ts'
+import { startSubsystems } from '../../src/main/start/startSubsystems.ts'
 import { openLastWorkspace } from '../../src/main/workspace/switchWorkspace.ts'
-import { WorkspaceWatchers } from '../../src/main/workspace/WorkspaceWatchers.ts'
-import type { ChannelHandler, DesktopFolders, DesktopWindow } from '../../src/platform/Desktop.ts'
 import { SetupDraftStore } from '../../src/setup/SetupDraftStore.ts'
 import type {
   EventChannel,
@@ -29,8 +19,7 @@ import type {
 import { defaultCommunicationStyle } from '../../src/shared/records/defaultCommunicationStyle.ts'
 import type { OnboardingIdentity } from '../../src/shared/records/setupJourney.ts'
 import { WorkspaceWriteCoordinator } from '../../src/workspace/coordination/WorkspaceWriteCoordinator.ts'
-import { MemoryRepository } from '../../src/workspace/repository/MemoryRepository.ts'
-import { WorkspaceManager } from '../../src/workspace/WorkspaceManager.ts'
+import { makeStandInDesktop } from './makeStandInDesktop.ts'
 
 export const identity: OnboardingIdentity = {
   executiveName: 'Ada',
@@ -49,80 +38,45 @@ export async function makeHome() {
   return home
 }
 
-/** Copies whole folders, and a backup only ends when it is cancelled. */
-const backups: BackupService = {
-  createFullBackup: (_, __, { signal, onProgress }) =>
-    new Promise((_, reject) => {
-      const nothing = { completedFiles: 0, totalFiles: 1, completedBytes: 0, totalBytes: 1 }
-      onProgress({ phase: 'preflight', ...nothing, currentPath: null })
-      signal.addEventListener('abort', () => reject(signal.reason))
-    }),
-  createMemoryExport: () => Promise.reject(new Error('No test asks for this.')),
-  restoreFullBackup: (source, destination) => cp(source, destination, { recursive: true }),
-}
-
 /**
- * The workspace side of the application, built as at its start on real files, with the window's
- * end of the channels in hand. It ends with the test, or with `quit`.
+ * The application without its log and its real window: all services on real files, with the
+ * window's end of the channels in hand. It ends with the test, or with `quit`.
  */
 export async function startWorkspaceShell(home: string) {
   const events: Event[] = []
-  const sendToWindow: SendToWindow = (channel, payload) => {
-    events.push({ channel, payload } as Event)
-    return true
-  }
-  const window = { id: 1 } as DesktopWindow
+  const { desktop, ask, openWindow } = makeStandInDesktop(home)
+  const window = openWindow()
   const shell = new ShellState()
   shell.mainWindow = window
-  const { workspace } = shell
-  const writes = new WorkspaceWriteCoordinator(30_000, join(home, 'turns'))
-  const memory = new MemoryRepository({ writes })
-  const manager = new WorkspaceManager(writes)
-  const watchers = new WorkspaceWatchers({ workspace, memory, manager, sendToWindow })
-  const choices: (string | null)[] = []
-  const needs = {
+  const shutDown = new ShutDown(shell)
+  const services = await startSubsystems({
+    desktop,
     shell,
+    shutDown,
     settings: new SettingsStore(join(home, 'settings.json')),
-    diagnosticLog: { setWorkspace() {} },
     setupDraft: new SetupDraftStore(home),
-    service: { recordUsageEvent() {} },
-    dialogs: {
-      open: async () => [choices.shift()].flatMap((path) => path ?? []),
-      save: async ({ defaultPath }: { defaultPath: string }) => defaultPath,
-    },
-    application: { folders: { documents: home } as DesktopFolders },
-    backups,
-    manager,
-    memory,
-    watchers,
-    sendToWindow,
-  }
-  const handlers = new Map<string, ChannelHandler>()
-  const register = createRegisterChannel({
-    shell,
-    channels: { handle: (channel, handler) => handlers.set(channel, handler) },
+    sendToWindow: (channel, payload) => events.push({ channel, payload } as Event) > 0,
+    diagnosticLog: { setWorkspace() {} },
+    diagnosticExports: { exportBytes: () => Promise.reject(new Error('There is no log.')) },
     trace: (_, work) => work(),
+    writes: new WorkspaceWriteCoordinator(30_000, join(home, 'turns')),
+    deviceKey: '0123456789abcdef',
+    userData: (name) => join(home, name),
+    residentMode: () => null,
+    openInformationWindow: async () => {},
+    requestQuit() {},
   })
-  registerWorkspaceChannels(register, needs)
-  registerMemoryChannels(register, needs)
-  registerBackupChannels(register, needs)
-  registerSetupChannels(register, needs)
+  registerAllChannels(services)
+  const { activeWorkspacePath } = await services.settings.read()
+  if (activeWorkspacePath) void openLastWorkspace(activeWorkspacePath, services)
 
-  const { activeWorkspacePath } = await needs.settings.read()
-  if (activeWorkspacePath) openLastWorkspace(activeWorkspacePath, needs)
-
-  const quit = async () => {
-    await shell.startupOpening
-    await watchers.stopWorkspaceWatchers()
-  }
+  const quit = () => shutDown.shutdownApplication()
   onTestFinished(quit)
   return {
     shell,
     events,
     quit,
-    async request<C extends RequestChannel>(channel: C, request: RequestInput<C>) {
-      const sender = { window, frame: { url: 'file:///index.html', isMainFrame: true } }
-      return (await handlers.get(channel)!(sender, request)) as ResponseOf<C>
-    },
+    request: <C extends RequestChannel>(channel: C, request: RequestInput<C>) =>
+      ask(window, channel, request) as Promise<ResponseOf<C>>,
   }
 }

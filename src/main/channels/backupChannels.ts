@@ -1,22 +1,10 @@
 import { join } from 'node:path'
-import type { DesktopApplication, DesktopDialogs } from '../../platform/Desktop.ts'
-import type { BackupManifest, BackupProgress } from '../../shared/records/backups.ts'
+import type { BackupProgress } from '../../shared/records/backups.ts'
 import { readManifest } from '../../workspace/readManifest.ts'
-import type { OpeningNeeds } from '../workspace/openWorkspace.ts'
+import type { ApplicationServices } from '../start/ApplicationServices.ts'
 import { switchWorkspace } from '../workspace/switchWorkspace.ts'
 import type { RegisterChannel } from './registerChannel.ts'
 
-export interface BackupChannelNeeds extends OpeningNeeds {
-  backups: BackupService
-  dialogs: Pick<DesktopDialogs, 'open' | 'save'>
-  application: Pick<DesktopApplication, 'folders'>
-}
-
-export interface BackupService {
-  createFullBackup: Copy<BackupManifest>
-  createMemoryExport: Copy<BackupManifest>
-  restoreFullBackup: Copy<void>
-}
 type Copy<Result> = (
   source: string,
   destination: string,
@@ -32,8 +20,9 @@ const destinationLabels = {
   'restore-destination': 'Restored Tavrin Workspace',
 }
 
-export function registerBackupChannels(register: RegisterChannel, needs: BackupChannelNeeds) {
-  const { shell, backups, dialogs, application, sendToWindow } = needs
+export function registerBackupChannels(register: RegisterChannel, services: ApplicationServices) {
+  const { shell, desktop, backups, sendToWindow } = services
+  const { dialogs, application } = desktop
   const { workspace, backupsUnderWay } = shell
 
   const run = async <T>(
@@ -81,8 +70,8 @@ export function registerBackupChannels(register: RegisterChannel, needs: BackupC
       await run(backups.restoreFullBackup.bind(backups), request.source, request)
       const { workspaceId } = await readManifest(request.destination)
       // The user goes on in the restored copy. That of another workspace waits to be opened.
-      if (workspace.isOpen && workspaceId === workspace.id) {
-        await switchWorkspace(request.destination, needs)
+      if (workspaceId === workspace.id) {
+        await switchWorkspace(request.destination, services)
       }
       return { restored: true }
     }),

@@ -1,16 +1,17 @@
 import { expect, test } from 'vitest'
 import { ChannelContract } from '../../shared/contract/ChannelContract.ts'
 import { ShellState } from '../ShellState.ts'
-import { type ChannelNeeds, registerAllChannels } from './registerAllChannels.ts'
+import type { ApplicationServices } from '../start/ApplicationServices.ts'
+import { registerAllChannels } from './registerAllChannels.ts'
 
 test('every request of the window has exactly one handler', () => {
   const handled: string[] = []
-  const needs = {
-    channels: { handle: (channel: string) => handled.push(channel) },
+  const services = {
+    desktop: { channels: { handle: (channel: string) => handled.push(channel) } },
     shell: new ShellState(),
-    service: {},
+    maker: {},
   }
-  registerAllChannels(needs as unknown as ChannelNeeds)
+  registerAllChannels(services as unknown as ApplicationServices)
 
   const requests = Object.entries(ChannelContract)
     .filter(([, entry]) => 'request' in entry)

@@ -1,47 +1,39 @@
-import type { DesktopOpener, DesktopTheme } from '../../platform/Desktop.ts'
+import type { DesktopTheme } from '../../platform/Desktop.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
-import { localDateContext } from '../../shared/localDateContext.ts'
-import { removeDashboardPanel } from '../../shared/records/dashboardLayout.ts'
 import type { ResidentModeController } from '../resident/ResidentModeController.ts'
 import type { ShellState } from '../ShellState.ts'
 import type { SettingsStore } from '../settings/SettingsStore.ts'
 import type { RegisterChannel } from './registerChannel.ts'
+import { inWorkspace, noRoutines, registerWaiting } from './waiting.ts'
 
-export interface SettingsChannelNeeds {
+interface Needs {
   shell: ShellState
   settings: SettingsStore
   theme: DesktopTheme
-  opener: Pick<DesktopOpener, 'openLink'>
   /** Null until the application has started. */
   residentMode: () => Pick<ResidentModeController, 'read' | 'update' | 'openLoginSettings'> | null
 }
 
-export function registerSettingsChannels(register: RegisterChannel, needs: SettingsChannelNeeds) {
+const routinesInWorkspace = inWorkspace(noRoutines)
+
+export function registerSettingsChannels(register: RegisterChannel, needs: Needs) {
   registerWindowSettings(register, needs)
   registerResidentMode(register, needs)
-  registerDashboard(register, needs)
-
-  register('external.open', async ({ target }) => {
-    await needs.opener.openLink(providerPages[target])
-    return { opened: true }
+  registerWaiting(register, needs.shell, {
+    'settings.aiDefaults.get': routinesInWorkspace,
+    'settings.aiDefaults.apply': routinesInWorkspace,
+    'settings.aiProvider.preview': routinesInWorkspace,
+    'settings.aiProvider.switch': routinesInWorkspace,
   })
 }
 
-const providerPages = {
-  'anthropic-install': 'https://claude.ai/download',
-  'openai-install': 'https://developers.openai.com/codex/cli',
-  'openai-connectors': 'https://chatgpt.com/#settings/Connectors',
-  'connector-setup': 'https://claude.ai/settings/connectors',
-}
-
-function registerWindowSettings(register: RegisterChannel, needs: SettingsChannelNeeds) {
+function registerWindowSettings(register: RegisterChannel, needs: Needs) {
   const { settings, shell, theme } = needs
   const { aiDefaults, workspace } = shell
-  const openWorkspaceId = () => (workspace.isOpen ? workspace.id : null)
 
   register('settings.get', async () => {
     const stored = await settings.read()
-    const workspaceId = openWorkspaceId()
+    const workspaceId = workspace.id
     const ownProfile = workspaceId === null ? null : stored.conversationProfiles[workspaceId]
     return {
       ...stored,
@@ -53,7 +45,7 @@ function registerWindowSettings(register: RegisterChannel, needs: SettingsChanne
 
   register('settings.update', async (update) => {
     const { backgroundDefaultProfile, conversationDefaultProfile, ...fields } = update
-    const workspaceId = openWorkspaceId()
+    const workspaceId = workspace.id
     if (conversationDefaultProfile && !workspaceId) {
       throw new ProductError(
         'runtime-unavailable',
@@ -74,7 +66,7 @@ function registerWindowSettings(register: RegisterChannel, needs: SettingsChanne
     // Only now: what could not be saved must not seem to hold until the next start.
     const { appearance, claudeExecutablePath, runtimeExecutablePaths } = fields
     const providerId = fields.selectedRuntimeProviderId
-    if (providerId && openWorkspaceId()) aiDefaults.providerId = providerId
+    if (providerId && workspace.id) aiDefaults.providerId = providerId
     else if (providerId) aiDefaults.chooseProvider(providerId)
     if (conversationDefaultProfile) aiDefaults.conversationProfile = conversationDefaultProfile
     if (backgroundDefaultProfile) aiDefaults.backgroundProfile = backgroundDefaultProfile
@@ -85,7 +77,7 @@ function registerWindowSettings(register: RegisterChannel, needs: SettingsChanne
   })
 }
 
-function registerResidentMode(register: RegisterChannel, { residentMode }: SettingsChannelNeeds) {
+function registerResidentMode(register: RegisterChannel, { residentMode }: Needs) {
   const requireResidentMode = () => {
     const mode = residentMode()
     if (mode) return mode
@@ -98,25 +90,4 @@ function registerResidentMode(register: RegisterChannel, { residentMode }: Setti
     await requireResidentMode().openLoginSettings()
     return { opened: true }
   })
-}
-
-function registerDashboard(register: RegisterChannel, { settings, shell }: SettingsChannelNeeds) {
-  const { workspace } = shell
-
-  register('dashboard.get', async () => {
-    const dashboard = await settings.dashboard(workspace.requireWorkspaceId(), 'today')
-    // They can't be switched on yet. Stored ones keep their place for the day when they can.
-    return dashboard.panels
-      .filter(({ panelType }) => /^linkedin-/.test(panelType))
-      .reduce((shown, { instanceId }) => removeDashboardPanel(shown, instanceId), dashboard)
-  })
-  register('dashboard.save', ({ dashboard }) =>
-    settings.saveDashboard(workspace.requireWorkspaceId(), dashboard),
-  )
-  register('dashboard.reset', () =>
-    settings.resetDashboard(workspace.requireWorkspaceId(), 'today'),
-  )
-  register('dashboard.context.get', () =>
-    localDateContext(new Date(), workspace.requireTimezones().current()),
-  )
 }

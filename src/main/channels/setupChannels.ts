@@ -2,20 +2,23 @@ import type { SetupDraftStore } from '../../setup/SetupDraftStore.ts'
 import type { ShellState } from '../ShellState.ts'
 import type { MakerService } from '../service/MakerService.ts'
 import type { RegisterChannel } from './registerChannel.ts'
+import { noEmail, noWorkspace, refuse, registerWaiting } from './waiting.ts'
 
-export interface SetupChannelNeeds {
+const noSources = refuse('runtime-unavailable', 'Open your workspace to select sources.')
+
+interface Needs {
   shell: ShellState
   setupDraft: SetupDraftStore
-  service: Pick<MakerService, 'recordUsageEvent'>
+  maker: Pick<MakerService, 'recordUsageEvent'>
 }
 
 export function registerSetupChannels(
   register: RegisterChannel,
-  { shell, setupDraft, service }: SetupChannelNeeds,
+  { shell, setupDraft, maker }: Needs,
 ) {
   const { workspace } = shell
   const reportStart = () =>
-    service.recordUsageEvent({ name: 'setup.started', feature: 'setup', mode: 'interactive' })
+    maker.recordUsageEvent({ name: 'setup.started', feature: 'setup', mode: 'interactive' })
 
   register('setup.draft.get', () => {
     reportStart()
@@ -26,12 +29,35 @@ export function registerSetupChannels(
     return { saved: true }
   })
 
-  register('setup.get', () => workspace.requireSetupJourney().state())
+  register('setup.get', () => workspace.require('setup').journey.state())
   register('setup.begin', async () => {
-    const journey = await workspace.requireSetupJourney().begin()
+    const journey = await workspace.require('setup').journey.begin()
     reportStart()
     return journey
   })
-  register('setup.resume', () => workspace.requireSetupJourney().resume())
-  register('setup.dismiss', () => workspace.requireSetupJourney().dismiss())
+  register('setup.resume', () => workspace.require('setup').journey.resume())
+  register('setup.dismiss', () => workspace.require('setup').journey.dismiss())
+
+  registerWaiting(register, shell, {
+    'setup.reminder.dismiss': noWorkspace,
+    'setup.pause': noWorkspace,
+    'setup.review.resume': noWorkspace,
+    'setup.visit': noWorkspace,
+    'setup.accounts.continue': noWorkspace,
+    'setup.learning.start': noWorkspace,
+    'setup.historyWindow.update': noWorkspace,
+    'setup.job.retry': noWorkspace,
+    'setup.partial': noWorkspace,
+    'setup.handoff': noWorkspace,
+    'setup.acknowledge': noWorkspace,
+    'setup.tasks': noWorkspace,
+    'setup.usage': noWorkspace,
+    'setup.sources.list': noSources,
+    'setup.sources.choose': noSources,
+    'setup.sources.history': noSources,
+    'setup.sources.remove': noSources,
+    'setup.messages.accounts': noEmail,
+    'setup.messages.search': noEmail,
+    'setup.messages.add': noSources,
+  })
 }

@@ -64,8 +64,7 @@ test('a workspace that cannot be opened leaves the one before in use', async () 
     personalization: identity,
   })
   const manifest = await request('workspace.create', { path: good, personalization: identity })
-  await rm(join(bad, '.tav/setup'), { recursive: true })
-  await writeFile(join(bad, '.tav/setup'), 'in the way')
+  await rm(join(bad, 'vault'), { recursive: true })
 
   await expect(request('workspace.open', { path: bad, workspaceId })).rejects.toThrow()
   expect(await request('workspace.current', {})).toEqual({ path: good, manifest })
@@ -110,16 +109,19 @@ test('the user goes on in the restored copy of the open workspace', async () => 
   const [path, destination] = [join(home, 'Work'), join(home, 'Restored')]
   const manifest = await request('workspace.create', { path, personalization: identity })
 
-  const restore = { operationId: 'restore-1', source: path, destination }
+  const source = join(home, 'Backup')
+  await request('backup.create', { operationId: 'backup-1', destination: source })
+  const restore = { operationId: 'restore-1', source, destination }
   expect(await request('backup.restore', restore)).toEqual({ restored: true })
   expect(await request('workspace.current', {})).toEqual({ path: destination, manifest })
   expect((await settingsOf(home)).knownWorkspacePaths).toEqual([destination, path])
 
-  const backup = request('backup.create', { operationId: 'backup-1', destination: home })
+  const again = { operationId: 'backup-2', destination: join(home, 'Another') }
+  const backup = request('backup.create', again)
   const outcome = expect(backup).rejects.toThrow()
-  expect(await request('backup.cancel', { operationId: 'backup-1' })).toEqual({ cancelled: true })
+  expect(await request('backup.cancel', { operationId: 'backup-2' })).toEqual({ cancelled: true })
   await outcome
-  expect(await request('backup.cancel', { operationId: 'backup-1' })).toEqual({ cancelled: false })
+  expect(await request('backup.cancel', { operationId: 'backup-2' })).toEqual({ cancelled: false })
   expect(events).toContainEqual({
     channel: 'backup.progress',
     payload: expect.objectContaining({ operationId: 'backup-1', phase: 'preflight' }),

@@ -1,32 +1,25 @@
 import { join } from 'node:path'
 import { CommunicationPreferences } from '../../conversations/CommunicationPreferences.ts'
-import type { DesktopDialogs } from '../../platform/Desktop.ts'
-import type { SetupDraftStore } from '../../setup/SetupDraftStore.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { manifestFile, productFolder } from '../../shared/memory/workspaceLayout.ts'
 import { readManifest } from '../../workspace/readManifest.ts'
-import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
-import type { WorkspaceManager } from '../../workspace/WorkspaceManager.ts'
-import type { OpeningNeeds } from '../workspace/openWorkspace.ts'
+import type { ApplicationServices } from '../start/ApplicationServices.ts'
 import { sendWorkspaceEvent } from '../workspace/sendWorkspaceEvent.ts'
 import { switchWorkspace } from '../workspace/switchWorkspace.ts'
 import { explainingFolderFailures } from '../workspace/workspaceFailure.ts'
 import type { RegisterChannel } from './registerChannel.ts'
+import { inWorkspace, noAi, nothingToCancel, registerWaiting } from './waiting.ts'
 
-export interface WorkspaceChannelNeeds extends OpeningNeeds {
-  manager: WorkspaceManager
-  memory: MemoryRepository
-  setupDraft: SetupDraftStore
-  dialogs: Pick<DesktopDialogs, 'open'>
-}
-
-export function registerWorkspaceChannels(register: RegisterChannel, needs: WorkspaceChannelNeeds) {
-  const { shell, manager, dialogs } = needs
+export function registerWorkspaceChannels(
+  register: RegisterChannel,
+  services: ApplicationServices,
+) {
+  const { shell, manager, desktop } = services
   const { workspace } = shell
 
   register('workspace.choose', async ({ mode }) => {
     const title = mode === 'create' ? 'Choose a new workspace folder' : 'Choose a Tavrin workspace'
-    const paths = await dialogs.open({ title, choose: 'folders', canCreateFolders: true })
+    const paths = await desktop.dialogs.open({ title, choose: 'folders', canCreateFolders: true })
     return { path: paths?.[0] ?? null }
   })
   register('workspace.inspect', ({ path }) => manager.inspect(path))
@@ -35,15 +28,15 @@ export function registerWorkspaceChannels(register: RegisterChannel, needs: Work
   register('workspace.open', ({ path, workspaceId }) =>
     workspace.inTurn(async () => {
       const manifest = await manager.reopen(path, workspaceId)
-      await switchWorkspace(path, needs)
-      await needs.setupDraft.clear()
+      await switchWorkspace(path, services)
+      await services.setupDraft.clear()
       return manifest
     }),
   )
   register('workspace.create', ({ path, personalization }) =>
     workspace.inTurn(async () => {
       const manifest = await manager.create(path, personalization)
-      await switchWorkspace(path, needs, { created: true })
+      await switchWorkspace(path, services, { created: true })
       return manifest
     }),
   )
@@ -55,12 +48,12 @@ export function registerWorkspaceChannels(register: RegisterChannel, needs: Work
     if (!isOpen || path === null) return { path: null, manifest: null }
     return { path, manifest: await readManifest(path) }
   })
-  registerManifestChanges(registerInWorkspace, needs)
-  registerCommunication(registerInWorkspace, needs)
+  registerManifestChanges(registerInWorkspace, services)
+  registerCommunication(registerInWorkspace, services)
 }
 
-function registerManifestChanges(register: RegisterChannel, needs: WorkspaceChannelNeeds) {
-  const { shell, manager, watchers, sendToWindow } = needs
+function registerManifestChanges(register: RegisterChannel, services: ApplicationServices) {
+  const { shell, manager, watchers, sendToWindow } = services
   const { workspace } = shell
 
   const change = <T>(work: (folder: string) => Promise<T>) =>
@@ -81,7 +74,7 @@ function registerManifestChanges(register: RegisterChannel, needs: WorkspaceChan
   register('workspace.timezone.update', ({ preference }) =>
     change(async (folder) => {
       const { timezone } = await manager.updateTimezone(folder, preference)
-      return workspace.requireTimezones().update(timezone)
+      return workspace.require('memory').timezones.update(timezone)
     }),
   )
   register('workspace.timezone.get', async () => {
@@ -91,13 +84,14 @@ function registerManifestChanges(register: RegisterChannel, needs: WorkspaceChan
   })
 }
 
-function registerCommunication(
-  register: RegisterChannel,
-  { shell, memory }: WorkspaceChannelNeeds,
-) {
+function registerCommunication(register: RegisterChannel, { shell, memory }: ApplicationServices) {
   const preferences = () =>
     new CommunicationPreferences(shell.workspace.requireOpenWorkspace(), memory)
 
+  registerWaiting(register, shell, {
+    'workspace.communication.preview': inWorkspace(noAi),
+    'workspace.communication.preview.cancel': nothingToCancel,
+  })
   register('workspace.communication.get', () => preferences().get())
   register('workspace.communication.update', (request) =>
     preferences().update(request.preferences, request.expectedRevision),

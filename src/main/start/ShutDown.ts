@@ -1,30 +1,21 @@
-import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import type { ShellState } from '../ShellState.ts'
+import { Ends } from './Ends.ts'
 
-const patience = 15_000
-
-/**
- * Ends the services when the application quits. Whoever starts one registers its end in the same
- * place.
- */
+/** Ends the services of the application when it quits. */
 export class ShutDown {
   #shell: ShellState
-  #waits: (() => unknown)[] = []
-  #releases: (() => unknown)[] = []
+  #ends = new Ends()
   #run: Promise<void> | null = null
+  /** The start of the application: an early quit must not cut off the first writing of a file. */
+  start: Promise<unknown> | null = null
 
   constructor(shell: ShellState) {
     this.#shell = shell
   }
 
-  /** Work that should end before anything is released, if it ends in time. */
-  waitFor(end: () => unknown) {
-    this.#waits.push(end)
-  }
-
-  /** What is closed afterwards in any case, in this order. */
-  release(close: () => unknown) {
-    this.#releases.push(close)
+  /** To be called where a service is made. */
+  onEnd(end: () => unknown) {
+    this.#ends.add(end)
   }
 
   /** Never fails; every caller gets the same run. */
@@ -35,21 +26,7 @@ export class ShutDown {
 
   async #end() {
     this.#shell.quitting = true
-    let timer: NodeJS.Timeout | undefined
-    const tired = new Promise((resolve) => {
-      timer = setTimeout(resolve, patience)
-    })
-    await Promise.race([Promise.all(this.#waits.map(settled)), tired])
-    clearTimeout(timer)
-    for (const close of this.#releases) void settled(close)
-  }
-}
-
-/** Resolves when the work has ended either way: one failure must not keep the rest running. */
-async function settled(work: () => unknown) {
-  try {
-    await work()
-  } catch (error) {
-    diagnostics.capture('app.failed', error, { stage: 'shutdown' })
+    this.#ends.add(() => this.start)
+    await this.#ends.run()
   }
 }

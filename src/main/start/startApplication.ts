@@ -1,17 +1,8 @@
 import type { Desktop } from '../../platform/Desktop.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 
-/** Runs the routines of the open workspace. */
-export interface RoutineScheduler {
-  start(): Promise<void>
-  /** Begins no further routine, and resolves when those under way have ended. */
-  quiesce(): Promise<void>
-}
-
-const noRoutines: RoutineScheduler = { start: async () => {}, quiesce: async () => {} }
-
 /** Takes the one place that this user data folder has for a running application, and starts. */
-export async function startApplication(desktop: Desktop, scheduler = noRoutines) {
+export async function startApplication(desktop: Desktop) {
   const { application } = desktop
   application.setName(application.isPackaged ? 'Tavrin' : 'Tavrin Development')
   try {
@@ -20,7 +11,7 @@ export async function startApplication(desktop: Desktop, scheduler = noRoutines)
     // The browser needs the longest, so it starts before the services' code is even loaded.
     application.whenReady().catch(() => {})
     const { startServices } = await import('./startServices.ts')
-    await startServices(desktop, scheduler)
+    await startServices(desktop)
   } catch (error) {
     await tellStartFailure(desktop, error)
     process.exitCode = 1

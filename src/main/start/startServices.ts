@@ -6,14 +6,7 @@ import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
-import { setFileReplacer } from '../../shared/node/storage/fileReplacer.ts'
-import { RequiredFileReader } from '../../shared/node/storage/RequiredFileReader.ts'
-import { WorkspaceBackupService } from '../../workspace/backup/WorkspaceBackupService.ts'
-import { LocalFileOperationsHelper } from '../../workspace/coordination/LocalFileOperationsHelper.ts'
-import { protectedFileReplacer } from '../../workspace/coordination/protectedFileReplacer.ts'
 import { sharedWriteCoordinator } from '../../workspace/coordination/sharedWriteCoordinator.ts'
-import { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
-import { WorkspaceManager } from '../../workspace/WorkspaceManager.ts'
 import { registerAllChannels } from '../channels/registerAllChannels.ts'
 import { validateChannelSender } from '../channels/registerChannel.ts'
 import { createSendToWindow } from '../channels/sendToWindow.ts'
@@ -22,8 +15,6 @@ import { inBackground } from '../inBackground.ts'
 import { ResidentModeController } from '../resident/ResidentModeController.ts'
 import { ResidentOsControls } from '../resident/ResidentOsControls.ts'
 import { ShellState } from '../ShellState.ts'
-import { MakerService } from '../service/MakerService.ts'
-import { readServiceSettings } from '../service/readServiceSettings.ts'
 import { SettingsStore } from '../settings/SettingsStore.ts'
 import { buildApplicationMenu } from '../window/applicationMenu.ts'
 import { configureSessionSecurity } from '../window/configureSessionSecurity.ts'
@@ -32,21 +23,19 @@ import { registerPreviewProtocol } from '../window/previewProtocol.ts'
 import { WindowViews } from '../window/WindowViews.ts'
 import { loadDeviceIdentity } from '../workspace/loadDeviceIdentity.ts'
 import { openLastWorkspace } from '../workspace/switchWorkspace.ts'
-import { WorkspaceWatchers } from '../workspace/WorkspaceWatchers.ts'
 import { Lifecycle } from './Lifecycle.ts'
 import { migrateDevelopmentSettings } from './migrateDevelopmentSettings.ts'
 import { ShutDown } from './ShutDown.ts'
-import type { RoutineScheduler } from './startApplication.ts'
+import { startSubsystems } from './startSubsystems.ts'
 
 /** Starts everything behind the window, and then the window. */
-export async function startServices(desktop: Desktop, scheduler: RoutineScheduler) {
+export async function startServices(desktop: Desktop) {
   const shell = new ShellState()
   const shutDown = new ShutDown(shell)
   const log = startDiagnostics(desktop, (sender) => validateChannelSender(shell, sender))
   try {
-    const created = createServices({ desktop, shell, shutDown, log, scheduler })
-    // An early quit must not cut off the first writing of a file.
-    shutDown.waitFor(() => created)
+    const created = createServices({ desktop, shell, shutDown, log })
+    shutDown.start = created
     const { window, resident } = await created
     await desktop.application.whenReady()
     if (shell.quitting) return
@@ -58,15 +47,14 @@ export async function startServices(desktop: Desktop, scheduler: RoutineSchedule
   }
 }
 
-interface Foundations {
+interface Given {
   desktop: Desktop
   shell: ShellState
   shutDown: ShutDown
   log: ReturnType<typeof startDiagnostics>
-  scheduler: RoutineScheduler
 }
 
-async function createServices({ desktop, shell, shutDown, log, scheduler }: Foundations) {
+async function createServices({ desktop, shell, shutDown, log }: Given) {
   const { application, power, theme } = desktop
   const { folders } = application
   const userData = (name: string) => join(folders.userData, name)
@@ -90,10 +78,6 @@ async function createServices({ desktop, shell, shutDown, log, scheduler }: Foun
     showMainWindow: () => window.show(),
   })
   await log.started
-  if (application.isPackaged && process.platform === 'darwin') {
-    const helper = join(folders.resources, 'local-file-operations', 'tav-local-file-operations')
-    setFileReplacer(protectedFileReplacer(new LocalFileOperationsHelper(helper)))
-  }
 
   const deviceKey = await readOwnFile(userData('device-identity.json'), (file) =>
     loadDeviceIdentity(file, () => sha256Hex(hostname()).slice(0, 16)),
@@ -115,69 +99,32 @@ async function createServices({ desktop, shell, shutDown, log, scheduler }: Foun
   await readOwnFile(userData('settings.json'), () => settings.read())
   await adoptInstalledSettings(application)
 
-  const manager = new WorkspaceManager(sharedWriteCoordinator)
-  const retentionReader = new RequiredFileReader(2000)
-  shutDown.release(() => retentionReader.close())
-  const memory = new MemoryRepository({
-    deviceKey,
-    timezone: () => shell.workspace.timezone(),
-    retentionReader,
-  })
-  const watchers = new WorkspaceWatchers({
-    workspace: shell.workspace,
-    memory,
-    manager,
-    sendToWindow,
-  })
-  const backups = new WorkspaceBackupService()
-  shutDown.waitFor(() => scheduler.quiesce())
-  shutDown.waitFor(() => shell.workspace.setupJourney?.close())
-  shutDown.waitFor(() => watchers.stopWorkspaceWatchers())
-  // Waited for, since a cancelled backup still has to remove what it has copied.
-  shutDown.waitFor(() => shell.endBackups())
-
-  configureSessionSecurity(desktop.session)
-
-  const serviceFolder = userData('product-account')
-  const service = new MakerService({
-    folder: serviceFolder,
-    settings: await readServiceSettings(serviceFolder),
-    application,
-    send: sendToWindow,
-  })
-  const everyMinute = setInterval(() => service.runServiceTick(), 60_000).unref()
-  shutDown.release(() => clearInterval(everyMinute))
-  shutDown.release(power.onResume(() => service.resumeServiceWork()))
-
-  registerPreviewProtocol(desktop.session, { library: noPreview, deliverable: noPreview })
-
-  const opening = {
+  const services = await startSubsystems({
+    desktop,
     shell,
+    shutDown,
     settings,
-    memory,
-    watchers,
-    diagnosticLog: log.logger,
-    sendToWindow,
-  }
-  registerAllChannels({
-    ...desktop,
-    ...opening,
-    trace: log.trace,
-    manager,
-    backups,
-    service,
     setupDraft: new SetupDraftStore(folders.userData),
+    sendToWindow,
+    diagnosticLog: log.logger,
     diagnosticExports: log.exports,
+    trace: log.trace,
+    writes: sharedWriteCoordinator,
+    deviceKey,
+    userData,
     residentMode: () => lifecycle.resident,
     openInformationWindow: (view) => views.openInformationWindow(view),
     requestQuit: lifecycle.requestQuit,
   })
+  configureSessionSecurity(desktop.session)
+  registerPreviewProtocol(desktop.session, { library: noPreview, deliverable: noPreview })
+  registerAllChannels(services)
 
   const refreshTimezone = () => shell.workspace.timezones?.refresh()
   const everyHalfMinute = setInterval(refreshTimezone, 30_000).unref()
-  shutDown.release(() => clearInterval(everyHalfMinute))
-  shutDown.release(power.onResume(refreshTimezone))
-  shutDown.release(application.on('windowFocus', refreshTimezone))
+  shutDown.onEnd(() => clearInterval(everyHalfMinute))
+  shutDown.onEnd(power.onResume(refreshTimezone))
+  shutDown.onEnd(application.on('windowFocus', refreshTimezone))
 
   const stored = await settings.read()
   const resident = new ResidentModeController({
@@ -190,7 +137,10 @@ async function createServices({ desktop, shell, shutDown, log, scheduler }: Foun
       onTrayLost: () => inBackground(resident.read()),
     }),
     routines: {
-      pauseRoutines: (paused) => (paused ? scheduler.quiesce() : scheduler.start()),
+      async pauseRoutines(paused) {
+        const scheduler = shell.workspace.opening?.services.routines?.scheduler
+        await (paused ? scheduler?.quiesce() : scheduler?.start())
+      },
       stop: () => shutDown.shutdownApplication(),
     },
     onChange: (state) => sendToWindow('settings.background.changed', state),
@@ -201,7 +151,7 @@ async function createServices({ desktop, shell, shutDown, log, scheduler }: Foun
   shell.aiDefaults.load(stored)
   theme.setSource(stored.appearance)
   if (stored.activeWorkspacePath && !shell.quitting) {
-    void openLastWorkspace(stored.activeWorkspacePath, opening)
+    void openLastWorkspace(stored.activeWorkspacePath, services)
   }
   return { window, resident }
 }

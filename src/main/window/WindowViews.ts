@@ -35,7 +35,7 @@ export class WindowViews {
 
   async showSetupJourney() {
     const { shell, window, send } = this.#needs
-    const journey = await shell.workspace.setupJourney?.resume()
+    const journey = await shell.workspace.opening?.services.setup?.journey.resume()
     const shown = window.current()
     if (!journey || !shown) return
     bringForward(shown)

@@ -1,85 +1,75 @@
-import { randomUUID } from 'node:crypto'
-import { initialSetupJourney } from '../../setup/initialSetupJourney.ts'
-import { SetupJourneyCoordinator } from '../../setup/SetupJourneyCoordinator.ts'
-import { SetupStateStore } from '../../setup/SetupStateStore.ts'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
-import type { DiagnosticLogger } from '../../shared/node/diagnostics/DiagnosticLogger.ts'
-import { SystemTimezone } from '../../shared/node/SystemTimezone.ts'
-import { defaultRunProfile } from '../../shared/records/runProfiles.ts'
-import type { SetupJourney } from '../../shared/records/setupJourney.ts'
-import { TimezoneResolver } from '../../shared/TimezoneResolver.ts'
-import { readManifest } from '../../workspace/readManifest.ts'
-import type { SendToWindow } from '../channels/registerChannel.ts'
-import type { ShellState } from '../ShellState.ts'
-import type { SettingsStore } from '../settings/SettingsStore.ts'
+import { ProductError } from '../../shared/errors/ProductError.ts'
+import type { ApplicationServices } from '../start/ApplicationServices.ts'
+import { openBriefing } from './openings/openBriefing.ts'
+import { openCalendar } from './openings/openCalendar.ts'
+import { openConnectors } from './openings/openConnectors.ts'
+import { openConversations } from './openings/openConversations.ts'
+import { openHealth } from './openings/openHealth.ts'
+import { openLibrary } from './openings/openLibrary.ts'
+import { openLibraryWatch } from './openings/openLibraryWatch.ts'
+import { openLinkedIn } from './openings/openLinkedIn.ts'
+import { openLocalTools } from './openings/openLocalTools.ts'
+import { openMail } from './openings/openMail.ts'
+import { openMemory } from './openings/openMemory.ts'
+import { openMetrics } from './openings/openMetrics.ts'
+import { openPolicy } from './openings/openPolicy.ts'
+import { openPriorities } from './openings/openPriorities.ts'
+import { openRoutines } from './openings/openRoutines.ts'
+import { openRuntime } from './openings/openRuntime.ts'
+import { openSetup } from './openings/openSetup.ts'
+import { openTaskCapture } from './openings/openTaskCapture.ts'
+import { openTasks } from './openings/openTasks.ts'
 import { sendWorkspaceEvent } from './sendWorkspaceEvent.ts'
-import type { WorkspaceWatchers } from './WorkspaceWatchers.ts'
+import { WorkspaceOpening } from './WorkspaceOpening.ts'
 import { explainWorkspaceFailure } from './workspaceFailure.ts'
 
-export interface OpeningNeeds {
-  shell: ShellState
-  settings: SettingsStore
-  watchers: WorkspaceWatchers
-  diagnosticLog: Pick<DiagnosticLogger, 'setWorkspace'>
-  sendToWindow: SendToWindow
-}
-
 /**
- * Makes a folder the open workspace. Must run in the workspace's turn. Each service has two places
- * here, since the services of the previous workspace end before the memory serves another folder.
+ * Makes a folder the open workspace. Must run in the workspace's turn. Each subsystem may use those
+ * before it while it opens, and all of them later.
  */
-export async function openWorkspace(folder: string, needs: OpeningNeeds, { created = false } = {}) {
-  const { shell, settings, watchers, diagnosticLog, sendToWindow } = needs
-  const { workspace, aiDefaults } = shell
+export async function openWorkspace(
+  folder: string,
+  application: ApplicationServices,
+  { created = false } = {},
+) {
+  const { shell, sendToWindow } = application
+  const { workspace } = shell
   workspace.generation += 1
   diagnostics.emit('workspace.open', { outcome: 'started' })
+  await workspace.end()
+  if (shell.quitting) throw new ProductError('cancelled', 'Tavrin is closing.')
+  const opening = new WorkspaceOpening({ folder, created, application })
+  workspace.opening = opening
   try {
-    // The previous workspace ends.
-    await watchers.stopWorkspaceWatchers()
-    await workspace.setupJourney?.close()
-    workspace.setupJourney = null
-
-    // The folder takes its place.
-    await watchers.startWorkspaceWatchers(folder)
-    const { workspaceId, timezone } = await readManifest(folder)
-    workspace.timezones = resolveTimezones(timezone, sendToWindow)
-    workspace.id = workspaceId
-    const fallback = defaultRunProfile(aiDefaults.providerId)
-    aiDefaults.adoptWorkspace(await settings.aiProfiles(workspaceId, fallback))
-    diagnosticLog.setWorkspace(workspaceId)
-    workspace.path = folder
-
-    // Its services begin.
-    workspace.setupJourney = await openSetupJourney(folder, workspaceId, created, sendToWindow)
-
-    // It is ready.
+    await opening.add('memory', openMemory)
+    await opening.add('conversations', openConversations, 'storage.failed')
+    await opening.add('tasks', openTasks, 'storage.failed')
+    await opening.add('metrics', openMetrics, 'metrics.failed')
+    await opening.add('connectors', openConnectors, 'connector.failed')
+    await opening.add('policy', openPolicy, 'connector.failed')
+    await opening.add('localTools', openLocalTools, 'runtime.failed')
+    await opening.add('runtime', openRuntime, 'runtime.failed')
+    await opening.add('library', openLibrary, 'import.failed')
+    await opening.add('mail', openMail, 'connector.failed')
+    await opening.add('calendar', openCalendar, 'connector.failed')
+    await opening.add('taskCapture', openTaskCapture, 'connector.failed')
+    await opening.add('linkedIn', openLinkedIn, 'connector.failed')
+    await opening.add('briefing', openBriefing, 'routine.failed')
+    await opening.add('setup', openSetup, 'setup.failed')
+    await opening.add('priorities', openPriorities, 'routine.failed')
+    await opening.add('health', openHealth, 'maintenance.failed')
+    opening.signal.throwIfAborted()
     workspace.isOpen = true
+
+    // These begin to work at once, as the user may from now on.
+    await opening.add('libraryWatch', openLibraryWatch, 'import.failed')
+    await opening.add('routines', openRoutines, 'routine.failed')
+    opening.signal.throwIfAborted()
     sendWorkspaceEvent(sendToWindow, { type: 'opened', path: folder })
     diagnostics.emit('workspace.open', { outcome: 'completed' })
   } catch (error) {
-    // The services now belong partly to one workspace and partly to the other.
-    workspace.isOpen = false
-    await watchers.stopWorkspaceWatchers()
+    await workspace.end()
     throw await explainWorkspaceFailure(folder, error)
   }
-}
-
-function resolveTimezones(preference: string, sendToWindow: SendToWindow) {
-  return new TimezoneResolver(preference, new SystemTimezone(), (state, previous) => {
-    sendToWindow('workspace.timezone.changed', state)
-    if (state.effectiveTimezone !== previous.effectiveTimezone) sendToWindow('calendar.changed', {})
-  })
-}
-
-async function openSetupJourney(
-  folder: string,
-  workspaceId: string,
-  created: boolean,
-  sendToWindow: SendToWindow,
-) {
-  const store = new SetupStateStore(folder)
-  const journey = initialSetupJourney(workspaceId, randomUUID(), new Date().toISOString())
-  await store.initialize({ ...journey, existingWorkspace: !created })
-  const changed = (journey: SetupJourney) => sendToWindow('setup.changed', journey)
-  return new SetupJourneyCoordinator({ workspaceId, store, changed })
 }

@@ -1,11 +1,12 @@
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
-import { type OpeningNeeds, openWorkspace } from './openWorkspace.ts'
+import type { ApplicationServices } from '../start/ApplicationServices.ts'
+import { openWorkspace } from './openWorkspace.ts'
 
 /** Opens, beside the rest of the start, the workspace that was open last. Never fails. */
-export function openLastWorkspace(folder: string, needs: OpeningNeeds) {
-  const { shell } = needs
+export function openLastWorkspace(folder: string, application: ApplicationServices) {
+  const { shell } = application
   shell.startupOpening = shell.workspace
-    .inTurn(() => openWorkspace(folder, needs))
+    .inTurn(() => openWorkspace(folder, application))
     .catch((error) => diagnostics.capture('workspace.failed', error))
     .finally(() => {
       shell.startupOpening = null
@@ -20,17 +21,17 @@ export function openLastWorkspace(folder: string, needs: OpeningNeeds) {
  */
 export async function switchWorkspace(
   folder: string,
-  needs: OpeningNeeds,
+  application: ApplicationServices,
   options?: { created: boolean },
 ) {
-  const { shell, settings } = needs
+  const { shell, settings } = application
   const { workspace } = shell
   const previous = workspace.isOpen ? workspace.path : null
   try {
-    await openWorkspace(folder, needs, options)
+    await openWorkspace(folder, application, options)
   } catch (error) {
     if (previous && !shell.quitting) {
-      await openWorkspace(previous, needs).catch((failure) =>
+      await openWorkspace(previous, application).catch((failure) =>
         diagnostics.capture('workspace.failed', failure),
       )
     }

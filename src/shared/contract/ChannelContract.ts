@@ -24,6 +24,7 @@ import { policyChannels } from './policyChannels.ts'
 import { reportingChannels } from './reportingChannels.ts'
 import { routineChannels } from './routineChannels.ts'
 import { runtimeChannels } from './runtimeChannels.ts'
+import { runtimeSetupChannels } from './runtimeSetupChannels.ts'
 import { settingsChannels } from './settingsChannels.ts'
 import { setupChannels } from './setupChannels.ts'
 import { valueMetricChannels } from './valueMetricChannels.ts'
@@ -48,6 +49,7 @@ export const ChannelContract = {
   ...libraryChannels,
   ...backupChannels,
   ...healthChannels,
+  ...runtimeSetupChannels,
   ...runtimeChannels,
   ...conversationChannels,
   ...conversationImportChannels,

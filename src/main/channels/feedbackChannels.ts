@@ -1,6 +1,6 @@
 import { readFile, stat } from 'node:fs/promises'
 import { basename } from 'node:path'
-import type { DesktopDialogs, DesktopOpener } from '../../platform/Desktop.ts'
+import type { DesktopDialogs } from '../../platform/Desktop.ts'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ServiceError } from '../../shared/errors/ServiceError.ts'
 import type { DiagnosticExports } from '../../shared/node/diagnostics/DiagnosticExports.ts'
@@ -15,53 +15,13 @@ import {
 import type { RegisterChannel } from './registerChannel.ts'
 
 interface Needs {
-  service: MakerService
+  maker: MakerService
   dialogs: Pick<DesktopDialogs, 'open'>
-  opener: Pick<DesktopOpener, 'openLink'>
   diagnosticExports: Pick<DiagnosticExports, 'exportBytes'>
 }
 
-export function registerServiceChannels(register: RegisterChannel, needs: Needs) {
-  registerAnnouncementChannels(register, needs)
-  registerFeedbackChannels(register, needs)
-
-  register('reporting.interaction', () => {
-    needs.service.recordUsageEvent({ name: 'interaction', mode: 'interactive' })
-    return { accepted: true }
-  })
-  register('reporting.milestone', ({ name, feature }) => {
-    needs.service.recordUsageEvent({ name, feature, mode: 'interactive' })
-    return { accepted: true }
-  })
-}
-
-function registerAnnouncementChannels(register: RegisterChannel, { service, opener }: Needs) {
-  const { announcements } = service
-
-  register('announcements.get', async () => {
-    const state = await announcements.current()
-    // The window hears of what this brings through `announcements.changed`.
-    void service.refreshAnnouncements()
-    return state
-  })
-  register('announcements.refresh', () => service.refreshAnnouncements(true))
-  register('announcements.acknowledge', async ({ id, action }) => {
-    const state = await announcements.acknowledge(id, action)
-    service.announceAnnouncementsChange(state)
-    void service.refreshAnnouncements()
-    return state
-  })
-  register('announcements.action', async ({ id }) => {
-    const { items } = await announcements.current()
-    const action = items.find((item) => item.id === id)?.action
-    if (!action) throw new ServiceError('not-found')
-    await opener.openLink(action.url)
-    return { opened: true }
-  })
-}
-
-function registerFeedbackChannels(register: RegisterChannel, needs: Needs) {
-  const { controller } = needs.service
+export function registerFeedbackChannels(register: RegisterChannel, needs: Needs) {
+  const { controller } = needs.maker
 
   const attach = async (read: () => Promise<StoredFeedbackAttachment[]>) => {
     const attachments = await read().catch((cause) => {

@@ -14,8 +14,10 @@ import type { Announcement } from '../../shared/records/announcements.ts'
 import { ShellState } from '../ShellState.ts'
 import { MakerService } from '../service/MakerService.ts'
 import { readServiceSettings } from '../service/readServiceSettings.ts'
+import { registerAnnouncementChannels } from './announcementChannels.ts'
+import { registerFeedbackChannels } from './feedbackChannels.ts'
 import { createRegisterChannel } from './registerChannel.ts'
-import { registerServiceChannels } from './serviceChannels.ts'
+import { registerReportingChannels } from './reportingChannels.ts'
 
 const window = { id: 7 } as DesktopWindow
 const sender: ChannelSender = { window, frame: { url: 'file:///index.html', isMainFrame: true } }
@@ -24,7 +26,7 @@ const link = `https://${makerHosts[0]}/news`
 
 let folder: string
 let standIn: StandInService
-let service: MakerService
+let maker: MakerService
 let chosen: string[] | null
 const send = vi.fn(() => true)
 const openLink = vi.fn(async () => {})
@@ -32,7 +34,7 @@ const exportBytes = vi.fn(async () => Buffer.from('zip'))
 const handlers = new Map<string, ChannelHandler>()
 
 beforeEach(async () => {
-  folder = await mkdtemp(join(tmpdir(), 'service-channels-'))
+  folder = await mkdtemp(join(tmpdir(), 'maker-channels-'))
   standIn = await StandInService.start()
   const settings = { address: standIn.address, accountId: 'account-1', token: 'secret' }
   await writeFile(join(folder, 'service.json'), JSON.stringify(settings))
@@ -42,13 +44,13 @@ beforeEach(async () => {
 afterEach(async () => {
   vi.clearAllMocks()
   // Whatever the last call has started in the background ends before its files go.
-  await service.runServiceTick()
+  await maker.runServiceTick()
   await standIn.close()
   await rm(folder, { recursive: true })
 })
 
 async function openService() {
-  service = new MakerService({
+  maker = new MakerService({
     folder,
     settings: await readServiceSettings(folder),
     application: { version: '1.2.0', isPackaged: false },
@@ -61,12 +63,13 @@ async function openService() {
     shell,
     trace: (_channel, work) => work(),
   })
-  registerServiceChannels(register, {
-    service,
+  registerAnnouncementChannels(register, { maker, opener: { openLink } })
+  registerFeedbackChannels(register, {
+    maker,
     dialogs: { open: async () => chosen },
-    opener: { openLink },
     diagnosticExports: { exportBytes },
   })
+  registerReportingChannels(register, { maker })
 }
 
 const ask = async <C extends RequestChannel>(channel: C, request: RequestOf<C>) =>
@@ -90,7 +93,7 @@ test('the window gets announcements at once and hears of new ones', async () => 
   expect(await ask('announcements.get', {})).toMatchObject({ availability: 'checking' })
   await vi.waitFor(() => expect(send).toHaveBeenCalledWith('announcements.changed', {}))
   expect(await ask('announcements.get', {})).toMatchObject({ items: [{ id: news }] })
-  await service.runServiceTick()
+  await maker.runServiceTick()
   expect(send).toHaveBeenCalledOnce()
 
   const read = await ask('announcements.acknowledge', { id: news, action: 'read' })
@@ -161,7 +164,7 @@ test.each([
   await ask('feedback.draft', { category: 'problem', description: 'Anybody there?' })
   await expect(ask('feedback.submit', {})).rejects.toThrow('{"code":"service-unavailable"}')
   expect(await ask('announcements.refresh', {})).toMatchObject({ availability: 'signed-out' })
-  await service.resumeServiceWork()
+  await maker.resumeServiceWork()
   expect(standIn.requests).toEqual([])
 })
 
@@ -169,7 +172,7 @@ test('what the window reports reaches the service with the next tick', async () 
   await ask('reporting.interaction', {})
   await ask('reporting.interaction', {})
   await ask('reporting.milestone', { name: 'setup.started', feature: 'setup' })
-  await service.runServiceTick()
+  await maker.runServiceTick()
   const [request] = standIn.takeRequests('events')
   expect(request?.body.events).toMatchObject([
     { name: 'interaction', build: 'development', appVersion: '1.2.0' },

@@ -1,0 +1,16 @@
+import type { MakerService } from '../service/MakerService.ts'
+import type { RegisterChannel } from './registerChannel.ts'
+
+export function registerReportingChannels(
+  register: RegisterChannel,
+  { maker }: { maker: Pick<MakerService, 'recordUsageEvent'> },
+) {
+  register('reporting.interaction', () => {
+    maker.recordUsageEvent({ name: 'interaction', mode: 'interactive' })
+    return { accepted: true }
+  })
+  register('reporting.milestone', ({ name, feature }) => {
+    maker.recordUsageEvent({ name, feature, mode: 'interactive' })
+    return { accepted: true }
+  })
+}

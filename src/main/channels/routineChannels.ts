@@ -1,0 +1,35 @@
+import type { ShellState } from '../ShellState.ts'
+import type { RegisterChannel } from './registerChannel.ts'
+import { noRoutines, noWorkspace, refuse, registerWaiting } from './waiting.ts'
+
+const noHistory = refuse('runtime-unavailable', 'Open a workspace first.')
+
+export function registerRoutineChannels(
+  register: RegisterChannel,
+  { shell }: { shell: ShellState },
+) {
+  registerWaiting(register, shell, {
+    'routines.overview': noRoutines,
+    'routines.queue': noRoutines,
+    'routines.preference.update': noRoutines,
+    'routines.runNow': noRoutines,
+    'routines.retry': noRoutines,
+    'routines.cancel': noRoutines,
+    'routines.occurrence': noWorkspace,
+    'routines.issue.dismiss': noWorkspace,
+    'routines.tracking.reset': noRoutines,
+    'routines.storage.status': noWorkspace,
+    'routines.storage.recheck': noWorkspace,
+    'routines.history': noWorkspace,
+    'routines.history.inspect': noHistory,
+    'routines.history.undo': noHistory,
+    'routines.history.clear': noWorkspace,
+    'routines.decisions': noRoutines,
+    'routines.decision.resolve': noWorkspace,
+    'routines.decision.undo': noWorkspace,
+    'routines.decision.refresh': noWorkspace,
+    'routines.decisions.prepare': noRoutines,
+    'routines.decisions.apply': noWorkspace,
+    'routines.decisions.undo': noWorkspace,
+  })
+}

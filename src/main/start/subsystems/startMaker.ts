@@ -1,0 +1,18 @@
+import { MakerService } from '../../service/MakerService.ts'
+import { readServiceSettings } from '../../service/readServiceSettings.ts'
+import type { Foundations } from '../ApplicationServices.ts'
+
+/** The online service of Tavrin's maker: news, feedback and, if wanted, reports of use. */
+export async function startMaker({ desktop, shutDown, userData, sendToWindow }: Foundations) {
+  const folder = userData('product-account')
+  const maker = new MakerService({
+    folder,
+    settings: await readServiceSettings(folder),
+    application: desktop.application,
+    send: sendToWindow,
+  })
+  const everyMinute = setInterval(() => maker.runServiceTick(), 60_000).unref()
+  shutDown.onEnd(() => clearInterval(everyMinute))
+  shutDown.onEnd(desktop.power.onResume(() => maker.resumeServiceWork()))
+  return maker
+}

@@ -1,0 +1,37 @@
+import { join } from 'node:path'
+import { setFileReplacer } from '../../../shared/node/storage/fileReplacer.ts'
+import { RequiredFileReader } from '../../../shared/node/storage/RequiredFileReader.ts'
+import { LocalFileOperationsHelper } from '../../../workspace/coordination/LocalFileOperationsHelper.ts'
+import { protectedFileReplacer } from '../../../workspace/coordination/protectedFileReplacer.ts'
+import { MemoryRepository } from '../../../workspace/repository/MemoryRepository.ts'
+import { WorkspaceManager } from '../../../workspace/WorkspaceManager.ts'
+import { WorkspaceWatchers } from '../../workspace/WorkspaceWatchers.ts'
+import type { Foundations } from '../ApplicationServices.ts'
+
+export interface ApplicationMemory {
+  manager: WorkspaceManager
+  memory: MemoryRepository
+  watchers: WorkspaceWatchers
+}
+
+/** The one memory, which is pointed at each workspace that opens. */
+export async function startMemory(foundations: Foundations): Promise<ApplicationMemory> {
+  const { desktop, shell, shutDown, writes, deviceKey, sendToWindow } = foundations
+  const { isPackaged, folders } = desktop.application
+  if (isPackaged && process.platform === 'darwin') {
+    const helper = join(folders.resources, 'local-file-operations', 'tav-local-file-operations')
+    setFileReplacer(protectedFileReplacer(new LocalFileOperationsHelper(helper)))
+  }
+  const { workspace } = shell
+  const manager = new WorkspaceManager(writes)
+  const retentionReader = new RequiredFileReader(2000)
+  shutDown.onEnd(() => retentionReader.close())
+  const memory = new MemoryRepository({
+    writes,
+    deviceKey,
+    timezone: () => workspace.timezone(),
+    retentionReader,
+  })
+  const watchers = new WorkspaceWatchers({ workspace, memory, manager, sendToWindow })
+  return { manager, memory, watchers }
+}

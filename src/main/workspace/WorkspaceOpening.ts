@@ -1,0 +1,93 @@
+import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import { ProductError } from '../../shared/errors/ProductError.ts'
+import type { DiagnosticEvent } from '../../shared/records/diagnosticEvents.ts'
+import type { ApplicationServices } from '../start/ApplicationServices.ts'
+import { Ends } from '../start/Ends.ts'
+import type { WorkspaceServices } from './WorkspaceServices.ts'
+
+interface Given {
+  folder: string
+  /** The workspace was made a moment ago. */
+  created: boolean
+  application: ApplicationServices
+}
+
+/**
+ * One opening of a workspace: it holds the services of that workspace, from the first step until
+ * the next opening or the quit has ended them all.
+ */
+export class WorkspaceOpening {
+  readonly folder: string
+  readonly created: boolean
+  readonly application: ApplicationServices
+  /** Each is missing until it is made, and for good when it could not be opened. */
+  readonly services: Partial<WorkspaceServices> = {}
+  #stop = new AbortController()
+  #ends = new Ends()
+  #step: Promise<unknown> = Promise.resolve()
+  #end: Promise<void> | null = null
+
+  constructor({ folder, created, application }: Given) {
+    this.folder = folder
+    this.created = created
+    this.application = application
+  }
+
+  /** Aborted as soon as this is no longer the open workspace. */
+  get signal() {
+    return this.#stop.signal
+  }
+
+  get manifest() {
+    return this.require('memory').manifest
+  }
+
+  /** For services that need another one, which may have failed to open. */
+  require<Name extends keyof WorkspaceServices>(name: Name): WorkspaceServices[Name] {
+    const service = this.services[name]
+    if (service) return service
+    const message = 'This part of the workspace is not ready. Open the workspace again to use it.'
+    throw new ProductError('runtime-unavailable', message)
+  }
+
+  /** To be called where a service is made. The next opening waits for it, and so does the quit. */
+  onEnd(end: () => unknown) {
+    this.#ends.add(end)
+  }
+
+  /**
+   * Opens one subsystem. Its failure is recorded as the given event, and the workspace opens without
+   * it; only what no workspace can do without has no such event.
+   */
+  async add<Name extends keyof WorkspaceServices>(
+    name: Name,
+    open: (opening: WorkspaceOpening) => Promise<WorkspaceServices[Name]>,
+    failure?: DiagnosticEvent,
+  ) {
+    this.signal.throwIfAborted()
+    const made = this.#ends.count
+    const step = open(this)
+    this.#step = step.catch(() => {})
+    try {
+      this.services[name] = await step
+    } catch (error) {
+      this.signal.throwIfAborted()
+      if (!failure) throw error
+      diagnostics.capture(failure, error)
+      await this.#ends.runDownTo(made)
+    }
+  }
+
+  /** Never fails; every caller gets the same run. */
+  end() {
+    this.#stop.abort(new ProductError('cancelled', 'This workspace has closed.'))
+    this.#end ??= this.#run()
+    return this.#end
+  }
+
+  #run() {
+    // What the step under way still makes has to be closed as well.
+    this.#ends.add(() => this.#step)
+    return this.#ends.run()
+  }
+}

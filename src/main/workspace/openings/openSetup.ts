@@ -1,0 +1,25 @@
+import { randomUUID } from 'node:crypto'
+import { initialSetupJourney } from '../../../setup/initialSetupJourney.ts'
+import { SetupJourneyCoordinator } from '../../../setup/SetupJourneyCoordinator.ts'
+import { SetupStateStore } from '../../../setup/SetupStateStore.ts'
+import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
+
+export interface WorkspaceSetup {
+  journey: SetupJourneyCoordinator
+}
+
+/** Gets to know the user. Without it the workspace stays as it is. */
+export async function openSetup(opening: WorkspaceOpening): Promise<WorkspaceSetup> {
+  const { folder, created, application, manifest } = opening
+  const { workspaceId } = manifest
+  const store = new SetupStateStore(folder)
+  const journey = new SetupJourneyCoordinator({
+    workspaceId,
+    store,
+    changed: (state) => application.sendToWindow('setup.changed', state),
+  })
+  opening.onEnd(() => journey.close())
+  const first = initialSetupJourney(workspaceId, randomUUID(), new Date().toISOString())
+  await store.initialize({ ...first, existingWorkspace: !created })
+  return { journey }
+}
