@@ -1,6 +1,6 @@
 import type { DesktopOpener } from '../../platform/Desktop.ts'
 import { ServiceError } from '../../shared/errors/ServiceError.ts'
-import type { MakerService } from '../service/MakerService.ts'
+import type { MakerService } from '../maker/MakerService.ts'
 import type { RegisterChannel } from './registerChannel.ts'
 
 interface Needs {

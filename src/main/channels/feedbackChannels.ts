@@ -6,12 +6,12 @@ import { ServiceError } from '../../shared/errors/ServiceError.ts'
 import type { DiagnosticExports } from '../../shared/node/diagnostics/DiagnosticExports.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import { FeedbackLimits, type StoredFeedbackAttachment } from '../../shared/records/feedback.ts'
-import type { MakerService } from '../service/MakerService.ts'
+import type { MakerService } from '../maker/MakerService.ts'
 import {
   FeedbackMediaTypes,
   feedbackMediaType,
   validateFeedbackAttachment,
-} from '../service/validateFeedbackAttachment.ts'
+} from '../maker/validateFeedbackAttachment.ts'
 import type { RegisterChannel } from './registerChannel.ts'
 
 interface Needs {

@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { StandInService } from '../../../test/support/StandInService.ts'
+import { StandInMaker } from '../../../test/support/StandInMaker.ts'
 import type { ChannelHandler, ChannelSender, DesktopWindow } from '../../platform/Desktop.ts'
 import type {
   RequestChannel,
@@ -11,9 +11,9 @@ import type {
 } from '../../shared/contract/ChannelContract.ts'
 import { makerHosts } from '../../shared/makerHosts.ts'
 import type { Announcement } from '../../shared/records/announcements.ts'
+import { MakerService } from '../maker/MakerService.ts'
+import { readMakerSettings } from '../maker/readMakerSettings.ts'
 import { ShellState } from '../ShellState.ts'
-import { MakerService } from '../service/MakerService.ts'
-import { readServiceSettings } from '../service/readServiceSettings.ts'
 import { registerAnnouncementChannels } from './announcementChannels.ts'
 import { registerFeedbackChannels } from './feedbackChannels.ts'
 import { createRegisterChannel } from './registerChannel.ts'
@@ -25,7 +25,7 @@ const news = '0b9e6b0c-58f0-4c7b-8a39-3b1f9a4f2a01'
 const link = `https://${makerHosts[0]}/news`
 
 let folder: string
-let standIn: StandInService
+let standIn: StandInMaker
 let maker: MakerService
 let chosen: string[] | null
 const send = vi.fn(() => true)
@@ -35,7 +35,7 @@ const handlers = new Map<string, ChannelHandler>()
 
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'maker-channels-'))
-  standIn = await StandInService.start()
+  standIn = await StandInMaker.start()
   const settings = { address: standIn.address, accountId: 'account-1', token: 'secret' }
   await writeFile(join(folder, 'service.json'), JSON.stringify(settings))
   await openService()
@@ -52,7 +52,7 @@ afterEach(async () => {
 async function openService() {
   maker = new MakerService({
     folder,
-    settings: await readServiceSettings(folder),
+    settings: await readMakerSettings(folder),
     application: { version: '1.2.0', isPackaged: false },
     send,
   })

@@ -1,4 +1,4 @@
-import type { MakerService } from '../service/MakerService.ts'
+import type { MakerService } from '../maker/MakerService.ts'
 import type { RegisterChannel } from './registerChannel.ts'
 
 export function registerReportingChannels(

@@ -1,6 +1,6 @@
 import type { SetupDraftStore } from '../../setup/SetupDraftStore.ts'
+import type { MakerService } from '../maker/MakerService.ts'
 import type { ShellState } from '../ShellState.ts'
-import type { MakerService } from '../service/MakerService.ts'
 import type { RegisterChannel } from './registerChannel.ts'
 import { noEmail, noWorkspace, refuse, registerWaiting } from './waiting.ts'
 

@@ -1,5 +1,5 @@
-import { MakerService } from '../../service/MakerService.ts'
-import { readServiceSettings } from '../../service/readServiceSettings.ts'
+import { MakerService } from '../../maker/MakerService.ts'
+import { readMakerSettings } from '../../maker/readMakerSettings.ts'
 import type { Foundations } from '../ApplicationServices.ts'
 
 /** The online service of Tavrin's maker: news, feedback and, if wanted, reports of use. */
@@ -7,7 +7,7 @@ export async function startMaker({ desktop, shutDown, userData, sendToWindow }: 
   const folder = userData('product-account')
   const maker = new MakerService({
     folder,
-    settings: await readServiceSettings(folder),
+    settings: await readMakerSettings(folder),
     application: desktop.application,
     send: sendToWindow,
   })

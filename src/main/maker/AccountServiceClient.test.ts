@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { refusal, StandInService } from '../../../test/support/StandInService.ts'
+import { refusal, StandInMaker } from '../../../test/support/StandInMaker.ts'
 import { AccountServiceClient } from './AccountServiceClient.ts'
 
 const installation = {
@@ -7,11 +7,11 @@ const installation = {
   appVersion: '1.2.0',
 }
 
-let service: StandInService
+let service: StandInMaker
 let client: AccountServiceClient
 
 beforeEach(async () => {
-  service = await StandInService.start()
+  service = await StandInMaker.start()
   client = new AccountServiceClient(`${service.address}/ignored?path`)
 })
 
@@ -35,7 +35,7 @@ test('shows the credential to the service, and only there', async () => {
     { path: 'announcements/query', authorization: 'Bearer secret', body: installation },
   ])
 
-  const other = await StandInService.start()
+  const other = await StandInMaker.start()
   service.answer = () => ({ status: 307, headers: { location: other.address }, body: {} })
   await expect(client.announcements('secret', installation)).rejects.toMatchObject({
     code: 'service-unavailable',

@@ -20,7 +20,7 @@ import {
 } from './ServiceStateStore.ts'
 
 /** What the client shows to the service, and the account that it belongs to. */
-export interface ServiceCredential {
+export interface MakerCredential {
   accountId: string
   token: string
 }
@@ -37,7 +37,7 @@ interface Needs {
   client: AccountServiceClient
   store: ServiceStateStore
   /** Null while the service is not set up: then nothing is recorded or sent. */
-  credential: () => ServiceCredential | null
+  credential: () => MakerCredential | null
   installation: InstallationFacts
 }
 
@@ -212,7 +212,7 @@ export class AccountServiceController {
     }
   }
 
-  async #deliverEvents({ accountId, token }: ServiceCredential) {
+  async #deliverEvents({ accountId, token }: MakerCredential) {
     const { client, store } = this.#needs
     await store.change((state) => this.#reportDropped(pruneReporting(state, Date.now()), accountId))
 
@@ -228,7 +228,7 @@ export class AccountServiceController {
     }))
   }
 
-  async #deliverFeedback(credential: ServiceCredential) {
+  async #deliverFeedback(credential: MakerCredential) {
     const { client, store } = this.#needs
     const isSame = () => {
       const current = this.#needs.credential()

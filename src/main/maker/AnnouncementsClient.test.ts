@@ -2,7 +2,7 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { refusal, StandInService } from '../../../test/support/StandInService.ts'
+import { refusal, StandInMaker } from '../../../test/support/StandInMaker.ts'
 import type { Announcement } from '../../shared/records/announcements.ts'
 import { AccountServiceClient } from './AccountServiceClient.ts'
 import { AnnouncementCacheStore } from './AnnouncementCacheStore.ts'
@@ -26,14 +26,14 @@ const makeAnnouncement = (id: string, fields: Partial<Announcement> = {}): Annou
 })
 
 let folder: string
-let service: StandInService
+let service: StandInMaker
 let session: AnnouncementSession | null
 let client: AnnouncementsClient
 
 beforeEach(async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: Date.parse('2030-05-01T08:00:00Z') })
   folder = await mkdtemp(join(tmpdir(), 'announcements-'))
-  service = await StandInService.start()
+  service = await StandInMaker.start()
   service.announcements = [makeAnnouncement(news), makeAnnouncement(update)]
   session = {
     accountId: 'account-1',

@@ -7,13 +7,13 @@ import { AccountServiceClient } from './AccountServiceClient.ts'
 import { AccountServiceController, type RecordedEvent } from './AccountServiceController.ts'
 import { AnnouncementCacheStore } from './AnnouncementCacheStore.ts'
 import { AnnouncementsClient } from './AnnouncementsClient.ts'
-import type { ServiceSettings } from './readServiceSettings.ts'
+import type { MakerSettings } from './readMakerSettings.ts'
 import { ServiceStateStore } from './ServiceStateStore.ts'
 
 interface Needs {
   /** Holds everything that concerns the service. */
   folder: string
-  settings: ServiceSettings | null
+  settings: MakerSettings | null
   application: Pick<DesktopApplication, 'version' | 'isPackaged'>
   send: SendToWindow
 }

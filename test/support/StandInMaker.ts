@@ -21,7 +21,7 @@ interface ServiceAnswer {
 type Answer = (request: ServiceRequest) => ServiceAnswer | Promise<ServiceAnswer>
 
 /** The maker's service as far as the application sees it, on a port of this computer. */
-export class StandInService {
+export class StandInMaker {
   readonly requests: ServiceRequest[] = []
   announcements: Announcement[] = []
   /** Takes everything until a test says otherwise. */
@@ -34,7 +34,7 @@ export class StandInService {
 
   static async start() {
     const server = createServer()
-    const service = new StandInService(server)
+    const service = new StandInMaker(server)
     server.on('request', async (message, response) => {
       const request = await readRequest(message)
       service.requests.push(request)

@@ -4,10 +4,10 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { openWorkspaceWindow } from './support/openWindow.ts'
-import { refusal, StandInService } from './support/StandInService.ts'
+import { refusal, StandInMaker } from './support/StandInMaker.ts'
 import { makeHome } from './support/startWorkspaceShell.ts'
 
-async function openConnectedWindow(service: StandInService) {
+async function openConnectedWindow(service: StandInMaker) {
   const home = await makeHome()
   const folder = join(home, 'data/product-account')
   await mkdir(folder, { recursive: true })
@@ -17,7 +17,7 @@ async function openConnectedWindow(service: StandInService) {
 }
 
 async function startService() {
-  const service = await StandInService.start()
+  const service = await StandInMaker.start()
   onTestFinished(() => service.close())
   return service
 }

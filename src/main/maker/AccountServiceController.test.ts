@@ -3,9 +3,9 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { refusal, StandInService } from '../../../test/support/StandInService.ts'
+import { refusal, StandInMaker } from '../../../test/support/StandInMaker.ts'
 import { AccountServiceClient } from './AccountServiceClient.ts'
-import { AccountServiceController, type ServiceCredential } from './AccountServiceController.ts'
+import { AccountServiceController, type MakerCredential } from './AccountServiceController.ts'
 import { ServiceStateStore } from './ServiceStateStore.ts'
 import { validateFeedbackAttachment } from './validateFeedbackAttachment.ts'
 
@@ -14,14 +14,14 @@ const day = 1440 * minute
 const installation = { appVersion: '1.2.0', platform: 'darwin', build: 'alpha' } as const
 
 let folder: string
-let service: StandInService
-let credential: ServiceCredential | null
+let service: StandInMaker
+let credential: MakerCredential | null
 let controller: AccountServiceController
 
 beforeEach(async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: Date.parse('2030-05-01T08:00:00Z') })
   folder = await mkdtemp(join(tmpdir(), 'service-controller-'))
-  service = await StandInService.start()
+  service = await StandInMaker.start()
   credential = { accountId: 'account-1', token: 'secret' }
   controller = openController()
 })

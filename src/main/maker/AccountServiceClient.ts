@@ -32,7 +32,7 @@ export class AccountServiceClient {
 
   /** Without an address the service counts as unavailable, and nothing is sent anywhere. */
   constructor(address: string | null) {
-    if (address !== null && !isServiceAddress(address)) {
+    if (address !== null && !isMakerAddress(address)) {
       throw new Error('The account service requires HTTPS.')
     }
     this.#address = address
@@ -103,7 +103,7 @@ export class AccountServiceClient {
 }
 
 /** Encrypted, or on this computer. */
-export function isServiceAddress(address: string) {
+export function isMakerAddress(address: string) {
   if (!URL.canParse(address)) return false
   const { protocol, hostname } = new URL(address)
   return (
