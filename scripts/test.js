@@ -11,6 +11,7 @@ const tools = {
   openbox: 'openbox',
   xdotool: 'xdotool',
   'dbus-daemon': 'dbus',
+  'gnome-keyring-daemon': 'gnome-keyring',
   git: 'git',
   rg: 'ripgrep',
   unzip: 'unzip',

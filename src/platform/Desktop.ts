@@ -18,6 +18,7 @@ export interface Desktop {
   images: DesktopImages
   power: DesktopPower
   theme: DesktopTheme
+  encryption: DesktopEncryption
   services: DesktopServices
 }
 
@@ -334,6 +335,22 @@ export interface DesktopPower {
 export interface DesktopTheme {
   /** What the page sees as its preferred colour scheme. */
   setSource(source: 'system' | 'light' | 'dark'): void
+}
+
+export interface DesktopEncryption {
+  /**
+   * Fetches this user's key from the system's key store. That can show a password prompt and wait for
+   * the answer, so nothing on the way to the window may ask.
+   * A missing key is made anew only when `mayCreateKey` agrees that nothing was encrypted before.
+   * A failure has the reason `unavailable`, `locked` or `lost`; who asks again later may succeed.
+   */
+  unlock(mayCreateKey: () => Promise<boolean>): Promise<TextCipher>
+}
+
+export interface TextCipher {
+  encrypt(text: string): Buffer
+  /** Fails for bytes that were damaged, or encrypted with another key. */
+  decrypt(bytes: Uint8Array): string
 }
 
 export interface DesktopServices {

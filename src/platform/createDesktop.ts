@@ -4,6 +4,7 @@ import { ProductError } from '../shared/errors/ProductError.ts'
 import { createBrowser } from './browser/createBrowser.ts'
 import type { Desktop } from './Desktop.ts'
 import { Application } from './system/Application.ts'
+import { createEncryption } from './system/encryption.ts'
 import { opener } from './system/opener.ts'
 import { power } from './system/power.ts'
 import { Services } from './system/Services.ts'
@@ -54,6 +55,7 @@ export function createDesktop(): Desktop {
     images: browser.images,
     power,
     theme: browser.theme,
+    encryption: createEncryption(() => application.name),
     services,
   }
 }

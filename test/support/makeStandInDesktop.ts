@@ -7,6 +7,7 @@ import type {
   WindowNotices,
 } from '../../src/platform/Desktop.ts'
 import { Notices } from '../../src/shared/Notices.ts'
+import { makeStandInEncryption } from './makeStandInEncryption.ts'
 
 /** A desktop without a computer behind it, on which a test plays the window and the user. */
 export function makeStandInDesktop(userData: string) {
@@ -28,6 +29,7 @@ export function makeStandInDesktop(userData: string) {
       user.quits++
     },
   })
+  const { encryption, keyStore } = makeStandInEncryption()
   const desktop = {
     application,
     windows: { all: () => windows },
@@ -40,12 +42,14 @@ export function makeStandInDesktop(userData: string) {
     },
     opener: { openPath: async () => null },
     power: { onResume: () => () => {} },
+    encryption,
   } as unknown as Desktop
 
   return {
     desktop,
     application,
     user,
+    keyStore,
     openWindow() {
       const window = makeWindow(windows.length + 1)
       windows.push(window)

@@ -1,0 +1,81 @@
+import type { ActionIntent, ActionReceipt } from '../records/actionPolicy.ts'
+import type { ConversationAttention } from '../records/conversations.ts'
+import type { RunEvent } from '../records/runs.ts'
+
+/** An action whose last receipt reports no success. */
+interface OpenAction {
+  status: 'failed' | 'blocked' | 'uncertain'
+  /** What a reading action read; the same read can make up for it later. */
+  readScope: string | undefined
+  readAgain: boolean
+}
+
+/**
+ * What the answer to the user's last message leaves for the user to look at. The fallback holds for
+ * events in which the user says nothing.
+ */
+export function conversationAttention(
+  events: readonly RunEvent[],
+  fallback: ConversationAttention = 'none',
+): ConversationAttention {
+  const start = events.findLastIndex(({ type }) => type === 'user')
+  const answer =
+    start < 0 ? events : events.slice(start).filter(({ runId }) => runId === events[start]!.runId)
+  const actions = new Actions()
+  let attention = start < 0 ? fallback : 'none'
+  let failed = false
+  let completed = false
+
+  for (const event of answer) {
+    if (event.type === 'action') actions.begin(event.intent)
+    if (event.type === 'completed') completed = true
+    if (event.type === 'failed') failed = event.code !== 'redirected'
+    if (event.type === 'receipt') {
+      const succeeded = actions.settle(event.receipt)
+      if (succeeded && attention === 'blocked') attention = 'none'
+    }
+    if (event.type === 'policy' && event.decision === 'blocked') {
+      if (attention !== 'uncertain' && attention !== 'failed') attention = 'blocked'
+    }
+  }
+
+  const open = actions.unsettled({ ignoreReadAgain: completed && !failed })
+  if (attention === 'uncertain' || open.has('uncertain')) return 'uncertain'
+  if (failed || attention === 'failed' || open.has('failed')) return 'failed'
+  return open.has('blocked') ? 'blocked' : attention
+}
+
+class Actions {
+  #intents = new Map<string, ActionIntent>()
+  #open = new Map<string, OpenAction>()
+
+  begin(intent: ActionIntent) {
+    this.#intents.set(intent.idempotencyFingerprint, intent)
+  }
+
+  /** Answers whether the action succeeded. */
+  settle({ intentFingerprint, status }: ActionReceipt) {
+    const readScope = readScopeOf(this.#intents.get(intentFingerprint))
+    if (status !== 'succeeded' && status !== 'compensated') {
+      this.#open.set(intentFingerprint, { status, readScope, readAgain: false })
+      return false
+    }
+    this.#open.delete(intentFingerprint)
+    if (status === 'succeeded' && readScope) {
+      for (const action of this.#open.values()) {
+        if (action.status === 'failed' && action.readScope === readScope) action.readAgain = true
+      }
+    }
+    return true
+  }
+
+  unsettled({ ignoreReadAgain }: { ignoreReadAgain: boolean }) {
+    const open = [...this.#open.values()].filter((action) => !(ignoreReadAgain && action.readAgain))
+    return new Set(open.map(({ status }) => status))
+  }
+}
+
+function readScopeOf(intent: ActionIntent | undefined) {
+  if (!intent?.capability.endsWith('.read')) return undefined
+  return JSON.stringify([intent.connectorId, intent.accountId, intent.capability])
+}
