@@ -15,6 +15,20 @@ export interface MemoryRefreshResult {
   deletedDocumentIds: string[]
 }
 
+/** What the user has to know of the files in the memory folder. Paths are relative to it. */
+export const memoryProblemsSchema = z.object({
+  /**
+   * For each change that a crash interrupted: the documents that were edited before it could be taken
+   * back, and stay as they are. None when the change left no readable record.
+   */
+  interruptedChanges: z.array(z.array(z.string())),
+  /** Files whose names differ in letter case alone. Only the first of each group is a document. */
+  nameClashes: z.array(z.array(z.string())),
+  /** Files and folders that cannot be read. */
+  unreadable: z.array(z.string()),
+})
+export type MemoryProblems = z.infer<typeof memoryProblemsSchema>
+
 export const memoryValidationIssueSchema = z.object({
   id: z.string(),
   severity: z.enum(['certain', 'candidate', 'informational']),

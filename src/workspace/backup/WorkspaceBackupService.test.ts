@@ -344,6 +344,16 @@ test('refuses a destination that would lose or swallow files', async () => {
   expect(await readdir(home)).toEqual(['Work', 'empty', 'full', 'turns'])
 })
 
+test('two memories that would be one file on other computers make no backup', async () => {
+  const { root, home, write } = await makeWorkspace()
+  await write({ 'vault/Notes/Plan.md': 'One', 'vault/Notes/plan.md': 'Two' })
+  await expect(service.createFullBackup(root, join(home, 'Backup'))).rejects.toMatchObject({
+    code: 'conflict',
+    detail: { paths: expect.arrayContaining(['vault/Notes/Plan.md', 'vault/Notes/plan.md']) },
+  })
+  expect(await readdir(home)).toEqual(['Work', 'turns'])
+})
+
 test.each(['copying', 'validating'])(
   'a backup that is killed while %s counts for nothing',
   async (phase) => {

@@ -4,6 +4,7 @@ import { inParallel } from '../../shared/inParallel.ts'
 import { isPathWithin } from '../../shared/memory/folderPaths.ts'
 import { manifestFile, productFolder } from '../../shared/memory/workspaceLayout.ts'
 import { pathExists } from '../../shared/node/storage/pathExists.ts'
+import { isTemporaryFile } from '../repository/writeTextFile.ts'
 import { backupEntriesFile, backupManifestFile } from './backupLayout.ts'
 
 export interface BackupFile {
@@ -19,6 +20,11 @@ const skippedFolders = new Set(['.git', 'node_modules'])
  * complete without it, it would change or damage that copy.
  */
 const databaseCompanion = /\.sqlite-(wal|shm|journal)$/i
+
+/** Whether the file is gone in a moment, or was left half-written by a crash. */
+function isPassing(path: string) {
+  return databaseCompanion.test(path) || isTemporaryFile(path)
+}
 
 export async function listBackupFiles(root: string, isIncluded: (path: string) => boolean) {
   const paths = await listBackupPaths(root, isIncluded)
@@ -47,7 +53,7 @@ export async function listBackupPaths(root: string, isIncluded: (path: string) =
       const path = folder ? `${folder}/${entry.name}` : entry.name
       if (entry.isDirectory()) {
         if (!skippedFolders.has(entry.name)) await visit(path)
-      } else if (entry.isFile() && !databaseCompanion.test(path) && isIncluded(path)) {
+      } else if (entry.isFile() && !isPassing(path) && isIncluded(path)) {
         paths.push(path)
       }
     }

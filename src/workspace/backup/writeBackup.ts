@@ -3,7 +3,7 @@ import { rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { isPathWithin } from '../../shared/memory/folderPaths.ts'
-import { productFolder } from '../../shared/memory/workspaceLayout.ts'
+import { memoryRoot, productFolder } from '../../shared/memory/workspaceLayout.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import { writeJsonAtomically } from '../../shared/node/storage/writeFileAtomically.ts'
 import {
@@ -13,6 +13,7 @@ import {
   backupManifestSchema,
 } from '../../shared/records/backups.ts'
 import type { WorkspaceManifest } from '../../shared/records/workspaceManifest.ts'
+import { isMarkdownPath, pathKey } from '../repository/memoryPaths.ts'
 import { type BackupOptions, BackupProgressCounter } from './BackupProgressCounter.ts'
 import { backupEntriesFile, backupManifestFile } from './backupLayout.ts'
 import { backupStagingPath, prepareBackupDestination, resolveBackupPath } from './backupPaths.ts'
@@ -36,7 +37,7 @@ const mostRounds = 5
 
 /**
  * Changes of memory under way. The record of one that began after its documents were copied would
- * keep the restored workspace from opening.
+ * make the restored workspace tell of a change that was interrupted.
  */
 const changes = `${productFolder}/transactions`
 
@@ -81,6 +82,7 @@ export async function writeBackup(
   let manifest: BackupManifest
   try {
     const files = await listBackupFiles(source, plan.isIncluded)
+    refuseNameClash(files)
     progress.expect(files.length + plan.addedFiles, totalSize(files))
     await requireSpace(target, totalSize(files), plan.name)
     const place = { source, staging, workspaceManifest, signal }
@@ -102,6 +104,19 @@ export async function writeBackup(
   await recordCompletion(source, plan.operation, manifest)
   progress.report('completed')
   return manifest
+}
+
+/** On most computers, and on most drives that backups go to, two such memories would be one file. */
+function refuseNameClash(files: BackupFile[]) {
+  const memories = new Map<string, string>()
+  for (const { path } of files) {
+    if (!isPathWithin(memoryRoot, path) || !isMarkdownPath(path)) continue
+    const other = memories.get(pathKey(path))
+    memories.set(pathKey(path), path)
+    if (!other) continue
+    const message = `“${other}” and “${path}” have names that differ in capital letters alone. Rename one of them, or this copy could not be used everywhere.`
+    throw new ProductError('conflict', message, { paths: [other, path] })
+  }
 }
 
 async function writeBackupFolder(

@@ -13,6 +13,8 @@ export class DocumentTable {
   #keysByMergedId = new Map<string, Set<string>>()
   /** Ids of documents that are written already and not in the table yet, with their keys. */
   #reservedIds = new Map<string, string>()
+  /** The paths of these documents by their keys. */
+  #reservedPaths = new Map<string, string>()
 
   entries() {
     return this.#documents.entries()
@@ -45,11 +47,18 @@ export class DocumentTable {
 
   reserve(ids: string[], path: string) {
     for (const id of ids) this.#reservedIds.set(id, pathKey(path))
+    this.#reservedPaths.set(pathKey(path), path)
+  }
+
+  /** The path of the document that has this one in some letter case, be it in the table yet or not. */
+  takenPath(path: string) {
+    return this.get(path)?.path ?? this.#reservedPaths.get(pathKey(path))
   }
 
   /** Ends the reservations for paths whose documents are now in the table, or gone again. */
   release(keys: { has(key: string): boolean }) {
     for (const [id, key] of this.#reservedIds) if (keys.has(key)) this.#reservedIds.delete(id)
+    for (const key of this.#reservedPaths.keys()) if (keys.has(key)) this.#reservedPaths.delete(key)
   }
 
   apply(changes: DocumentChanges) {

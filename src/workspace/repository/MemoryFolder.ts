@@ -79,44 +79,52 @@ export class MemoryFolder {
     return this.#read(path, readTextFile)
   }
 
-  /** All documents, by the batch. */
-  async *readAll(): AsyncGenerator<DocumentFile[]> {
-    const paths = (await this.#listFiles('')).filter(isMarkdownPath)
+  /** All documents, by the batch. What cannot be read keeps none of the others away. */
+  async *readAll(onUnreadable: (path: string) => void): AsyncGenerator<DocumentFile[]> {
+    const paths = await this.listDocuments('', onUnreadable)
     let index = 0
     for await (const texts of readTexts(paths.map((path) => join(this.#root, path)))) {
       const files: DocumentFile[] = []
       for (const read of texts) {
         const path = paths[index++]!
-        // Another try tells whether it is gone or why it cannot be read.
-        const text = read ?? (await this.#readListed(path))
+        // Another try tells whether it is gone or cannot be read.
+        const text = read ?? (await this.#readListed(path).catch(() => void onUnreadable(path)))
         if (text !== undefined) files.push({ path, text })
       }
       yield files
     }
+    await this.assertPresent()
+  }
+
+  /** The paths of the documents below a folder. */
+  async listDocuments(folder: string, onUnreadable: (path: string) => void) {
+    return (await this.#listFiles(folder, onUnreadable)).filter(isMarkdownPath)
+  }
+
+  /** Fails when all of memory is away, for instance with its drive: then nothing was deleted. */
+  assertPresent() {
+    return access(this.#root)
   }
 
   /** Removes half-written files that a crash left. Only for who has the workspace's turn. */
   async removeLeftovers() {
-    const inMemory = (await this.#listFiles('')).filter(isTemporaryFile)
-    const own = ['.', 'indexes', 'transactions'].map(async (name) => {
-      const files = await readdir(this.productPath(name)).catch(() => [])
+    const inMemory = (await this.#listFiles('')).map((path) => join(this.#root, path))
+    const own = ['.', 'indexes', 'transactions', 'history', 'trash'].map(async (name) => {
+      const recursive = name !== '.'
+      const files = await readdir(this.productPath(name), { recursive }).catch(() => [])
       // Other services save files of theirs beside the identities, and take no turn for it.
-      const isOwn = (file: string) => name !== '.' || file.startsWith('identities.json')
-      const leftovers = files.filter((file) => isTemporaryFile(file) && isOwn(file))
-      return leftovers.map((file) => this.productPath(name, file))
+      const isOwn = (file: string) => recursive || file.startsWith('identities.json')
+      return files.filter(isOwn).map((file) => this.productPath(name, file))
     })
-    const files = [
-      ...inMemory.map((path) => join(this.#root, path)),
-      ...(await Promise.all(own)).flat(),
-    ]
-    await Promise.all(files.map((file) => rm(file, { force: true })))
+    const leftovers = [...inMemory, ...(await Promise.all(own)).flat()].filter(isTemporaryFile)
+    // On a read-only disk they stay, and harm nobody.
+    await Promise.allSettled(leftovers.map((file) => rm(file, { force: true })))
   }
 
   /** The document at a path as `readAll` would find it: links are none, wherever they lead. */
   async readUnlinked(path: string): Promise<DocumentFile | undefined> {
     const file = await ifPresent(realpath(join(this.#root, normalizeMemoryPath(path))))
-    // On a drive that is away nothing was deleted.
-    if (file === undefined) await access(this.#root)
+    if (file === undefined) await this.assertPresent()
     const found = file && this.#pathOf(file)
     if (!found || found.startsWith('../') || !isSameName(found, path)) return undefined
     const text = await this.#readListed(found)
@@ -144,12 +152,18 @@ export class MemoryFolder {
     return relative(this.#root, file).replaceAll(sep, '/')
   }
 
-  async #listFiles(folder: string): Promise<string[]> {
-    const entries = await readdir(join(this.#root, folder), { withFileTypes: true })
+  async #listFiles(folder: string, onUnreadable = (_path: string) => {}): Promise<string[]> {
+    const entries = await readdir(join(this.#root, folder), { withFileTypes: true }).catch(
+      (failure) => {
+        if (!folder) throw failure
+        if (!isAbsence(failure)) onUnreadable(folder)
+        return []
+      },
+    )
     const found = entries.map((entry) => {
       if (isIgnoredName(entry.name)) return []
       const path = folder ? `${folder}/${entry.name}` : entry.name
-      if (entry.isDirectory()) return this.#listFiles(path)
+      if (entry.isDirectory()) return this.#listFiles(path, onUnreadable)
       return entry.isFile() ? [path] : []
     })
     return (await Promise.all(found)).flat()
@@ -164,11 +178,15 @@ function isSameName(a: string, b: string) {
 /** What means that no document is there; also when a folder is in its place, or the reverse. */
 const absenceCodes = ['ENOENT', 'ENOTDIR', 'EISDIR', 'ELOOP']
 
+function isAbsence(failure: unknown) {
+  return absenceCodes.includes(systemErrorCode(failure) ?? '')
+}
+
 async function ifPresent<T>(reading: Promise<T>) {
   try {
     return await reading
   } catch (failure) {
-    if (absenceCodes.includes(systemErrorCode(failure) ?? '')) return undefined
+    if (isAbsence(failure)) return undefined
     throw failure
   }
 }

@@ -1,8 +1,9 @@
-import { mkdir, rename, rm, symlink, writeFile } from 'node:fs/promises'
+import { mkdir, rename, rm, symlink, truncate, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openMemory } from '../../../test/support/openMemory.ts'
-import type { MemoryRepository } from './MemoryRepository.ts'
+import { WorkspaceWriteCoordinator } from '../coordination/WorkspaceWriteCoordinator.ts'
+import { MemoryRepository } from './MemoryRepository.ts'
 
 const idsByPath = (memory: MemoryRepository) =>
   Object.fromEntries(memory.snapshot().map(({ path, id }) => [path, id]))
@@ -110,10 +111,69 @@ test('a workspace that cannot be read leaves the present one open', async () => 
   expect(await memory.search({ text: 'plan' })).not.toEqual([])
   await rename(join(root, 'away'), join(root, 'vault'))
 
-  const other = await openMemory({ 'Tea.md': 'One', 'TEA.md': 'Another' }).catch((error) => error)
-  expect(other).toMatchObject({ code: 'conflict', detail: { paths: expect.any(Array) } })
   await expect(memory.open('/nowhere')).rejects.toMatchObject({ code: 'ENOENT' })
   expect((await memory.readByPath('Plan.md')).markdown).toBe('A plan')
+})
+
+test('memory is also read where no turn can be had, as on a full disk', async () => {
+  const { root, turns, write } = await openMemory({ 'Plan.md': 'A plan' })
+  await rm(turns, { recursive: true })
+  await writeFile(turns, 'No folder')
+  const memory = new MemoryRepository({ writes: new WorkspaceWriteCoordinator(1000, turns) })
+  await memory.open(root)
+  await write('New.md', 'New')
+  await memory.refreshFilesystemChanges([{ type: 'added', relativePath: 'New.md' }])
+  expect(idsByPath(memory)).toMatchObject({
+    'Plan.md': expect.any(String),
+    'New.md': expect.any(String),
+  })
+})
+
+test('of two names that differ in letter case alone, the known one stays and both are told', async () => {
+  const { memory, openAgain, root, write } = await openMemory({
+    'Plan.md': 'First',
+    'Tea.md': 'Tea',
+  })
+  await write('PLAN.md', 'Second')
+  await write('plan.md', 'Third')
+  const notice = { type: 'added', relativePath: 'PLAN.md' } as const
+  await memory.refreshFilesystemChanges([notice, { ...notice, relativePath: 'plan.md' }])
+  for (const reader of [memory, await openAgain()]) {
+    expect(reader.problems().nameClashes).toEqual([['Plan.md', 'PLAN.md', 'plan.md']])
+    expect(
+      Object.keys(idsByPath(reader))
+        .filter((path) => /plan|tea/i.test(path))
+        .sort(),
+    ).toEqual(['Plan.md', 'Tea.md'])
+  }
+
+  await rename(join(root, 'vault/Plan.md'), join(root, 'vault/Other.md'))
+  await rm(join(root, 'vault/plan.md'))
+  await memory.refreshFilesystemChanges([{ type: 'deleted', relativePath: 'Plan.md' }])
+  expect((await memory.readByPath('PLAN.md')).markdown).toBe('Second')
+  expect(memory.problems().nameClashes).toEqual([])
+})
+
+test('a file that cannot be read keeps no other one away, and is tried again', async () => {
+  const { memory, openAgain, root, write } = await openMemory({ 'Plan.md': 'A plan' })
+  // More than any program can take for a text; nothing is written for it.
+  await truncate(join(root, 'vault/Plan.md'), 2 ** 32)
+  await write('New.md', 'New')
+  const paths = ['Plan.md', 'New.md']
+  const changes = paths.map((relativePath) => ({ type: 'changed', relativePath }) as const)
+  const { upserted } = await memory.refreshFilesystemChanges(changes)
+  expect(upserted.map(({ path }) => path)).toEqual(['New.md'])
+  expect(await memory.search({ text: 'a plan' })).not.toEqual([])
+
+  const other = await openAgain()
+  for (const reader of [memory, other]) {
+    expect(reader.problems().unreadable).toEqual(['Plan.md'])
+    expect((await reader.readByPath('New.md')).markdown).toBe('New')
+  }
+  await write('Plan.md', 'Another plan')
+  await other.refreshFilesystemChanges([])
+  expect(other.snapshot().map(({ path }) => path)).toContain('Plan.md')
+  expect(other.problems().unreadable).toEqual([])
 })
 
 test('relationships, suggestions and problems come from all documents but sources', async () => {

@@ -1,24 +1,26 @@
 import { randomUUID } from 'node:crypto'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
-import { ProductError } from '../../shared/errors/ProductError.ts'
 import { inParallel } from '../../shared/inParallel.ts'
 import { KeyedSerialQueue } from '../../shared/KeyedSerialQueue.ts'
 import { memoryKindForPath } from '../../shared/memory/classifyMemoryDocument.ts'
 import { classifyArtifactRole } from '../../shared/memory/documentRoles.ts'
+import { isPathWithin } from '../../shared/memory/folderPaths.ts'
 import type { FrontmatterDiagnostic, MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import { readMemoryDocument } from '../../shared/node/identity/readMemoryDocument.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import type {
   MemoryFileChange,
+  MemoryIdentityRecord,
   MemoryRefreshResult,
 } from '../../shared/records/memoryRepository.ts'
 import { DocumentIdentities } from './DocumentIdentities.ts'
 import { DocumentLinks } from './DocumentLinks.ts'
 import { type DocumentChanges, DocumentTable } from './DocumentTable.ts'
 import { DocumentWords } from './DocumentWords.ts'
+import { FileProblems } from './FileProblems.ts'
 import { IndexFiles } from './IndexFiles.ts'
 import type { DocumentFile, MemoryFolder } from './MemoryFolder.ts'
-import { isMemoryPath, normalizeMemoryPath, pathKey } from './memoryPaths.ts'
+import { isMarkdownPath, isMemoryPath, normalizeMemoryPath, pathKey } from './memoryPaths.ts'
 
 /**
  * Knows every document of a workspace's memory as it was when last published. Readers wait for
@@ -30,6 +32,7 @@ export class MemoryIndex {
   readonly documents = new DocumentTable()
   readonly links = new DocumentLinks(this.documents)
   readonly words = new DocumentWords(this.documents)
+  fileProblems = new FileProblems()
   #folder: MemoryFolder
   #files: IndexFiles
   #identities = new DocumentIdentities()
@@ -76,45 +79,49 @@ export class MemoryIndex {
   /** Reads every document anew; with another folder when its manifest has changed. */
   build(folder = this.#folder) {
     return this.#publishing.run('repository-index', async () => {
-      for (const identity of await this.#files.readIdentities(folder))
-        this.#identities.remember(identity)
-      const documents = await this.#readAll(folder)
+      const identities = await this.#files.readIdentities(folder)
+      for (const identity of identities) this.#identities.remember(identity)
+      const { documents, problems } = await this.#readAll(folder, identities)
       const changes: DocumentChanges = new Map()
-      for (const [key] of this.documents.entries())
-        if (!documents.has(key)) changes.set(key, undefined)
+      for (const [key, { path }] of this.documents.entries())
+        if (!documents.has(key) && !problems.isUnread(path)) changes.set(key, undefined)
       for (const [key, document] of documents)
         if (this.documents.get(key) !== document) changes.set(key, document)
       await this.#publish(folder, changes)
       this.documents.release({ has: () => true })
+      this.fileProblems = problems
       this.#folder = folder
     })
   }
 
-  async #readAll(folder: MemoryFolder) {
+  async #readAll(folder: MemoryFolder, identities: MemoryIdentityRecord[]) {
     const documents = new Map<string, MemoryDocument>()
-    for await (const files of folder.readAll()) {
+    const problems = new FileProblems()
+    for await (const files of folder.readAll((path) => problems.unreadable.add(path))) {
       for (const { path, text } of files) {
-        const document = this.#read(folder, path, text)
-        const key = pathKey(document.path)
-        const other = documents.get(key)
-        if (other) {
-          const message = 'Memory paths collide after portable path normalization'
-          throw new ProductError('conflict', message, { paths: [other.path, document.path] })
+        const key = pathKey(path)
+        const rival = documents.get(key)
+        if (rival) {
+          // The one that readers know already stays the document.
+          const known =
+            this.documents.get(path) ?? identities.find((one) => pathKey(one.path) === key)
+          const stays = rival.path === known?.path || (path !== known?.path && rival.path < path)
+          const rivals = problems.nameClashes.get(key) ?? [rival.path]
+          problems.nameClashes.set(key, stays ? [...rivals, path] : [path, ...rivals])
+          if (stays) continue
         }
-        documents.set(key, document)
+        documents.set(key, this.#read(folder, path, text))
       }
     }
-    return documents
+    return { documents, problems }
   }
 
   /** Takes in what changed in these files, whoever changed them. */
   refresh(changes: MemoryFileChange[], signal?: AbortSignal): Promise<MemoryRefreshResult> {
-    return this.#publishing.run('repository-index', () =>
-      this.#refresh(
-        changes.map(({ relativePath }) => relativePath),
-        { signal },
-      ),
-    )
+    return this.#publishing.run('repository-index', async () => {
+      const paths = changes.map(({ relativePath }) => relativePath)
+      return this.#refresh([...paths, ...(await this.#unreadPaths())], { signal })
+    })
   }
 
   /**
@@ -160,7 +167,7 @@ export class MemoryIndex {
       const isWritten = written !== undefined && written.path === indexed?.path
       const document = isWritten
         ? this.#read(this.#folder, written.path, written.text)
-        : await this.#readFirst(indexed ? [...paths, indexed.path] : [...paths])
+        : await this.#readAnew(key, [...paths])
       if (document === indexed) return
       changes.set(key, document)
       if (indexed) before.push(indexed)
@@ -175,12 +182,50 @@ export class MemoryIndex {
     return { upserted: [...upserted.values()], deletedDocumentIds: [...new Set(gone)] }
   }
 
-  async #readFirst(paths: string[]) {
-    for (const path of paths) {
-      const file = await this.#folder.readUnlinked(path)
-      if (file) return this.#read(this.#folder, file.path, file.text)
+  /** The document with this key as it is now, after some file with one of these paths changed. */
+  async #readAnew(key: string, changed: string[]) {
+    const { unreadable, nameClashes } = this.fileProblems
+    const indexed = this.documents.withKey(key)
+    const known = nameClashes.get(key) ?? (indexed ? [indexed.path] : [])
+    const found = new Set<string>()
+    let document: MemoryDocument | undefined
+    for (const path of new Set([...known, ...changed])) {
+      try {
+        const file = await this.#folder.readUnlinked(path)
+        unreadable.delete(path)
+        if (!file) continue
+        found.add(file.path)
+        document ??= this.#read(this.#folder, file.path, file.text)
+      } catch {
+        await this.#folder.assertPresent()
+        unreadable.add(path)
+        if (path !== indexed?.path) continue
+        found.add(path)
+        document = indexed
+      }
     }
-    return undefined
+    if (found.size > 1) nameClashes.set(key, [...found])
+    else nameClashes.delete(key)
+    return document
+  }
+
+  /** What could not be read so far, for another try. */
+  async #unreadPaths() {
+    const { unreadable } = this.fileProblems
+    const paths: string[] = []
+    for (const path of [...unreadable]) {
+      if (isMarkdownPath(path)) {
+        paths.push(path)
+        continue
+      }
+      unreadable.delete(path)
+      paths.push(...(await this.#folder.listDocuments(path, (unread) => unreadable.add(unread))))
+      if (unreadable.has(path)) continue
+      // Whatever was deleted there meanwhile must go, too.
+      const known = this.documents.all().map((document) => document.path)
+      paths.push(...known.filter((known) => isPathWithin(path, known)))
+    }
+    return paths
   }
 
   /** The document of a text, still without an id when the text names none. */

@@ -14,7 +14,7 @@ import type {
   MutationJournal,
   ReadExpectation,
 } from '../../shared/records/memoryChanges.ts'
-import type { MemoryFileChange } from '../../shared/records/memoryRepository.ts'
+import type { MemoryFileChange, MemoryProblems } from '../../shared/records/memoryRepository.ts'
 import { sharedWriteCoordinator } from '../coordination/sharedWriteCoordinator.ts'
 import type {
   WorkspaceWriteCoordinator,
@@ -100,15 +100,16 @@ export class MemoryRepository {
       const message = 'Finish saving before switching this repository to another workspace.'
       throw new ProductError('conflict', message)
     }
-    await this.#needs.writes.run(root, async () => {
+    await this.#readInTurn(root, async (hasTurn) => {
       const folder = await MemoryFolder.open(root)
-      await recoverTransactions(folder)
-      await folder.removeLeftovers()
+      const interrupted = hasTurn ? await recoverTransactions(folder) : []
+      if (hasTurn) await folder.removeLeftovers()
       const current = this.#memory
       const memory = current?.folder.workspace === root ? current : this.#connect(folder)
       // A workspace that cannot be read leaves the present one open, whole.
       await memory.index.build(folder)
       memory.folder = folder
+      memory.interruptedChanges.push(...interrupted)
       this.#memory = memory
     })
   }
@@ -169,11 +170,24 @@ export class MemoryRepository {
     return validateMemory(this.#opened().index)
   }
 
+  /** What the user has to know of the files, since only they can mend it. */
+  problems(): MemoryProblems {
+    const { index, interruptedChanges } = this.#opened()
+    const { unreadable, nameClashes } = index.fileProblems
+    return {
+      interruptedChanges: [...interruptedChanges],
+      nameClashes: [...nameClashes.values()],
+      unreadable: [...unreadable],
+    }
+  }
+
   // The index follows the files.
 
-  /** Takes in what other programs changed. */
+  /** Takes in what other programs changed, and what could not be read before. */
   refreshFilesystemChanges(changes: MemoryFileChange[], options: WriteTurnOptions = {}) {
-    return this.#change(({ index }) => index.refresh(changes, options.signal), options)
+    const { folder, index } = this.#opened()
+    const refresh = () => index.refresh(changes, options.signal)
+    return this.#readInTurn(folder.workspace, refresh, options)
   }
 
   rebuildDerivedState() {
@@ -358,6 +372,25 @@ export class MemoryRepository {
     }
   }
 
+  /** Reading also goes on without a turn where none can be had: a full disk has no room for a claim. */
+  async #readInTurn<T>(
+    workspace: string,
+    read: (hasTurn: boolean) => Promise<T>,
+    options?: WriteTurnOptions,
+  ) {
+    let hasTurn = false
+    const work = () => {
+      hasTurn = true
+      return read(hasTurn)
+    }
+    try {
+      return await this.#needs.writes.run(workspace, work, options)
+    } catch (failure) {
+      if (hasTurn || failure instanceof ProductError) throw failure
+      return read(hasTurn)
+    }
+  }
+
   #opened() {
     if (this.#memory) return this.#memory
     throw new ProductError('internal', 'Memory repository is not open')
@@ -369,6 +402,7 @@ export class MemoryRepository {
       index: new MemoryIndex(folder, this.#needs.deviceKey),
       history: new MutationHistory(folder),
       edits: new KeyedSerialQueue(),
+      interruptedChanges: [],
       timezone: this.#needs.timezone,
       retentionReader: this.#needs.retentionReader,
     }

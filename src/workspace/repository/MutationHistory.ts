@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
+import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { MemoryMutation } from '../../shared/memory/memoryDocument.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
-import { pathExists } from '../../shared/node/storage/pathExists.ts'
 import { readRecordFile } from '../../shared/node/storage/readRecordFile.ts'
 import {
   type MutationRecord,
@@ -35,7 +35,10 @@ export class MutationHistory {
     this.#productPath = (...segments) => folder.productPath(...segments)
   }
 
-  /** Announces a change. The journal of routine work may refuse it. */
+  /**
+   * Records a change that is about to be made: were it recorded afterwards, a full disk or a crash
+   * could leave one that nobody can undo. The journal of routine work may refuse it.
+   */
   async prepare(planned: PlannedMutation): Promise<MutationRecord> {
     const prepared = {
       ...planned,
@@ -43,21 +46,21 @@ export class MutationHistory {
       occurredAt: new Date().toISOString(),
     }
     const journal = currentJournal()
-    if (!journal) return prepared
-    const { operation, beforePath, afterPath } = prepared
-    const mutation = mutationResult(prepared)
-    const phase = 'prepared'
-    const effect = { operation, beforePath, afterPath, mutation, phase }
-    await journal.prepare(memoryEffectSchema.parse(effect))
-    await this.#write(prepared)
-    await this.appendLedger('mutation-intent', prepared)
+    if (journal) {
+      const { operation, beforePath, afterPath } = prepared
+      const mutation = mutationResult(prepared)
+      const phase = 'prepared'
+      const effect = { operation, beforePath, afterPath, mutation, phase }
+      await journal.prepare(memoryEffectSchema.parse(effect))
+    }
+    await writeTextFile(this.#recordPath(prepared.mutationId), JSON.stringify(prepared, null, 2))
+    if (journal) await this.appendLedger('mutation-intent', prepared)
     await assertMutationScopeCurrent()
     return prepared
   }
 
-  /** Records a change that was made. */
-  async record(prepared: MutationRecord): Promise<MemoryMutation> {
-    await this.#write(prepared)
+  /** Tells that a prepared change was made. */
+  async confirm(prepared: MutationRecord): Promise<MemoryMutation> {
     await this.appendLedger('mutation', prepared)
     const mutation = mutationResult(prepared)
     await currentJournal()?.committed(mutation)
@@ -78,11 +81,9 @@ export class MutationHistory {
       throw new ProductError('conflict', message)
     }
     const path = this.#contentPath(revision)
-    if (!(await pathExists(path))) await writeTextFile(path, text)
-    else if (sha256Hex(await readFile(path)) !== revision) {
-      const message = 'The saved original version could not be verified.'
-      throw new ProductError('uncertain-outcome', message, { revision })
-    }
+    const kept = await readFile(path).catch(() => undefined)
+    // A damaged copy is as good as none.
+    if (!kept || sha256Hex(kept) !== revision) await writeTextFile(path, text)
   }
 
   /** The text that had this revision. */
@@ -93,27 +94,27 @@ export class MutationHistory {
     throw new ProductError('uncertain-outcome', message, { revision })
   }
 
-  /** Adds a line to the account of everything that was done, which only people read. */
+  /**
+   * Adds a line to the account of everything that was done. Only people read it, so a line that cannot
+   * be written makes no change fail.
+   */
   async appendLedger(type: string, value: unknown) {
-    const path = this.#productPath('actions', 'ledger.jsonl')
-    const file = await openInFolder(path, 'a')
-    const { size } = await file.stat()
+    const entry = { schemaVersion: 1, type, value, occurredAt: new Date().toISOString() }
     try {
-      const entry = { schemaVersion: 1, type, value, occurredAt: new Date().toISOString() }
-      await file.appendFile(`${JSON.stringify(entry)}\n`)
-      await file.sync()
+      const file = await openInFolder(this.#productPath('actions', 'ledger.jsonl'), 'a+')
+      try {
+        const { size } = await file.stat()
+        const { buffer } = await file.read(Buffer.from('\n'), 0, 1, Math.max(size - 1, 0))
+        // A crash or a full disk may have left half a line, which would spoil this one, too.
+        const start = buffer.toString() === '\n' ? '' : '\n'
+        await file.appendFile(`${start}${JSON.stringify(entry)}\n`)
+        await file.sync()
+      } finally {
+        await file.close()
+      }
     } catch (failure) {
-      // On a full disk half a line may have been written, which would spoil the next one, too.
-      await file.truncate(size).catch(() => {})
-      throw failure
-    } finally {
-      await file.close()
+      diagnostics.capture('storage.failed', failure, { stage: 'storage', outcome: 'failed' })
     }
-  }
-
-  #write(record: MutationRecord) {
-    const path = this.#recordPath(record.mutationId)
-    return writeTextFile(path, JSON.stringify(record, null, 2))
   }
 
   #recordPath(token: string) {

@@ -12,6 +12,8 @@ export interface OpenMemory {
   history: MutationHistory
   /** Edits of one document happen one after the other, by its path key. */
   edits: KeyedSerialQueue
+  /** Changes that a crash interrupted and that could not be taken back: the documents of each. */
+  interruptedChanges: string[][]
   timezone: () => string | undefined
   retentionReader: { read(path: string): Promise<string> }
 }

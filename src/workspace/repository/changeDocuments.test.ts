@@ -113,6 +113,12 @@ test('a batch is done whole or not at all', async () => {
   const count = memory.snapshot().length
   await expect(memory.createBatch(creations)).rejects.toMatchObject({ code: 'conflict' })
   expect(memory.snapshot()).toHaveLength(count)
+  const oneName = [
+    { ...note, path: 'Plan.md' },
+    { ...note, path: 'plan.md' },
+  ]
+  await expect(memory.createBatch(oneName)).rejects.toMatchObject({ code: 'conflict' })
+  expect(memory.snapshot()).toHaveLength(count)
   expect(await memory.createBatch(creations.slice(0, 2))).toHaveLength(2)
   expect(memory.snapshot()).toHaveLength(count + 2)
 })

@@ -182,7 +182,7 @@ export function moveFile(
     await assertMutationScopeCurrent()
     await assertPathIsFree(memory, afterPath, 'The destination already exists', path)
     await rename(from, to)
-    const mutation = await history.record(prepared)
+    const mutation = await history.confirm(prepared)
     await index.refreshSaved([document.path, afterPath])
     return mutation
   })

@@ -36,7 +36,10 @@ test('whenever the application is killed, no finished change and no text is lost
     expect(child.signalCode).toBe('SIGKILL')
     finishedChanges += finished.length
 
+    const left = await listDocuments(root)
     const memory = await openAgain()
+    // Opening takes away half-written files, but no document: nobody else may have its text.
+    expect(await listDocuments(root)).toEqual(left)
     const records = await readRecords(root)
     const recorded = new Set(records.map(({ mutationId }) => mutationId))
     expect(finished.filter(({ mutationId }) => !recorded.has(mutationId))).toEqual([])
@@ -59,12 +62,17 @@ test('whenever the application is killed, no finished change and no text is lost
       await memory.undo(undoToken!)
     }
     checkedRecords = (await readRecords(root)).length
-    const files = await readdir(join(root, 'vault'), { recursive: true })
+    const files = await readdir(root, { recursive: true })
     expect(files.filter((file) => file.includes('.tmp-'))).toEqual([])
     expect(await readdir(join(root, '.tav/transactions'))).toEqual([])
   }
   expect(finishedChanges).toBeGreaterThanOrEqual(50)
 }, 120_000)
+
+async function listDocuments(root: string) {
+  const files = await readdir(join(root, 'vault'), { recursive: true })
+  return files.filter((file) => file.endsWith('.md')).sort()
+}
 
 /** All recorded changes in the order in which they were made. */
 async function readRecords(root: string) {

@@ -54,7 +54,7 @@ export async function createWithoutRebuild(memory: OpenMemory, request: Creation
       afterRevision: sha256Hex(afterContent),
     })
     await commitTransaction(folder, history, operations)
-    const mutation = await history.record(prepared)
+    const mutation = await history.confirm(prepared)
     index.documents.reserve([id, ...textList(frontmatter.consolidatedIds ?? [])], path)
     return { mutation, paths: operations.map(({ path }) => path) }
   })

@@ -45,7 +45,7 @@ export async function assertPathIsFree(
   ownPath?: string,
 ) {
   // Two paths that differ in letter case alone would be one file on another computer.
-  const similar = index.documents.get(path)?.path
+  const similar = index.documents.takenPath(path)
   const isTaken =
     (await folder.exists(path)) ||
     (similar !== undefined && similar !== ownPath && (await folder.exists(similar)))

@@ -77,7 +77,7 @@ export async function rewriteDocument(
     },
   })
   const [mutation] = await finishAll([
-    history.record(prepared),
+    history.confirm(prepared),
     index.refreshSaved([path], { path, text: newText }),
   ])
   return mutation

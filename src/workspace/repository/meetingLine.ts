@@ -65,7 +65,7 @@ export async function repairMeetingBreadcrumb(memory: OpenMemory, documentId: st
     afterRevision: sha256Hex(afterContent),
   })
   await commitTransaction(folder, history, [operation])
-  const mutation = await history.record(prepared)
+  const mutation = await history.confirm(prepared)
   await index.refreshSaved([path])
   return mutation
 }

@@ -248,7 +248,7 @@ async function recreate(memory: OpenMemory, documentId: string, path: string, te
       await assertMutationScopeCurrent()
     },
   })
-  const mutation = await history.record(prepared)
+  const mutation = await history.confirm(prepared)
   await index.refreshSaved([path])
   return mutation
 }

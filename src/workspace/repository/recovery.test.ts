@@ -1,4 +1,5 @@
-import { readdir, readFile, writeFile } from 'node:fs/promises'
+import { randomUUID } from 'node:crypto'
+import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openMemory } from '../../../test/support/openMemory.ts'
@@ -7,22 +8,57 @@ import type { MemoryEffect, MutationJournal } from '../../shared/records/memoryC
 const before = '---\nid: plan\n---\n\nBefore'
 
 test.each([
-  { name: 'takes back what was written', state: 'preparing', onDisk: 'After', expected: before },
-  { name: 'keeps what was finished', state: 'committed', onDisk: 'After', expected: 'After' },
-])('after a crash, opening $name', async ({ state, onDisk, expected }) => {
-  const { root, openAgain, read } = await openMemory({ 'Plan.md': onDisk, 'New.md': 'New' })
-  await leaveTransaction(root, state)
+  { name: 'takes back what was written over', state: 'preparing', expected: before },
+  { name: 'keeps what was finished', state: 'committed', expected: 'After' },
+])(
+  'after a crash, opening $name, and never deletes a new document',
+  async ({ state, expected }) => {
+    const { root, openAgain, read } = await openMemory({ 'Plan.md': 'After', 'New.md': 'New' })
+    await leaveTransaction(root, state)
+    const memory = await openAgain()
+    expect(await read('Plan.md')).toBe(expected)
+    expect((await memory.readByPath('New.md')).markdown).toBe('New')
+    expect(memory.problems().interruptedChanges).toEqual([])
+    expect(await readdir(join(root, '.tav/transactions'))).toEqual([])
+  },
+)
+
+test.each([
+  { name: 'documents edited since', isDamaged: false, told: [['Plan.md']] },
+  { name: 'a damaged record', isDamaged: true, told: [[]] },
+])('after a crash, $name are told once and keep nothing from opening', async (given) => {
+  const documents = { 'Plan.md': 'Edited', 'New.md': 'Edited, too' }
+  const { root, openAgain, read } = await openMemory(documents)
+  const record = await leaveTransaction(root, 'preparing')
+  if (given.isDamaged) await writeFile(join(root, '.tav/transactions', record), '')
   const memory = await openAgain()
-  expect(await read('Plan.md')).toBe(expected)
-  expect(memory.snapshot().some(({ path }) => path === 'New.md')).toBe(state === 'committed')
-  expect(await readdir(join(root, '.tav/transactions'))).toEqual([])
+  expect(memory.problems().interruptedChanges).toEqual(given.told)
+  for (const [path, text] of Object.entries(documents)) expect(await read(path)).toBe(text)
+  // The only place that still has the text from before.
+  expect(await readdir(join(root, '.tav/history/interrupted'))).toEqual([record])
+  expect((await openAgain()).problems().interruptedChanges).toEqual([])
 })
 
-test('after a crash, opening never overwrites what was edited since', async () => {
-  const { root, openAgain, read } = await openMemory({ 'Plan.md': 'Edited', 'New.md': 'New' })
-  await leaveTransaction(root, 'preparing')
-  await expect(openAgain()).rejects.toMatchObject({ code: 'uncertain-outcome' })
-  expect(await read('Plan.md')).toBe('Edited')
+test('after a crash, nothing half-written stays, nor spoils what follows', async () => {
+  const { root, openAgain } = await openMemory()
+  const product = (path: string) => join(root, '.tav', path)
+  const leftover = `record.json.tmp-${randomUUID()}`
+  const folders = ['trash/entry', 'history/mutations', 'history/content']
+  for (const folder of folders) {
+    await mkdir(product(folder), { recursive: true })
+    await writeFile(product(`${folder}/${leftover}`), 'Half')
+  }
+  await writeFile(product('actions/ledger.jsonl'), '{"type":"mut')
+  const memory = await openAgain()
+  for (const folder of folders) expect(await readdir(product(folder))).toEqual([])
+  await memory.create({ kind: 'note', title: 'New', markdown: 'New' })
+  const [half, ...lines] = (await readFile(product('actions/ledger.jsonl'), 'utf8')).split('\n')
+  expect(half).toBe('{"type":"mut')
+  expect(lines.map((line) => line && JSON.parse(line).type)).toEqual([
+    'transaction',
+    'mutation',
+    '',
+  ])
 })
 
 test('routine work is asked before and told after each change, and its changes can be taken back', async () => {
@@ -117,4 +153,5 @@ async function leaveTransaction(root: string, state: string) {
   ]
   const transaction = { transactionId: 'interrupted', state, operations }
   await writeFile(join(root, '.tav/transactions/interrupted.json'), JSON.stringify(transaction))
+  return 'interrupted.json'
 }

@@ -1,4 +1,4 @@
-import { lstat, mkdir, readdir, readFile, rename, symlink, writeFile } from 'node:fs/promises'
+import { lstat, mkdir, readdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openMemory } from '../../../test/support/openMemory.ts'
@@ -95,15 +95,34 @@ test.each<{ name: string; code: string; change: (memory: MemoryRepository) => Pr
   expect(await contents(dirname(root))).toEqual(before)
 })
 
-test('a text that cannot be kept is not replaced, and no change is recorded', async () => {
+test.each(['history/mutations', 'history/content'])(
+  'what could not be undone for want of .tav/%s is not changed',
+  async (folder) => {
+    const { memory, root } = await openMemory({ 'Plan.md': 'A plan' })
+    await rm(join(root, '.tav', folder), { recursive: true, force: true })
+    await mkdir(join(root, '.tav/history'), { recursive: true })
+    await writeFile(join(root, '.tav', folder), 'No folder')
+    const before = await contents(join(root, 'vault'))
+    await expect(append(memory, 'Plan.md')).rejects.toThrow()
+    if (folder === 'history/mutations') {
+      await expect(memory.create(note)).rejects.toThrow()
+      await expect(move(memory, 'Plan.md', 'Moved.md')).rejects.toThrow()
+      const { id, revision } = await memory.readByPath('Plan.md')
+      await expect(memory.trash(id, revision)).rejects.toThrow()
+    }
+    expect(await contents(join(root, 'vault'))).toEqual(before)
+  },
+)
+
+test('a damaged copy of a text is replaced when the text itself is at hand', async () => {
   const { memory, root, read } = await openMemory({ 'Plan.md': 'A plan' })
   const { revision } = await memory.readByPath('Plan.md')
-  const history = join(root, '.tav/history')
-  await mkdir(join(history, 'content'), { recursive: true })
-  await writeFile(join(history, 'content', `${revision}.md`), 'Damaged')
-  await expect(append(memory, 'Plan.md')).rejects.toMatchObject({ code: 'uncertain-outcome' })
+  const copies = join(root, '.tav/history/content')
+  await mkdir(copies, { recursive: true })
+  await writeFile(join(copies, `${revision}.md`), 'Damaged')
+  const { undoToken } = await append(memory, 'Plan.md')
+  await memory.undo(undoToken!)
   expect(await read('Plan.md')).toBe('A plan')
-  expect(await readdir(history)).toEqual(['content'])
 })
 
 test('refuses a workspace whose memory lies elsewhere: its backups would be without it', async () => {
@@ -129,5 +148,5 @@ async function move(memory: MemoryRepository, path: string, destination: string)
 
 async function append(memory: MemoryRepository, path: string) {
   const { id, revision } = await memory.readByPath(path)
-  await memory.append(id, 'More', revision)
+  return memory.append(id, 'More', revision)
 }

@@ -102,7 +102,7 @@ async function patchTogether(
   await commitTransaction(folder, history, operations)
   try {
     const mutations: MemoryMutation[] = []
-    for (const mutation of prepared) mutations.push(await history.record(mutation))
+    for (const mutation of prepared) mutations.push(await history.confirm(mutation))
     await index.refreshSaved(paths)
     await postcondition?.(mutations)
     return mutations

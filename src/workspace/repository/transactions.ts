@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir, readdir, readFile, rm } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import * as z from 'zod'
+import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { MemoryFolder } from './MemoryFolder.ts'
 import type { MutationHistory } from './MutationHistory.ts'
@@ -63,33 +64,70 @@ export async function commitTransaction(
   await rm(record, { force: true }).catch(() => {})
 }
 
-/** Gives files their text from before, except those that were changed again since. */
+/** Gives files their text from before. Fails when one of them was changed again since. */
 export async function rollBack(folder: MemoryFolder, operations: TransactionOperation[]) {
-  let foundNewerEdits = false
+  const edited = await takeBack(folder, operations)
+  if (!edited.length) return
+  const message = 'Recovery preserved newer edits. Review the affected memory before trying again.'
+  throw new ProductError('uncertain-outcome', message, { paths: edited })
+}
+
+/** Gives files their text from before, and tells which were changed again since: these stay. */
+async function takeBack(folder: MemoryFolder, operations: TransactionOperation[]) {
+  const edited: string[] = []
   for (const { path, beforeContent, afterContent } of operations.toReversed()) {
     const content = (await folder.read(path))?.text ?? null
     if (content === beforeContent) continue
-    if (content !== afterContent) foundNewerEdits = true
+    if (content !== afterContent) edited.push(path)
     else if (beforeContent === null) await rm(await folder.locate(path))
     else await writeTextFile(await folder.locate(path), beforeContent)
   }
-  if (!foundNewerEdits) return
-  const message = 'Recovery preserved newer edits. Review the affected memory before trying again.'
-  throw new ProductError('uncertain-outcome', message)
+  return edited
 }
 
-/** Takes back what an interrupted change had written. */
+/**
+ * Ends what a crash interrupted: replaced texts go back, and documents that were created stay, since
+ * nobody else may have their text. Gives what could not be taken back, so that the user can be told:
+ * for each such change the documents that were edited since. Its record, which has their earlier texts,
+ * goes to the history.
+ */
 export async function recoverTransactions(folder: MemoryFolder) {
   const records = folder.productPath('transactions')
-  await mkdir(records, { recursive: true })
-  for (const entry of await readdir(records, { withFileTypes: true })) {
-    if (!entry.isFile() || !entry.name.endsWith('.json')) continue
-    const record = join(records, entry.name)
-    const { state, operations } = transactionSchema.parse(
-      JSON.parse(await readFile(record, 'utf8')),
+  const unsettled: string[][] = []
+  for (const name of await readdir(records).catch(() => [])) {
+    if (!name.endsWith('.json')) continue
+    const record = join(records, name)
+    try {
+      const edited = await recoverTransaction(folder, await readFile(record, 'utf8'))
+      if (edited) {
+        const kept = folder.productPath('history', 'interrupted')
+        await mkdir(kept, { recursive: true })
+        await rename(record, join(kept, name))
+        unsettled.push(edited)
+      } else await rm(record)
+    } catch (failure) {
+      // On a full or read-only disk the texts can't go back now, but the memory can be read.
+      diagnostics.capture('storage.failed', failure, { stage: 'storage', outcome: 'failed' })
+    }
+  }
+  return unsettled
+}
+
+/** Gives the documents that were edited since, if any; an empty list when the record is damaged. */
+async function recoverTransaction(folder: MemoryFolder, text: string) {
+  try {
+    const { state, operations } = transactionSchema.parse(JSON.parse(text))
+    if (state === 'committed') return undefined
+    const replaced = operations.filter(({ beforeContent }) => beforeContent !== null)
+    const edited = await takeBack(folder, replaced)
+    return edited.length ? edited : undefined
+  } catch (failure) {
+    // Neither JSON nor a path that leads out of memory comes from us.
+    const isDamaged = [SyntaxError, z.ZodError, ProductError].some(
+      (kind) => failure instanceof kind,
     )
-    if (state === 'preparing') await rollBack(folder, operations)
-    await rm(record)
+    if (isDamaged) return []
+    throw failure
   }
 }
 

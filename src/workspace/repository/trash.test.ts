@@ -45,16 +45,6 @@ test.each([
   },
 )
 
-test('a document whose way to the trash cannot be recorded stays where it is', async () => {
-  const { memory, root, read } = await openMemory({ 'Plan.md': 'A plan' })
-  const { id, revision } = await memory.readByPath('Plan.md')
-  const records = join(root, '.tav/history/mutations')
-  await rename(records, `${records}-away`).catch(() => {})
-  await writeFile(records, 'No folder')
-  await expect(memory.trash(id, revision)).rejects.toThrow()
-  expect(await read('Plan.md')).toBe('A plan')
-})
-
 test('a saved change succeeds, and can be undone, when only the index cannot be written', async () => {
   const { memory, root } = await openMemory({ 'Plan.md': 'A plan' })
   const { id, revision } = await memory.readByPath('Plan.md')

@@ -86,13 +86,7 @@ export function trashWithoutRebuild(
     await writeTextFile(recordFile, JSON.stringify(record, null, 2))
     await assertMutationScopeCurrent()
     await rename(file, contentFile)
-    try {
-      return await memory.history.record(prepared)
-    } catch (failure) {
-      // Nobody would learn the token, and in time the document would be deleted for good.
-      if (!(await pathExists(file))) await rename(contentFile, file)
-      throw failure
-    }
+    return memory.history.confirm(prepared)
   })
 }
 
@@ -133,7 +127,7 @@ export async function restore(memory: OpenMemory, token: string) {
   await rename(contentFile, target)
   // Without its content the entry means nothing, so it may stay if need be.
   await rm(entry, { recursive: true, force: true }).catch(() => {})
-  const mutation = await history.record(prepared)
+  const mutation = await history.confirm(prepared)
   await index.refreshSaved([originalPath])
   return mutation
 }

@@ -54,7 +54,7 @@ async function copyMode(path: string, file: FileHandle) {
 }
 
 /** Opens a file for writing; makes its folder when that is missing. */
-export async function openInFolder(path: string, flags: 'w' | 'a') {
+export async function openInFolder(path: string, flags: 'w' | 'a+') {
   try {
     return await open(path, flags)
   } catch (failure) {
