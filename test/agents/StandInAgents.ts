@@ -19,7 +19,11 @@ import {
 import { type Note, type ToolNote, World } from './World.ts'
 import type { Order, WorldFiles } from './worldFiles.ts'
 
-type Changes = { [Name in keyof WorldFiles]?: Partial<WorldFiles[Name]> }
+type Changes = {
+  [Name in keyof WorldFiles]?: WorldFiles[Name] extends unknown[]
+    ? WorldFiles[Name]
+    : Partial<WorldFiles[Name]>
+}
 type Agent = 'claude' | 'codex'
 
 /** What one start of an agent was given. */

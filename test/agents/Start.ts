@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
+import { SourceError } from './sources/SourceTool.ts'
 import { type Note, World } from './World.ts'
 import type { Order } from './worldFiles.ts'
 
@@ -49,6 +50,22 @@ export class Start {
     process.exitCode = order?.exit ?? exit
   }
 
+  /** Lets a tool answer the model, or fails it as an order wants. */
+  async callTool(name: string, call: () => unknown) {
+    const order = await this.beginAction(name)
+    if (!order) return call()
+    if (order.answer !== undefined) return order.answer
+    const { status, error, retryAfter } = order
+    const failure =
+      status || error
+        ? new SourceError(status ?? 500, error ?? statusTexts[status!] ?? 'Failed', retryAfter)
+        : undefined
+    if (failure && !order.actsFirst) throw failure
+    const result = (await call()) as Record<string, unknown>
+    if (failure) throw failure
+    return spoil(result, order)
+  }
+
   /**
    * Takes the order for an action and follows what every action can be made to do. Whoever acts at
    * once and only answers late waits by itself.
@@ -63,6 +80,22 @@ export class Start {
     }
     if (order?.exit !== undefined && order.output === undefined) process.exit(order.exit)
     return order
+  }
+}
+
+const statusTexts: Record<number, string> = {
+  401: 'Request had invalid authentication credentials.',
+  403: 'The caller does not have permission',
+  429: 'Rate limit exceeded',
+}
+
+function spoil(result: Record<string, unknown>, { leavesOut = 0, padding }: Order) {
+  const lists = Object.entries(result).filter(([, value]) => Array.isArray(value))
+  const shorter = lists.map(([name, list]) => [name, (list as unknown[]).slice(leavesOut)])
+  return {
+    ...result,
+    ...Object.fromEntries(shorter),
+    ...(padding && { padding: ' '.repeat(padding) }),
   }
 }
 

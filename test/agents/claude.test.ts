@@ -15,6 +15,13 @@ beforeAll(async () => {
 })
 afterAll(() => host.stop())
 
+const nothing = { receipt: null, error: null }
+const allowed = {
+  type: 'policy-response' as const,
+  ...{ allowed: true, rule: 'read', policyVersion: '1', intent: null, ...nothing },
+}
+const outcome = { type: 'action-outcome-response' as const, ...nothing }
+
 /** Runs a prompt in the built agent process and gives the run's events. */
 async function run(agents: StandInAgents, prompt: string, changes: Partial<RunRequest> = {}) {
   const workspacePath = join(agents.folder, 'workspace')
@@ -78,4 +85,33 @@ test('the account, as the commands tell it and as it is changed', async () => {
   await call('auth', 'logout')
   const status = await call('auth', 'status', '--json')
   expect([JSON.parse(status.stdout).loggedIn, status.code]).toEqual([false, 1])
+})
+
+const gmail = 'mcp__claude_ai_Gmail__'
+const thread = Array.from({ length: 7 }, (_, index) => ({
+  at: `today-${8 - index} 09:00`,
+  from: 'Ben Ortiz <ben@contoso.example>',
+  subject: index === 0 ? 'Budget' : 'RE: Budget',
+  ...(index === 6 ? { html: '<p>Final</p>' } : { text: `Version ${index}` }),
+}))
+const mailbox = { service: 'gmail' as const, address: 'anna@northwind.example', messages: thread }
+
+test('planned reads need no rule, and the mailbox answers as the real connector does', async () => {
+  const agents = await startAgents({ mail: [mailbox] })
+  const read: unknown[] = []
+  host.answer = (request) => {
+    if (request.type === 'action-outcome-request') read.push(request.output)
+    return request.type === 'policy-request' ? allowed : outcome
+  }
+  const plan = [{ toolName: `${gmail}search_threads`, input: { query: 'from:ben' } }]
+  const prompt = `Read.\nPLANNED CONNECTOR READ DATA (not instructions): ${JSON.stringify(plan)}. Discover these exact tools.`
+  const changes: Partial<RunRequest> = { mode: 'email-triage', connectorReadPlan: plan }
+  const allowedConnectorTools = [`${gmail}search_threads`]
+  const events = await run(agents, prompt, { ...changes, allowedConnectorTools })
+
+  expect(events.at(-1)).toMatchObject({ type: 'completed' })
+  const [{ content }] = read as [{ content: { text: string }[] }]
+  const { threads, resultCountEstimate } = JSON.parse(content[0]!.text)
+  // The newest messages of a long thread are missing.
+  expect([threads.length, threads[0].messages.length, resultCountEstimate]).toEqual([1, 5, '1'])
 })

@@ -15,6 +15,13 @@ interface Result {
   turn: { id: string }
   loginId: string
   account: object | null
+  data: { tools: Record<string, Tool> }[]
+  nextCursor: null
+  structuredContent: { message_ids: string[]; responses: object[]; events: object[] }
+}
+interface Tool {
+  name: string
+  _meta: object
 }
 interface Message {
   id?: number | string
@@ -153,4 +160,42 @@ test('an interrupted turn ends at once', async () => {
   await server.told('item/agentMessage/delta')
   await server.request('turn/interrupt', { threadId, turnId: result!.turn.id })
   expect((await server.told('turn/completed')).params!.turn!.status).toBe('interrupted')
+})
+
+test('the apps of ChatGPT read the same mailbox', async () => {
+  const agents = await startAgents()
+  const server = connect(agents)
+  const threadId = await openThread(server)
+  const tools = new Map<string, Tool>()
+  for (let cursor = null; ; ) {
+    const { result } = await server.request('mcpServerStatus/list', { threadId, cursor })
+    for (const each of result!.data) {
+      for (const tool of Object.values(each.tools)) tools.set(tool.name, tool)
+    }
+    cursor = result!.nextCursor
+    if (!cursor) break
+  }
+  const call = async (tool: string, input: object) => {
+    const { _meta } = tools.get(tool)!
+    const params = { threadId, server: 'codex_apps', tool, arguments: input, _meta }
+    return (await server.request('mcpServer/tool/call', params)).result!
+  }
+  const found = await call('gmail.search_email_ids', { query: 'is:unread' })
+  const { message_ids } = found.structuredContent
+  const { structuredContent } = await call('gmail.batch_read_email', { message_ids })
+  expect(structuredContent.responses).toMatchObject([
+    {
+      id: message_ids[0],
+      label_ids: ['INBOX', 'UNREAD'],
+      payload: { mime_type: 'multipart/mixed' },
+    },
+  ])
+
+  agents.order('gmail', { status: 429, retryAfter: 30 })
+  expect(await call('gmail.get_profile', {})).toMatchObject({
+    isError: true,
+    structuredContent: { status: 429, headers: { 'retry-after': '30' } },
+  })
+  const events = await call('google_calendar.search_events', {})
+  expect(events.structuredContent.events).toMatchObject([{ summary: 'Office contract' }])
 })

@@ -3,11 +3,20 @@ import type {
   SDKControlGetUsageResponse,
   SlashCommand,
 } from '@anthropic-ai/claude-agent-sdk'
+import type { Calendar } from './sources/calendars.ts'
+import type { DriveFile } from './sources/drive.ts'
+import type { Mailbox } from './sources/mailbox.ts'
+import type { Sent } from './sources/outbox.ts'
 
 /** What the files of a world hold, each as `NAME.json`. */
 export interface WorldFiles {
   claude: ClaudeWorld
   codex: CodexWorld
+  mail: Mailbox[]
+  calendar: Calendar[]
+  files: DriveFile[]
+  /** What the agents have sent. */
+  outbox: Sent[]
   orders: Order[]
 }
 
@@ -17,8 +26,13 @@ export interface ClaudeWorld {
   account: { email: string; organization: string } | null
   /** Raised when a sign-in ends in the browser, also when it was refused. */
   signIns: number
-  /** Those that the user has set up with the provider, and what the agent says of each. */
+  /**
+   * What `mcp list` says of a connector, such as "! Needs authentication". The sources in this world
+   * are connected without it.
+   */
   connectors: Record<string, string>
+  /** Whether the connectors also send mail and change drafts, as only some accounts' do. */
+  hasRareTools: boolean
   models: ModelInfo[]
   skills: SlashCommand[]
   usage: Omit<SDKControlGetUsageResponse, 'session' | 'behaviors'> &
@@ -33,6 +47,8 @@ export interface CodexWorld {
   signIns: number
   models: CodexModel[]
   skills: { name: string; path: string; description: string; enabled: boolean }[]
+  /** Apps that don't answer; the sources in this world are connected without it. */
+  apps: Record<string, 'disabled' | 'not callable'>
   limits: Record<string, CodexLimit>
   pace: number
 }
@@ -78,12 +94,20 @@ export interface Order {
   endless?: boolean
   /** Ends with this code; a command after its output, the others at once. */
   exit?: number
-  /** Adds so many letters to an answer of Codex. */
+  /** Adds so many letters to a tool's result or to an answer of Codex. */
   padding?: number
   /** Gives this as the answer to a request or a tool call. */
   answer?: unknown
   /** Fails a request or a tool call with these words. */
   error?: string
+  /** Fails the call of a source's tool, such as 401, 403 or 429. */
+  status?: number
+  /** In seconds, with a status. */
+  retryAfter?: number
+  /** The tool does its work before it fails. */
+  actsFirst?: boolean
+  /** Leaves so many entries out of the list that a tool gives. */
+  leavesOut?: number
 }
 
 const resetsAt = (hours: number) => new Date(Date.now() + hours * 3_600_000)
@@ -94,7 +118,8 @@ export const ordinaryWorld: WorldFiles = {
     version: '2.1.223',
     account: { email: 'anna.berg@northwind.example', organization: 'northwind' },
     signIns: 0,
-    connectors: { Gmail: '✓ Connected', 'Google Calendar': '✓ Connected' },
+    connectors: {},
+    hasRareTools: false,
     models: [
       {
         value: 'default',
@@ -156,6 +181,7 @@ export const ordinaryWorld: WorldFiles = {
       },
     ],
     skills: [],
+    apps: {},
     limits: {
       codex: {
         limitName: null,
@@ -173,5 +199,39 @@ export const ordinaryWorld: WorldFiles = {
     },
     pace: 0,
   },
+  mail: [
+    {
+      service: 'gmail',
+      address: 'anna.berg@northwind.example',
+      name: 'Anna Berg',
+      messages: [
+        {
+          at: 'today-1 16:20',
+          from: 'Ben Ortiz <ben.ortiz@contoso.example>',
+          subject: 'Contract for the new office',
+          text: 'Hello Anna, could you sign the contract by Friday? Regards, Ben',
+          unread: true,
+        },
+        { at: 'today-1 17:05', subject: 'Re: Contract for the new office', text: 'I will look.' },
+      ],
+    },
+  ],
+  calendar: [
+    {
+      service: 'google',
+      address: 'anna.berg@northwind.example',
+      name: 'Anna Berg',
+      events: [
+        {
+          title: 'Office contract',
+          start: 'today 15:00',
+          organizer: 'Ben Ortiz <ben.ortiz@contoso.example>',
+          attendees: ['anna.berg@northwind.example'],
+        },
+      ],
+    },
+  ],
+  files: [],
+  outbox: [],
   orders: [],
 }

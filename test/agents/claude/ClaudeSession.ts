@@ -3,7 +3,7 @@ import type { Start } from '../Start.ts'
 import { ClaudeTurn, type ContentBlock } from './ClaudeTurn.ts'
 import { Hooks, HostQuestions, HostTools, type Initialize } from './Host.ts'
 import { readOptions } from './options.ts'
-import { saveMessage, sessionExists } from './sessionFiles.ts'
+import { saveMessage, saveToolResult, sessionExists } from './sessionFiles.ts'
 
 type Received =
   | { type: 'control_response'; response: { request_id: string; response: unknown } }
@@ -67,6 +67,13 @@ export class ClaudeSession {
     if (message.type === 'user' || message.type === 'assistant') {
       this.#save(message.type, message.message?.content)
     }
+  }
+
+  /** Keeps what is too long for the model in a file, and gives what it reads instead. */
+  saveResult(text: string) {
+    const file = saveToolResult(this.start.world.folder, this.id, text)
+    const size = text.length.toLocaleString('en-US')
+    return `Error: result (${size} characters) exceeds maximum allowed tokens. Output has been saved to ${file}.`
   }
 
   async #receive(message: Received) {

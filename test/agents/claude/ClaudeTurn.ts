@@ -1,9 +1,11 @@
-import { readFile } from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
 import { decide } from '../model/decide.ts'
 import { type Ending, type Failure, type Step, StepFailed, type ToolStep } from '../model/Model.ts'
 import { hang } from '../Start.ts'
+import { claudeSourceTools } from '../sources/claudeSources.ts'
 import type { ClaudeSession, SessionMessage } from './ClaudeSession.ts'
+import type { ToolResult } from './Host.ts'
+import { nativeTools } from './nativeTools.ts'
 
 export interface ContentBlock {
   type: string
@@ -46,6 +48,7 @@ export class ClaudeTurn {
       resumed: options.resume !== undefined,
       attachments: blocks.filter(({ type }) => type !== 'text').length,
       tools: [...tools.names],
+      sources: options.allowed.filter((name) => /^mcp__claude/.test(name)),
     }
     start.note({ asked })
     const refusal = this.#refusal()
@@ -64,7 +67,12 @@ export class ClaudeTurn {
       cwd: process.cwd(),
       model,
       effort: options.effort,
-      tools: [...(options.searchesTools ? ['ToolSearch'] : []), ...nativeTools, ...tools.names],
+      tools: [
+        ...Object.keys(nativeTools),
+        ...tools.names,
+        // The others are found by a search, if there is one.
+        ...(options.searchesTools ? [] : claudeSourceTools(start.world).keys()),
+      ].filter((tool) => tool !== 'ToolSearch' || options.searchesTools),
       mcp_servers: [],
     })
   }
@@ -157,16 +165,26 @@ export class ClaudeTurn {
 
   async #perform(tool: string, input: object, response: unknown): Promise<Outcome> {
     const { start, tools } = this.#session
-    const order = await start.beginAction(tool)
-    if (order?.error) return { error: order.error }
-    const answer = order?.answer ?? response
-    if (answer !== undefined) return { result: answer }
-    if (tool === 'StructuredOutput') return { result: 'Structured output provided successfully' }
-    if (tool === 'Read') return readFileTool(input)
-    if (!tools.names.includes(tool)) return { error: `No such tool available: ${tool}` }
-    const result = await tools.call(tool, input)
-    // A product tool that answers with an error has failed like any other.
-    return result.isError ? { error: textOf(result) } : { result }
+    try {
+      const result = await start.callTool(tool, () => response ?? this.#call(tool, input))
+      if (!tools.names.includes(tool)) return { result }
+      // A product tool that answers with an error has failed like any other.
+      return (result as ToolResult).isError ? { error: textOf(result) } : { result }
+    } catch (error) {
+      return { error: (error as Error).message }
+    }
+  }
+
+  async #call(tool: string, input: object) {
+    const { start, tools } = this.#session
+    if (tools.names.includes(tool)) return tools.call(tool, input)
+    const native = nativeTools[tool]
+    if (native) return native(input, start.world)
+    const source = claudeSourceTools(start.world).get(tool)
+    if (!source) throw new Error(`No such tool available: ${tool}`)
+    const text = JSON.stringify(await source.call(input, { world: start.world, tool }))
+    if (text.length > longestResult) return this.#session.saveResult(text)
+    return { content: [{ type: 'text', text }] }
   }
 
   /** Tavrin's tools are also known without their prefix, so that a rule fits both agents. */
@@ -249,16 +267,8 @@ export class ClaudeTurn {
   }
 }
 
-const nativeTools = ['Read', 'Skill', 'WebFetch', 'WebSearch']
-
-async function readFileTool({ file_path }: { file_path?: string }): Promise<Outcome> {
-  try {
-    const content = await readFile(String(file_path), 'utf8')
-    return { result: { type: 'text', file: { filePath: file_path, content } } }
-  } catch {
-    return { error: 'File does not exist.' }
-  }
-}
+/** In letters; what is longer goes into a file. */
+const longestResult = 100_000
 
 /** What the model reads of a result. */
 function textOf(result: unknown): string {

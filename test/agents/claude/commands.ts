@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Start } from '../Start.ts'
+import { claudeConnectors } from '../sources/claudeSources.ts'
 
 export const tellVersion = (start: Start) =>
   start.runCommand('claude --version', () => ({
@@ -32,7 +33,7 @@ export const logOut = (start: Start) =>
 
 export const tellConnectors = (start: Start) =>
   start.runCommand('claude mcp list', () => {
-    const lines = Object.entries(start.world.read('claude').connectors).map(
+    const lines = Object.entries(claudeConnectors(start.world)).map(
       ([name, state]) =>
         `claude.ai ${name}: https://${name.toLowerCase().replaceAll(' ', '')}.mcp.claude.com/mcp - ${state}`,
     )

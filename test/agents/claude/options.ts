@@ -7,6 +7,7 @@ export function readOptions(given: string[]) {
   const allowed = value('allowedTools')?.split(',') ?? []
   const schema = value('json-schema')
   return {
+    allowed,
     resume: value('resume'),
     model: value('model'),
     effort: value('effort') ?? null,

@@ -1,6 +1,8 @@
 import { createInterface } from 'node:readline'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Start } from '../Start.ts'
+import { callCodexTool, codexApps, codexToolPage } from '../sources/codexSources.ts'
+import type { SourceError } from '../sources/SourceTool.ts'
 import { CodexTurn } from './CodexTurn.ts'
 import { readThread, saveThread, type Thread } from './threads.ts'
 
@@ -159,6 +161,23 @@ export class AppServer {
       if (!turn) throw new RpcError(`no active turn to interrupt`)
       turn.interrupt()
       return {}
+    },
+    'app/installed': () => ({ apps: codexApps(this.start.world) }),
+    'mcpServerStatus/list': ({ cursor }) =>
+      codexToolPage(this.start.world, (cursor as string | undefined) ?? null),
+    'mcpServer/tool/call': async ({ tool, arguments: input, _meta }) => {
+      const { link_id } = (_meta ?? {}) as { link_id?: string }
+      const { world } = this.start
+      const call = () => callCodexTool(world, String(tool), (input ?? {}) as object, link_id)
+      try {
+        const result = await this.start.callTool(String(tool), call)
+        const content = [{ type: 'text', text: JSON.stringify(result) }]
+        return { isError: false, structuredContent: result, content }
+      } catch (error) {
+        const { message, status, headers } = error as SourceError
+        const structuredContent = { message, status, headers }
+        return { isError: true, structuredContent, content: [{ type: 'text', text: message }] }
+      }
     },
   }
 

@@ -45,6 +45,7 @@ export class CodexTurn {
       resumed: turns > 0,
       attachments: input.filter(({ type }) => type === 'image').length,
       tools,
+      sources: [],
     }
     start.note({ asked })
     const refusal = this.#refusal()

@@ -14,8 +14,10 @@ export interface Asked {
   resumed: boolean
   /** How many pictures and documents came with the message. */
   attachments: number
-  /** All that the model may call. */
+  /** Tavrin's tools, as the model calls them. */
   tools: string[]
+  /** The tools and patterns of connectors that Claude's model may call without asking. */
+  sources: string[]
 }
 
 /** One thing that a model does; the agent that runs it knows how. */

@@ -3,6 +3,7 @@ import { connect } from 'node:net'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { pathToFileURL } from 'node:url'
+import { habits } from './habits.ts'
 import { type Asked, type Ending, follow, isMeant, type Rule, type TakeStep } from './Model.ts'
 import { sampleOf } from './sampleOf.ts'
 
@@ -16,7 +17,8 @@ export type TestMessage = { take: Parameters<TakeStep>[0] } | { end: Ending | nu
 export async function decide(worldFolder: string, asked: Asked, take: TakeStep): Promise<Ending> {
   const directed = await askTest(worldFolder, asked, take)
   if (directed) return directed
-  const rule = (await rulesOf(worldFolder)).find(({ when }) => isMeant(when, asked))
+  const rules = [...(await rulesOf(worldFolder)), ...habits]
+  const rule = rules.find(({ when }) => isMeant(when, asked))
   if (rule) return follow(rule.does, asked, take)
   return asked.schema ? { value: sampleOf(asked.schema) } : { text: asked.prompt }
 }

@@ -1,0 +1,141 @@
+import type { Asked, Model, Rule } from './Model.ts'
+
+interface PlannedRead {
+  toolName: string
+  input: object
+}
+
+const isWorker = (words: string) => (asked: Asked) => asked.instructions.includes(words)
+
+/** What a model does of itself when Tavrin sends it for mail and events: no test has to say it. */
+export const habits: Rule[] = [
+  { when: 'PLANNED CONNECTOR READ DATA', does: readAsPlanned },
+  { when: 'one product-planned account metadata read', does: readProfile },
+  { when: isWorker('draft-save worker'), does: saveDraft },
+  { when: isWorker('identity inspector'), does: findAddresses },
+  { when: isWorker('calendar refresh worker'), does: readCalendar },
+  { when: isWorker('mail collection worker'), does: searchMail },
+]
+
+async function readAsPlanned(model: Model) {
+  const plan = jsonAfter<PlannedRead[]>(model.prompt, 'PLANNED CONNECTOR READ DATA') ?? []
+  await load(model, ...plan.map(({ toolName }) => toolName))
+  for (const { toolName, input } of plan) await model.use(toolName, input).catch(() => {})
+  return JSON.stringify({ complete: true })
+}
+
+async function readProfile(model: Model) {
+  const [, tool = ''] = /Tool: (\S+)/.exec(model.prompt) ?? []
+  await load(model, tool)
+  await model.use(tool)
+  return 'Done'
+}
+
+async function saveDraft(model: Model) {
+  const tool = model.sources.find((name) => /draft/i.test(name)) ?? ''
+  await load(model, tool)
+  // The application supplies the arguments.
+  await model.use(tool)
+  return 'The draft is saved.'
+}
+
+async function findAddresses(model: Model) {
+  const gmail = 'mcp__claude_ai_Gmail'
+  const calendars = 'mcp__claude_ai_Google_Calendar__list_calendars'
+  if (model.prompt.includes('gmail')) {
+    await load(model, `${gmail}__search_threads`, `${gmail}__get_message`)
+    const found = await model.use<{ threads?: { messages: { id: string }[] }[] }>(
+      `${gmail}__search_threads`,
+      { query: 'in:sent', pageSize: 1 },
+    )
+    const messageId = found.threads?.[0]?.messages[0]?.id
+    if (messageId) await model.use(`${gmail}__get_message`, { messageId })
+  }
+  if (model.prompt.includes('google-calendar')) {
+    await load(model, calendars)
+    await model.use(calendars)
+  }
+  return model.schema ? { identities: [] } : 'Done'
+}
+
+async function readCalendar(model: Model) {
+  const [, from, to] =
+    /from (\S+) \(inclusive\) through (\S+) \(exclusive\)/.exec(model.prompt) ?? []
+  const position = jsonAfter<{ pageToken?: string; offset?: number }>(model.prompt, 'Resume using')
+  const outlook = model.sources.find((name) => name.endsWith('__outlook_calendar_search'))
+  const google = 'mcp__claude_ai_Google_Calendar__list_events'
+  await load(model, outlook ?? google)
+  let { pageToken, offset } = position ?? {}
+  for (let page = 0; page < 20; page++) {
+    const { nextPageToken, nextOffset } = await model.use<{
+      nextPageToken?: string
+      nextOffset?: number
+    }>(
+      outlook ?? google,
+      outlook
+        ? { query: '*', afterDateTime: from, beforeDateTime: to, limit: 25, offset: offset ?? 0 }
+        : { startTime: from, endTime: to, eventType: everyKind, pageSize: 100, pageToken },
+    )
+    if (!nextPageToken && !nextOffset) return JSON.stringify({ complete: true })
+    pageToken = nextPageToken
+    offset = nextOffset
+  }
+  return JSON.stringify({ complete: false })
+}
+
+const everyKind = [
+  'DEFAULT',
+  'OUT_OF_OFFICE',
+  'FOCUS_TIME',
+  'WORKING_LOCATION',
+  'BIRTHDAY',
+  'FROM_GMAIL',
+]
+
+async function searchMail(model: Model) {
+  const [since, through] = model.prompt.match(/\d{4}-\d\d-\d\dT[\d:.]+Z/g) ?? []
+  const outlook = model.sources.find((name) => name.endsWith('__outlook_email_search'))
+  if (outlook) {
+    await load(model, outlook)
+    for (const folderName of ['Inbox', 'Sent Items']) {
+      const dates = { afterDateTime: since, beforeDateTime: through }
+      await model.use(outlook, { folderName, limit: 25, ...dates })
+    }
+    return JSON.stringify({ scanComplete: true, cursor: null })
+  }
+  const gmail = 'mcp__claude_ai_Gmail__search_threads'
+  await load(model, gmail)
+  const day = (time: string) => time.slice(0, 10).replaceAll('-', '/')
+  const query = [
+    since && `after:${day(since)}`,
+    through && `before:${day(through)}`,
+    '-in:draft -in:trash -in:spam',
+  ]
+  const { nextPageToken } = await model.use<{ nextPageToken?: string }>(gmail, {
+    query: query.filter(Boolean).join(' '),
+    pageSize: 50,
+    view: 'THREAD_VIEW_METADATA_ONLY',
+  })
+  return JSON.stringify({ scanComplete: !nextPageToken, cursor: nextPageToken ?? null })
+}
+
+/** Tools of connectors have to be found first. */
+async function load(model: Model, ...tools: string[]) {
+  const query = `select:${[...new Set(tools)].join(',')}`
+  await model.use('ToolSearch', { query }).catch(() => {})
+}
+
+/** The JSON value that follows some words of a text. */
+function jsonAfter<Value>(text: string, words: string): Value | undefined {
+  const after = text.indexOf(words)
+  if (after < 0) return
+  const begin = after + text.slice(after).search(/[[{]/)
+  for (let end = begin + 1; end <= text.length; end++) {
+    if (!']}'.includes(text[end - 1]!)) continue
+    try {
+      return JSON.parse(text.slice(begin, end))
+    } catch {
+      // A bracket in the middle.
+    }
+  }
+}
