@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdir, readdir, readFile, truncate, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { SettingsStore } from '../src/main/settings/SettingsStore.ts'
 import { buildApplication } from './support/buildApplication.ts'
 import { runApplication } from './support/runApplication.ts'
 import { identity, makeHome } from './support/startWorkspaceShell.ts'
@@ -26,7 +27,7 @@ test('damaged settings end the start with advice, and stay as they are', async (
 
 const orderly = { code: 0, signal: null, errors: '' }
 
-// Side by side, for each waits for processes.
+// Side by side, for the longest waits 15 seconds for a workspace that never opens.
 test('a quit leaves nothing behind, whatever is under way', async () => {
   const start = async () => {
     const home = await makeHome()
@@ -60,14 +61,15 @@ test('a quit leaves nothing behind, whatever is under way', async () => {
   }
 
   const quitWhenNothingAnswers = async () => {
-    const { home, application } = await start()
-    const folder = join(home, 'Lost/.tav')
-    await mkdir(folder, { recursive: true })
+    const home = await makeHome()
+    const [path, userData] = [join(home, 'Lost'), join(home, 'data')]
+    await mkdir(join(path, '.tav'), { recursive: true })
+    await mkdir(join(path, 'vault'))
     // Opening a pipe waits until somebody writes to it, as a lost network drive does.
-    execFileSync('mkfifo', [join(folder, 'manifest.json')])
+    execFileSync('mkfifo', [join(path, '.tav/manifest.json')])
+    await new SettingsStore(join(userData, 'settings.json')).setActiveWorkspace(path, true)
+    const application = runApplication(built.program, userData)
     await application.nextPage()
-    application.invoke('workspace.checkLocation', { path: join(home, 'Lost') }).catch(() => {})
-    await application.invoke('settings.get', {})
     application.quit()
     expect(await application.ended).toEqual({ ...orderly, code: null, signal: 'SIGKILL' })
     return application
