@@ -1,7 +1,16 @@
+import { rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { defineConfig } from 'vitest/config'
+import { sessionFolders } from './test/support/prepareStart.ts'
+
+// For services that a test runs in its own process.
+const home = join(tmpdir(), `tavrin-tests-${process.pid}`)
+process.once('exit', () => rmSync(home, { recursive: true, force: true }))
 
 export default defineConfig({
   test: {
+    env: sessionFolders(home),
     include: ['src/**/*.test.ts', 'test/**/*.test.ts'],
     // Only something that hangs takes this long, even on a busy machine.
     testTimeout: 180_000,

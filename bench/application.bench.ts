@@ -8,6 +8,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { SettingsStore } from '../src/main/settings/SettingsStore.ts'
 import { buildApplication } from '../test/support/buildApplication.ts'
 import { findProcesses } from '../test/support/findProcesses.ts'
+import { prepareStart } from '../test/support/prepareStart.ts'
 import { makeWorkspace } from './makeWorkspace.ts'
 import { megabytes } from './megabytes.ts'
 import { medianTimes, report } from './report.ts'
@@ -50,7 +51,9 @@ async function measureRest() {
 
 /** Resolves when the page knows the open workspace; answers how to end the application. */
 async function startApplication() {
-  const child = fork(program, ['--headless', `--user-data-dir=${userData}`])
+  const child = fork(program, ['--headless', `--user-data-dir=${userData}`], {
+    env: prepareStart(userData),
+  })
   await once(child, 'message')
   child.send({ id: 1, channel: 'workspace.current', payload: {} })
   const [{ value }] = await once(child, 'message')

@@ -9,6 +9,7 @@ import { processOptions } from '../scripts/bundles.js'
 import { BrowserPipe, type ProtocolSession } from '../src/platform/browser/BrowserPipe.ts'
 import { findBrowser } from '../src/platform/browser/findBrowser.ts'
 import { buildTestApplication } from '../test/support/buildPrograms.ts'
+import { prepareStart } from '../test/support/prepareStart.ts'
 import { medianTimes, report } from './report.ts'
 
 const folder = await mkdtemp(join(tmpdir(), 'tavrin-bench-'))
@@ -51,7 +52,9 @@ await rm(`${measuredStart}.map`)
 await rm(folder, { recursive: true, force: true, maxRetries: 5 })
 
 async function startProgram(program: string) {
-  const child = fork(program, ['--headless', `--user-data-dir=${folder}/data`])
+  const child = fork(program, ['--headless', `--user-data-dir=${folder}/data`], {
+    env: prepareStart(join(folder, 'data')),
+  })
   const news = async (kind: string) => {
     for (;;) {
       const [message] = await once(child, 'message')

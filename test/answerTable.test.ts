@@ -42,7 +42,7 @@ test('a screen shows what the table answers and sends, and the rest of the appli
       pendingCount: 0,
     }),
   })
-  const { page, invoke, path } = await openWorkspaceWindow(await makeHome(), table)
+  const { page, invoke, path } = await openWorkspaceWindow(await makeHome(), { table })
   const unread = (count: number) =>
     page.getByRole('button', { name: `Announcements, ${count} unread` }).waitFor()
   await unread(1)
@@ -71,7 +71,7 @@ test('a screen shows what the table answers and sends, and the rest of the appli
 
 test('a fast run reaches the page whole, in order and at its pace', async () => {
   const table = new AnswerTable()
-  const { page } = await openWorkspaceWindow(await makeHome(), table)
+  const { page } = await openWorkspaceWindow(await makeHome(), { table })
   await page.evaluate(() => {
     const heard: number[] = []
     window.tav.onRunEvent(({ event }) => heard.push(event.sequence))

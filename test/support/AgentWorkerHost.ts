@@ -12,6 +12,7 @@ import type { RunEvent } from '../../src/shared/records/runs.ts'
 import type { Does, Model, Step } from '../agents/model/Model.ts'
 import { StandInAgents } from '../agents/StandInAgents.ts'
 import { buildPrograms } from './buildPrograms.ts'
+import { sessionFolders } from './prepareStart.ts'
 
 type Sent<Type> = Extract<AgentWorkerOutboundMessage, { type: Type }>
 type Request = Sent<'tool-request' | 'policy-request' | 'action-outcome-request'>
@@ -41,6 +42,8 @@ export class AgentWorkerHost {
 
   static async start() {
     const agents = await StandInAgents.start()
+    // The process inherits them.
+    Object.assign(process.env, sessionFolders(agents.folder))
     await buildPrograms(agents.folder, { 'agent-worker': 'src/agent-worker/agent-worker.ts' })
     return new AgentWorkerHost(agents)
   }

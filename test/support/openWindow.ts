@@ -2,26 +2,25 @@ import { spawnSync } from 'node:child_process'
 import { join } from 'node:path'
 import { expect, onTestFinished, vi } from 'vitest'
 import { currentPrivacyVersion, currentTermsVersion } from '../../src/shared/records/legal.ts'
-import type { AnswerTable } from './AnswerTable.ts'
 import { findProcesses } from './findProcesses.ts'
-import { startWindow } from './startWindow.ts'
+import { startWindow, type WindowOptions } from './startWindow.ts'
 import { identity } from './startWorkspaceShell.ts'
 
 /** The application's window for one test, with which all its processes end. */
-export async function openWindow(home: string, table?: AnswerTable) {
+export async function openWindow(home: string, options?: WindowOptions) {
   const userData = join(home, 'data')
   onTestFinished(async () => {
     spawnSync('kill', ['-KILL', ...findProcesses(userData).map(String)])
     await vi.waitFor(() => expect(findProcesses(userData)).toEqual([]), 30_000)
   })
-  const window = await startWindow(home, table)
+  const window = await startWindow(home, options)
   await window.page.setViewportSize({ width: 1440, height: 900 })
   return window
 }
 
 /** The window of a user who has agreed to the terms and has a new workspace. */
-export async function openWorkspaceWindow(home: string, table?: AnswerTable) {
-  const window = await openWindow(home, table)
+export async function openWorkspaceWindow(home: string, options?: WindowOptions) {
+  const window = await openWindow(home, options)
   const path = join(home, 'Harbor')
   await window.invoke('legal.accept', {
     termsVersion: currentTermsVersion,

@@ -8,6 +8,7 @@ import type {
 } from '../../src/shared/contract/ChannelContract.ts'
 import type { Order } from '../programs/application.ts'
 import { findProcesses } from './findProcesses.ts'
+import { prepareStart } from './prepareStart.ts'
 
 interface Answer {
   id: number
@@ -26,7 +27,7 @@ export function runApplication(
   bus = 'unix:path=/there/is/no/desktop',
 ) {
   const child = spawn(command!, [...before, program, '--headless', `--user-data-dir=${userData}`], {
-    env: { ...process.env, DBUS_SESSION_BUS_ADDRESS: bus, TAVRIN_TEST: userData },
+    env: { ...prepareStart(userData), DBUS_SESSION_BUS_ADDRESS: bus, TAVRIN_TEST: userData },
     stdio: ['ignore', 'inherit', 'pipe', 'ipc'],
   })
   let errors = ''

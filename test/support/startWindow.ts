@@ -13,20 +13,23 @@ import type {
 } from '../../src/shared/contract/ChannelContract.ts'
 import type { AnswerTable } from './AnswerTable.ts'
 import { buildAnsweredApplication } from './buildApplication.ts'
+import { type ChosenAgents, prepareStart } from './prepareStart.ts'
 
-/**
- * Starts the application as built for use, without a screen, and answers its window's page. With a
- * table, that answers the page before the services do.
- */
-export async function startWindow(home: string, table?: AnswerTable) {
+export interface WindowOptions {
+  /** Answers the page before the services do. */
+  table?: AnswerTable
+  agents?: ChosenAgents
+}
+
+/** Starts the application as built for use, without a screen, and answers its window's page. */
+export async function startWindow(home: string, { table, agents }: WindowOptions = {}) {
   const program = table ? await buildForTable() : buildForUse()
   const userData = join(home, 'data')
   const portFile = join(userData, 'browser/DevToolsActivePort')
   // An earlier start's browser has left its own.
   rmSync(portFile, { force: true })
   const environment = {
-    ...process.env,
-    HOME: home,
+    ...prepareStart(userData, { home, agents }),
     DBUS_SESSION_BUS_ADDRESS: 'unix:path=/there/is/no/desktop',
     TAVRIN_BROWSER: writeBrowser(home),
   }

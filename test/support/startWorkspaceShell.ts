@@ -20,6 +20,7 @@ import { defaultCommunicationStyle } from '../../src/shared/records/defaultCommu
 import type { OnboardingIdentity } from '../../src/shared/records/setupJourney.ts'
 import { WorkspaceWriteCoordinator } from '../../src/workspace/coordination/WorkspaceWriteCoordinator.ts'
 import { makeStandInDesktop } from './makeStandInDesktop.ts'
+import { prepareStart } from './prepareStart.ts'
 
 export const identity: OnboardingIdentity = {
   executiveName: 'Ada',
@@ -43,6 +44,7 @@ export async function makeHome() {
  * window's end of the channels in hand. It ends with the test, or with `quit`.
  */
 export async function startWorkspaceShell(home: string) {
+  prepareStart(home)
   const events: Event[] = []
   const { desktop, ask, openWindow } = makeStandInDesktop(home)
   const window = openWindow()
