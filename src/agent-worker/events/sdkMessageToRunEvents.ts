@@ -1,6 +1,6 @@
 import { asMap } from '../../shared/asMap.ts'
+import { toolTargetLabel } from '../../shared/node/toolTargetLabel.ts'
 import type { RunEventContent } from '../../shared/runtime/runEventStamp.ts'
-import { toolTargetLabel } from './toolTargetLabel.ts'
 
 /**
  * What the user sees of a message from the agent: its text and the tools that it starts. The agent

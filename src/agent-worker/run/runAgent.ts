@@ -1,11 +1,11 @@
 import { rmSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
-import { contextAttachmentSchema } from '../../shared/records/runProfiles.ts'
 import type { RunRequest } from '../../shared/records/runRequests.ts'
 import { buildToolList } from '../../shared/runtime/buildToolList.ts'
 import { localToolsForRun } from '../../shared/runtime/localToolsForRun.ts'
 import { rewriteCommunicationPreviewRun } from '../../shared/runtime/rewriteCommunicationPreviewRun.ts'
+import { userEvent } from '../../shared/runtime/userEvent.ts'
 import { type HookCallback, loadAgentSdk, type Options } from '../agentSdk.ts'
 import { buildPromptWithContexts } from '../attachments/buildPromptWithContexts.ts'
 import { stageAttachments } from '../attachments/stageAttachments.ts'
@@ -69,17 +69,8 @@ export function abandonRuns(activeRuns: ActiveRuns) {
 
 /** What the conversation shows before the agent says anything. */
 function emitOpening(run: AgentRun) {
-  const { prompt, contexts = [], runConfiguration, resumeSessionId } = run.request
-  if (run.traits.mode === 'interactive') {
-    run.emit({
-      type: 'user',
-      text: prompt,
-      contexts: contexts
-        .filter(({ visibility }) => visibility !== 'internal')
-        .map((attachment) => contextAttachmentSchema.parse(attachment)),
-      ...(runConfiguration && { runProfile: runConfiguration.requested }),
-    })
-  }
+  const { resumeSessionId } = run.request
+  if (run.traits.mode === 'interactive') run.emit(userEvent(run.request))
   if (resumeSessionId) run.emit({ type: 'session', sessionId: resumeSessionId, resumed: true })
 }
 

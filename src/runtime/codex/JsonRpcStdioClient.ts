@@ -115,7 +115,7 @@ export class JsonRpcStdioClient extends EventEmitter<Notices> {
   #receive({ id, method, params, result, error }: Record<string, unknown>) {
     if (typeof method === 'string') {
       const parameters = asMap(params) ?? {}
-      if (id == null) this.emit('notification', method, parameters)
+      if (id == null) this.#pass(method, parameters)
       else void this.#answerRequest(id, method, parameters)
       return
     }
@@ -123,8 +123,17 @@ export class JsonRpcStdioClient extends EventEmitter<Notices> {
     if (!request) return
     this.#pending.delete(id as number)
     clearTimeout(request.timer)
-    if (error === undefined) request.resolve(result)
+    if (error == null) request.resolve(result)
     else request.reject(refusal(request.method, error))
+  }
+
+  #pass(method: string, parameters: RpcParameters) {
+    try {
+      this.emit('notification', method, parameters)
+    } catch (failure) {
+      // Only one listener's work is spoilt, not the connection of all.
+      diagnostics.capture('runtime.failed', failure)
+    }
   }
 
   async #answerRequest(id: unknown, method: string, parameters: RpcParameters) {
@@ -143,6 +152,7 @@ export class JsonRpcStdioClient extends EventEmitter<Notices> {
 
 /** A program that does not end by itself is killed, at the latest when Tavrin ends. */
 function endProgram(child: ChildProcessWithoutNullStreams) {
+  if (child.exitCode !== null || child.signalCode !== null) return
   child.stdin.destroy()
   child.kill()
   const kill = () => child.kill('SIGKILL')

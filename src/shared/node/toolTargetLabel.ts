@@ -1,6 +1,6 @@
 import { basename } from 'node:path'
-import { asMap } from '../../shared/asMap.ts'
-import { cutText } from '../../shared/memory/cutText.ts'
+import { asMap } from '../asMap.ts'
+import { cutText } from '../memory/cutText.ts'
 
 type Input = Record<string, unknown>
 
