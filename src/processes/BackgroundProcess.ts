@@ -123,6 +123,7 @@ export class BackgroundProcess {
       process.post({ type: 'connect' }, [far])
     })
     await initialize?.()
+    signal.throwIfAborted()
   }
 
   #crash(life: Life, problem: ProcessProblem) {
