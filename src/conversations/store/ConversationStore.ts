@@ -1,81 +1,95 @@
-import { conversationAttention } from '../../shared/conversations/conversationAttention.ts'
-import {
-  type ConversationStatistics,
-  conversationStatistics,
-} from '../../shared/conversations/conversationStatistics.ts'
-import { groupEventsByRun } from '../../shared/conversations/groupEventsByRun.ts'
-import { isMessageEvent, type MessageEvent } from '../../shared/conversations/messageEvents.ts'
-import { applyEventToRecord } from '../../shared/conversations/readState.ts'
-import { runPageWindow } from '../../shared/conversations/runPageWindow.ts'
+import { join } from 'node:path'
+import type { ConversationStatistics } from '../../shared/conversations/conversationStatistics.ts'
+import type { MessageEvent } from '../../shared/conversations/messageEvents.ts'
+import { eachInParallel } from '../../shared/eachInParallel.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
-import {
-  type ConversationPageRequest,
-  type ConversationRecord,
-  conversationRecordSchema,
+import { runSerialByPath } from '../../shared/node/storage/runSerialByPath.ts'
+import type {
+  ConversationPageRequest,
+  ConversationRecord,
 } from '../../shared/records/conversations.ts'
 import type { RunEvent } from '../../shared/records/runs.ts'
+import { AnswerBuffer } from './AnswerBuffer.ts'
+import { Conversation, type StoredConversation } from './Conversation.ts'
+import { ConversationFolder } from './ConversationFolder.ts'
+import type { EncryptedFiles } from './EncryptedFiles.ts'
+import { fileNameFor } from './fileNameFor.ts'
+import { conversationEnding, findConversations } from './findConversations.ts'
 
-/** A whole conversation. */
-export interface StoredConversation {
-  metadata: ConversationRecord
-  events: RunEvent[]
+export type { StoredConversation } from './Conversation.ts'
+
+/** A conversation as far as lists know it. Frozen, since it is the store's own. */
+export interface ConversationDescriptor {
+  readonly metadata: ConversationRecord
+  /** Another object after each change of the events. */
+  readonly statistics: ConversationStatistics
 }
 
-/** A conversation as far as lists know it. */
-export interface ConversationDescriptor {
-  metadata: ConversationRecord
-  statistics: ConversationStatistics
+interface Place {
+  path: string
+  conversation: Conversation
+  answer: AnswerBuffer
 }
 
 /**
- * Keeps the conversations of all workspaces; for now only as long as the application runs.
- * The store itself queues the writes of one conversation. Whoever reads, decides and then writes
- * takes a turn of `ConversationOperations` around all three.
+ * Keeps the conversations of all workspaces on this computer, encrypted. Each method waits for those
+ * called before it on the same conversation. Whoever reads, decides and then writes takes a turn of
+ * `ConversationOperations` around all three.
  */
 export class ConversationStore {
-  #conversations = new Map<string, StoredConversation>()
+  #root: string
+  #files: EncryptedFiles
+  #workspaces = new Map<string, Promise<Map<string, Place>>>()
+
+  constructor(root: string, files: EncryptedFiles) {
+    this.#root = root
+    this.#files = files
+  }
 
   /** A new conversation without events. */
   create(metadata: ConversationRecord) {
     return this.createRecord({ metadata, events: [] })
   }
 
-  async createRecord(conversation: StoredConversation) {
-    const { workspaceId, conversationId } = conversation.metadata
-    if (await this.describe(workspaceId, conversationId)) {
-      throw new ProductError('conflict', 'Conversation already exists')
-    }
-    this.#put(conversation)
+  createRecord(record: StoredConversation) {
+    const { workspaceId, conversationId } = record.metadata
+    return this.#inTurn(workspaceId, conversationId, (conversation) => conversation.create(record))
   }
 
   /** Puts a whole conversation in the place of the one that has its id. */
-  async replace(conversation: StoredConversation) {
-    const { workspaceId, conversationId } = conversation.metadata
-    this.#require(workspaceId, conversationId)
-    this.#put(conversation)
+  replace(record: StoredConversation) {
+    const { workspaceId, conversationId } = record.metadata
+    return this.#inTurn(workspaceId, conversationId, (conversation) => conversation.replace(record))
   }
 
   async describe(
     workspaceId: string,
     conversationId: string,
   ): Promise<ConversationDescriptor | null> {
-    const conversation = this.#conversations.get(keyOf(workspaceId, conversationId))
-    return conversation ? describe(structuredClone(conversation)) : null
+    const { path, conversation } = await this.#place(workspaceId, conversationId)
+    return conversation.known ?? runSerialByPath(path, () => conversation.describe())
   }
 
-  async load(workspaceId: string, conversationId: string): Promise<StoredConversation | null> {
-    const conversation = this.#conversations.get(keyOf(workspaceId, conversationId))
-    return conversation ? structuredClone(conversation) : null
+  load(workspaceId: string, conversationId: string) {
+    return this.#inTurn(workspaceId, conversationId, (conversation) => conversation.load())
   }
 
+  /** All but those that can't be read: one damaged file must not take the others away. */
   async listDescriptors(
     workspaceId: string,
     signal?: AbortSignal,
   ): Promise<ConversationDescriptor[]> {
     throwIfCancelled(signal)
-    return [...this.#conversations.values()]
-      .filter(({ metadata }) => metadata.workspaceId === workspaceId)
-      .map((conversation) => describe(structuredClone(conversation)))
+    await this.#files.unlock()
+    const places = [...(await this.#places(workspaceId)).values()]
+    const unknown = places.filter(({ conversation }) => conversation.known === undefined)
+    const read = ({ path, conversation }: Place) =>
+      runSerialByPath(path, async () => {
+        throwIfCancelled(signal)
+        await conversation.describe()
+      })
+    await eachInParallel(unknown, read, 16)
+    return places.flatMap(({ conversation }) => conversation.known ?? [])
   }
 
   async listMetadata(workspaceId: string) {
@@ -83,81 +97,108 @@ export class ConversationStore {
   }
 
   /** The events of some of the conversation's runs. */
-  async readEventPage(workspaceId: string, conversationId: string, page: ConversationPageRequest) {
-    const runs = groupEventsByRun(this.#require(workspaceId, conversationId).events)
-    const { target } = page
-    const targetRun = runs.findIndex(
-      ({ runId, events }) =>
-        runId === target?.runId && events.some(({ sequence }) => sequence === target.sequence),
+  readEventPage(workspaceId: string, conversationId: string, page: ConversationPageRequest) {
+    return this.#inTurn(workspaceId, conversationId, (conversation) =>
+      conversation.readEventPage(page),
     )
-    const cursor = page.direction === 'around' ? (targetRun < 0 ? null : targetRun) : page.cursor
-    const window = runPageWindow(runs.length, { ...page, cursor })
-    const events = runs.slice(window.startRun, window.endRun).flatMap(({ events }) => events)
-    return { events: structuredClone(events), ...window, totalRuns: runs.length }
   }
 
   /** The first message that holds the text, which is in lower case. */
-  async findTextEvent(
+  findTextEvent(
     workspaceId: string,
     conversationId: string,
     text: string,
     signal?: AbortSignal,
   ): Promise<MessageEvent | null> {
-    throwIfCancelled(signal)
-    const messages = this.#require(workspaceId, conversationId).events.filter(isMessageEvent)
-    return messages.find((event) => event.text.toLocaleLowerCase().includes(text)) ?? null
+    return this.#inTurn(workspaceId, conversationId, (conversation) => {
+      throwIfCancelled(signal)
+      return conversation.findTextEvent(text)
+    })
   }
 
   /** Adds events that are complete, such as imported ones. When it fails, none of them is stored. */
   async appendEvents(workspaceId: string, conversationId: string, events: RunEvent[]) {
     if (events.length === 0) return
-    const conversation = this.#require(workspaceId, conversationId)
-    const all = [...conversation.events, ...structuredClone(events)]
-    const metadata = events.reduce(applyEventToRecord, conversation.metadata)
-    this.#put({ metadata: { ...metadata, attention: conversationAttention(all) }, events: all })
+    await this.#inTurn(workspaceId, conversationId, (conversation) => conversation.append(events))
   }
 
   /**
-   * Adds one event of a running answer. Streamed fragments wait a moment and are written together,
-   * so a fragment is accepted at once; any other event is stored when this resolves.
+   * Adds one event of a running answer and resolves when it is stored, for a streamed fragment at
+   * once. What can't be stored now is tried again with the next write.
    */
-  appendRunEvent(workspaceId: string, conversationId: string, event: RunEvent) {
-    return this.appendEvents(workspaceId, conversationId, [event])
+  async appendRunEvent(workspaceId: string, conversationId: string, event: RunEvent) {
+    const { answer } = await this.#place(workspaceId, conversationId)
+    await answer.add(event)
   }
 
-  async updateMetadata(
-    workspaceId: string,
-    conversationId: string,
-    change: Partial<ConversationRecord>,
-  ) {
-    const { metadata, events } = this.#require(workspaceId, conversationId)
-    const changed = conversationRecordSchema.parse({ ...metadata, ...change })
-    this.#put({ metadata: changed, events })
-    return structuredClone(changed)
+  updateMetadata(workspaceId: string, conversationId: string, change: Partial<ConversationRecord>) {
+    return this.#inTurn(workspaceId, conversationId, (conversation) =>
+      conversation.updateMetadata(change),
+    )
   }
 
   async deletePermanently(workspaceId: string, conversationId: string) {
-    this.#conversations.delete(keyOf(workspaceId, conversationId))
+    const { path, conversation, answer } = await this.#place(workspaceId, conversationId)
+    await runSerialByPath(path, () => {
+      answer.clear()
+      return conversation.remove()
+    })
   }
 
-  #put(conversation: StoredConversation) {
-    const { workspaceId, conversationId } = conversation.metadata
-    this.#conversations.set(keyOf(workspaceId, conversationId), structuredClone(conversation))
+  /** Writes what still waits. */
+  async close() {
+    for (const places of this.#workspaces.values()) {
+      await Promise.allSettled([...(await places).values()].map(({ answer }) => answer.write()))
+    }
   }
 
-  #require(workspaceId: string, conversationId: string) {
-    const conversation = this.#conversations.get(keyOf(workspaceId, conversationId))
-    if (!conversation) throw new ProductError('not-found', 'Conversation not found')
-    return conversation
+  async #inTurn<T>(
+    workspaceId: string,
+    conversationId: string,
+    work: (conversation: Conversation) => Promise<T>,
+  ) {
+    const { path, conversation, answer } = await this.#place(workspaceId, conversationId)
+    return runSerialByPath(path, async () => {
+      await answer.writeNow()
+      return work(conversation)
+    })
   }
-}
 
-function keyOf(workspaceId: string, conversationId: string) {
-  return JSON.stringify([workspaceId, conversationId])
-}
+  async #place(workspaceId: string, conversationId: string) {
+    const places = await this.#places(workspaceId)
+    const name = fileNameFor(conversationId) + conversationEnding
+    const place = places.get(name) ?? this.#makePlace(workspaceId, name, false)
+    places.set(name, place)
+    return place
+  }
 
-function describe({ metadata, events }: StoredConversation): ConversationDescriptor {
-  return { metadata, statistics: conversationStatistics(events, metadata.latestRunId) }
+  #places(workspaceId: string) {
+    const open = async () => {
+      const names = await findConversations(this.#folderOf(workspaceId))
+      return new Map(names.map((name) => [name, this.#makePlace(workspaceId, name, true)]))
+    }
+    let places = this.#workspaces.get(workspaceId)
+    if (!places) {
+      places = open()
+      this.#workspaces.set(workspaceId, places)
+      places.catch(() => this.#workspaces.delete(workspaceId))
+    }
+    return places
+  }
+
+  #makePlace(workspaceId: string, name: string, exists: boolean): Place {
+    const path = join(this.#folderOf(workspaceId), name)
+    const conversation = new Conversation(new ConversationFolder(path, this.#files), exists)
+    const answer = new AnswerBuffer({
+      inTurn: (work) => runSerialByPath(path, work),
+      store: (events) => conversation.appendToAnswer(events),
+    })
+    return { path, conversation, answer }
+  }
+
+  #folderOf(workspaceId: string) {
+    return join(this.#root, fileNameFor(workspaceId))
+  }
 }
 
 function throwIfCancelled(signal: AbortSignal | undefined) {

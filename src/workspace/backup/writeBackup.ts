@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { eachInParallel } from '../../shared/eachInParallel.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { isPathWithin } from '../../shared/memory/folderPaths.ts'
 import { memoryRoot, productFolder } from '../../shared/memory/workspaceLayout.ts'
@@ -21,7 +22,6 @@ import { recordCompletion, recordFailure } from './backupReceipts.ts'
 import { findSource, workspaceIdentityHash } from './backupSource.ts'
 import { copyDatabase } from './copyDatabase.ts'
 import { copyFile, hashFile } from './copyFile.ts'
-import { eachInParallel } from './eachInParallel.ts'
 import { explainFullDrive, requireSpace } from './freeSpace.ts'
 import {
   type BackupFile,

@@ -6,8 +6,12 @@ import { retryStorageStep } from './retryStorageStep.ts'
 import { runSerialByPath } from './runSerialByPath.ts'
 import { saveWithCheck, type WriteCheck } from './writeCheck.ts'
 
-/** Afterwards the file holds exactly the text; after a failure or a crash, what it held before. */
-export function writeFileAtomically(path: string, text: string, check?: WriteCheck) {
+/** Afterwards the file holds exactly the content; after a failure or a crash, what it held before. */
+export function writeFileAtomically(
+  path: string,
+  content: string | Uint8Array,
+  check?: WriteCheck,
+) {
   return runSerialByPath(path, (target) =>
     saveWithCheck(check, async (check) => {
       // In the target's own folder, because a file can only be moved in one step within a volume.
@@ -17,7 +21,7 @@ export function writeFileAtomically(path: string, text: string, check?: WriteChe
       const file = await open(temporary, 'wx', 0o600)
       try {
         try {
-          await file.writeFile(text, 'utf8')
+          await file.writeFile(content, 'utf8')
           // Without this, a power loss could leave the new name on an empty file.
           await file.sync()
         } finally {

@@ -1,0 +1,210 @@
+import { cp, readdir, rename, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import {
+  makeConversation,
+  makeConversationRecord,
+  makeExchange,
+  makeRun,
+} from '../../../test/support/conversations.ts'
+import { makeConversationStores } from '../../../test/support/makeConversationStores.ts'
+import { conversationStatistics } from '../../shared/conversations/conversationStatistics.ts'
+import { setFileReplacer } from '../../shared/node/storage/fileReplacer.ts'
+import type { RunEvent } from '../../shared/records/runs.ts'
+import type { ConversationStore } from './ConversationStore.ts'
+
+async function makeStore() {
+  const { conversations, reopen, userData, keyStore } = await makeConversationStores()
+  const folder = join(userData, 'conversations')
+  return { store: conversations, reopen: () => reopen().conversations, folder, keyStore }
+}
+
+const page = { limit: 20, markRead: false, cursor: null }
+const runIds = (events: RunEvent[]) => [...new Set(events.map(({ runId }) => runId))]
+
+test('a long conversation comes back whole and page by page, also after a restart', async () => {
+  const { store, reopen, folder } = await makeStore()
+  const { metadata, events } = makeConversation(45)
+  await store.create(metadata)
+  await store.appendEvents('home', 'talk', events.slice(0, 20))
+  await store.appendEvents('home', 'talk', events.slice(20))
+
+  const later = reopen()
+  const loaded = (await later.load('home', 'talk'))!
+  expect(loaded.events).toEqual(events)
+  expect(loaded.metadata).toMatchObject({
+    updatedAt: events.at(-1)!.occurredAt,
+    lastAssistantEvent: { runId: 'run-44', sequence: 1 },
+    readThroughEvent: { runId: 'run-43', sequence: 1 },
+  })
+  const [descriptor] = await later.listDescriptors('home')
+  expect(descriptor!.statistics).toEqual(conversationStatistics(events, 'run-0'))
+  expect(await readdir(join(folder, 'home/talk.conversation/chunks'))).toHaveLength(3)
+
+  const latest = await later.readEventPage('home', 'talk', { ...page, direction: 'latest' })
+  expect(latest).toMatchObject({ startRun: 25, endRun: 45, totalRuns: 45 })
+  expect(latest.events).toEqual(events.slice(25 * 3))
+  const around = await later.readEventPage('home', 'talk', {
+    ...page,
+    limit: 5,
+    direction: 'around',
+    target: { runId: 'run-20', sequence: 1 },
+  })
+  expect(runIds(around.events)).toEqual(['run-18', 'run-19', 'run-20', 'run-21', 'run-22'])
+  await expect(
+    later.readEventPage('home', 'talk', {
+      ...page,
+      direction: 'around',
+      target: { runId: 'run-20', sequence: 9 },
+    }),
+  ).rejects.toMatchObject({ code: 'not-found' })
+  expect(await later.findTextEvent('home', 'talk', 'answer 41')).toEqual(events[41 * 3 + 1])
+  expect(await later.findTextEvent('home', 'talk', 'answer 99')).toBeNull()
+})
+
+test('a streamed answer is written now and then, and becomes one piece when it ends', async () => {
+  const { store, reopen } = await makeStore()
+  await store.createRecord(makeConversation(2))
+  const fragment = (text: string) =>
+    ({ type: 'assistant', text, partial: true, itemId: 'a' }) as const
+  const answer = makeRun('run-2', [
+    { type: 'user', text: 'Tell me more' },
+    fragment('Once '),
+    fragment('upon '),
+    { type: 'tool', toolCallId: 'call', toolName: 'Read', phase: 'started' },
+    fragment('a '),
+    fragment('time'),
+    { type: 'assistant', text: 'Once upon a time', partial: false, itemId: 'a' },
+    { type: 'completed', sessionId: 'session' },
+  ])
+  const before = answer.slice(0, 3)
+  for (const event of before) await store.appendRunEvent('home', 'talk', event)
+  expect((await reopen().load('home', 'talk'))!.events).not.toContainEqual(before[2])
+  // Whoever reads sees all that has come so far.
+  const read = await store.readEventPage('home', 'talk', { ...page, direction: 'latest' })
+  expect(read.events.slice(6)).toEqual(before)
+
+  for (const event of answer.slice(3)) await store.appendRunEvent('home', 'talk', event)
+  const stored = (await reopen().load('home', 'talk'))!
+  const texts = stored.events.slice(6).map((event) => ('text' in event ? event.text : event.type))
+  expect(texts).toEqual([
+    'Tell me more',
+    'Once upon ',
+    'tool',
+    'a time',
+    'Once upon a time',
+    'completed',
+  ])
+  const descriptor = await store.describe('home', 'talk')
+  expect(descriptor!.statistics).toEqual(conversationStatistics(stored.events, 'run-0'))
+  expect(await store.readEventPage('home', 'talk', { ...page, direction: 'newer' })).toMatchObject({
+    endRun: 3,
+  })
+})
+
+test('an event that could not be stored is stored with the next one', async () => {
+  const { store } = await makeStore()
+  await store.create(makeConversationRecord())
+  const events = makeExchange(0)
+  onTestFinished(() => setFileReplacer({ replace: rename }))
+  setFileReplacer({ replace: () => Promise.reject(Object.assign(new Error(), { code: 'ENOSPC' })) })
+  await expect(store.appendRunEvent('home', 'talk', events[0]!)).rejects.toMatchObject({
+    reason: 'storage-full',
+  })
+  await expect(store.appendEvents('home', 'talk', makeExchange(1))).rejects.toThrow()
+  setFileReplacer({ replace: rename })
+  await store.appendRunEvent('home', 'talk', events[1]!)
+  expect((await store.load('home', 'talk'))!.events).toEqual(events.slice(0, 2))
+})
+
+test('what several callers do to one conversation at the same time all lasts', async () => {
+  const { store, reopen } = await makeStore()
+  await store.createRecord(makeConversation(1))
+  await Promise.all([
+    ...Array.from({ length: 30 }, (_, i) =>
+      store.appendEvents('home', 'talk', makeExchange(i + 1)),
+    ),
+    store.updateMetadata('home', 'talk', { title: 'Another title' }),
+    ...makeExchange(31).map((event) => store.appendRunEvent('home', 'talk', event)),
+    store.updateMetadata('home', 'talk', { pinnedAt: '2030-05-01T09:00:00Z' }),
+  ])
+  const { metadata, events } = (await reopen().load('home', 'talk'))!
+  expect(metadata).toMatchObject({ title: 'Another title', pinnedAt: '2030-05-01T09:00:00Z' })
+  expect(runIds(events)).toHaveLength(32)
+  expect(events).toHaveLength(32 * 3)
+  await expect(store.updateMetadata('home', 'talk', { title: '' })).rejects.toThrow()
+  await expect(store.createRecord(makeConversation())).rejects.toMatchObject({ code: 'conflict' })
+  await store.deletePermanently('home', 'talk')
+  expect(await store.describe('home', 'talk')).toBeNull()
+  await expect(store.appendEvents('home', 'talk', events)).rejects.toMatchObject({
+    code: 'not-found',
+  })
+})
+
+test('after a crash in the middle of a replacement, the conversation is back', async () => {
+  const { store, reopen, folder } = await makeStore()
+  await store.createRecord(makeConversation(1))
+  await store.createRecord(makeConversation(1, { conversationId: 'other' }))
+  const place = join(folder, 'home/talk.conversation')
+  await cp(place, `${place}.replace-1`, { recursive: true })
+  await rename(place, `${place}.backup-1`)
+  await cp(
+    join(folder, 'home/other.conversation'),
+    join(folder, 'home/other.conversation.backup-1'),
+    {
+      recursive: true,
+    },
+  )
+  expect((await reopen().load('home', 'talk'))!.events).toHaveLength(3)
+  expect(await readdir(join(folder, 'home'))).toEqual(['other.conversation', 'talk.conversation'])
+})
+
+test('one that cannot be read is left out and kept, and its id can be used again', async () => {
+  const { store, reopen, folder } = await makeStore()
+  await store.createRecord(makeConversation())
+  await store.createRecord(makeConversation(1, { conversationId: 'other' }))
+  const home = join(folder, 'home')
+  await writeFile(join(home, 'talk.conversation/manifest.enc'), 'damaged')
+
+  const later = reopen()
+  const ids = async (store: ConversationStore) =>
+    (await store.listMetadata('home')).map(({ conversationId }) => conversationId)
+  expect(await ids(later)).toEqual(['other'])
+  expect(await later.load('home', 'talk')).toBeNull()
+  await later.createRecord(makeConversation())
+  expect((await ids(reopen())).sort()).toEqual(['other', 'talk'])
+  expect(await readdir(home)).toContainEqual(
+    expect.stringMatching(/^talk.conversation.unreadable-/),
+  )
+})
+
+test('without a key nothing is read or written, and with it all is there again', async () => {
+  const { store, reopen, folder, keyStore } = await makeStore()
+  await store.createRecord(makeConversation())
+  const files = () => readdir(folder, { recursive: true })
+  const [before, key] = [await files(), keyStore.key]
+
+  const refusal = {
+    code: 'runtime-unavailable',
+    message: 'OS-backed encryption is not available for conversation persistence',
+  }
+  const locked = reopen()
+  for (const state of ['unavailable', 'locked', 'open'] as const) {
+    keyStore.state = state
+    // An open key store without the key: it is lost.
+    keyStore.key = null
+    await expect(locked.listDescriptors('home')).rejects.toMatchObject(refusal)
+    await expect(locked.load('home', 'talk')).rejects.toMatchObject(refusal)
+    const another = makeConversation(1, { conversationId: 'another' })
+    await expect(locked.createRecord(another)).rejects.toMatchObject(refusal)
+  }
+  expect(await files()).toEqual(before)
+  keyStore.key = key
+  expect(await locked.listMetadata('home')).toHaveLength(1)
+})
+
+test('a workspace cannot lead out of the folder by its id', async () => {
+  const { store, folder } = await makeStore()
+  await store.createRecord(makeConversation(1, { workspaceId: '..', conversationId: 'a/b: c' }))
+  expect(await readdir(folder, { recursive: true })).toContain('_/a_b__c.conversation/manifest.enc')
+})

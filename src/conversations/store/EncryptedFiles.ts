@@ -1,0 +1,65 @@
+import { readdir, readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { DesktopEncryption, TextCipher } from '../../platform/Desktop.ts'
+import { ProductError } from '../../shared/errors/ProductError.ts'
+import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
+import { writeFileAtomically } from '../../shared/node/storage/writeFileAtomically.ts'
+
+export type Unlock = () => Promise<TextCipher>
+
+/** The one way to the key of all encrypted files, which lie in these folders. */
+export function unlockFor(encryption: DesktopEncryption, folders: string[]): Unlock {
+  return () =>
+    encryption.unlock(async () => {
+      for (const folder of folders) if (await holdsEncryptedFile(folder)) return false
+      return true
+    })
+}
+
+/** Reads and writes records that nobody else on this computer can read. */
+export class EncryptedFiles {
+  #unlock: Unlock
+  #purpose: string
+
+  /** The purpose ends the sentence that tells the user what works no longer without a key. */
+  constructor(unlock: Unlock, purpose: string) {
+    this.#unlock = unlock
+    this.#purpose = purpose
+  }
+
+  /** Fails while there is no key, which can take as long as the user lets a password prompt wait. */
+  async unlock() {
+    try {
+      return await this.#unlock()
+    } catch (cause) {
+      const { detail } = cause as Partial<ProductError>
+      const message = `OS-backed encryption is not available for ${this.#purpose}`
+      throw new ProductError('runtime-unavailable', message, detail, { cause })
+    }
+  }
+
+  /** The record in a file, not yet checked; nothing while there is no file. */
+  async read(path: string): Promise<unknown> {
+    const cipher = await this.unlock()
+    const bytes = await readFile(path).catch(ignoreMissing)
+    return bytes && JSON.parse(cipher.decrypt(bytes))
+  }
+
+  async write(path: string, record: unknown) {
+    const cipher = await this.unlock()
+    await writeFileAtomically(path, cipher.encrypt(JSON.stringify(record)))
+  }
+}
+
+export function ignoreMissing(failure: unknown) {
+  if (systemErrorCode(failure) !== 'ENOENT') throw failure
+}
+
+async function holdsEncryptedFile(folder: string): Promise<boolean> {
+  const entries = (await readdir(folder, { withFileTypes: true }).catch(ignoreMissing)) ?? []
+  if (entries.some((entry) => entry.isFile() && entry.name.endsWith('.enc'))) return true
+  for (const entry of entries) {
+    if (entry.isDirectory() && (await holdsEncryptedFile(join(folder, entry.name)))) return true
+  }
+  return false
+}

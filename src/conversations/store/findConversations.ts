@@ -1,0 +1,27 @@
+import { readdir, rename, rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import { ignoreMissing } from './EncryptedFiles.ts'
+
+export const conversationEnding = '.conversation'
+const leftover = /^(.+\.conversation)\.(replace|backup)-[^.]+$/
+
+/** The names of a workspace's conversation folders, once what a crash left half done has an end. */
+export async function findConversations(folder: string) {
+  const names = new Set((await readdir(folder).catch(ignoreMissing)) ?? [])
+  for (const name of [...names]) {
+    const [, conversation, kind] = leftover.exec(name) ?? []
+    if (!conversation) continue
+    try {
+      if (kind === 'backup' && !names.has(conversation)) {
+        await rename(join(folder, name), join(folder, conversation))
+        names.add(conversation)
+      } else {
+        await rm(join(folder, name), { recursive: true })
+      }
+    } catch (error) {
+      diagnostics.capture('storage.failed', error, { stage: 'storage', outcome: 'failed' })
+    }
+  }
+  return [...names].filter((name) => name.endsWith(conversationEnding))
+}

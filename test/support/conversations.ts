@@ -1,0 +1,64 @@
+import type { StoredConversation } from '../../src/conversations/store/ConversationStore.ts'
+import type { ConversationRecord } from '../../src/shared/records/conversations.ts'
+import type { RunEvent } from '../../src/shared/records/runs.ts'
+
+const startOfTime = Date.parse('2030-05-01T08:00:00Z')
+
+type EventFacts = { type: RunEvent['type'] } & Record<string, unknown>
+
+/** The events of one run, one second after the other. */
+export function makeRun(runId: string, events: EventFacts[], minute = 0) {
+  return events.map((facts, sequence) => ({
+    schemaVersion: 1,
+    runId,
+    mode: 'interactive',
+    sequence,
+    occurredAt: new Date(startOfTime + minute * 60_000 + sequence * 1000).toISOString(),
+    parentRunId: null,
+    ...facts,
+  })) as RunEvent[]
+}
+
+/** A question and its answer. */
+export function makeExchange(number: number, question = `Question ${number}`) {
+  const answer = { type: 'assistant', text: `Answer ${number}`, partial: false } as const
+  const facts = [
+    { type: 'user', text: question } as const,
+    answer,
+    { type: 'completed', sessionId: null } as const,
+  ]
+  return makeRun(`run-${number}`, facts, number)
+}
+
+export function makeConversationRecord(facts: Partial<ConversationRecord> = {}) {
+  const time = new Date(startOfTime).toISOString()
+  return {
+    schemaVersion: 2,
+    conversationId: 'talk',
+    workspaceId: 'home',
+    latestRunId: 'run-0',
+    title: 'A talk',
+    titleSource: 'automatic',
+    createdAt: time,
+    updatedAt: time,
+    lastViewedAt: time,
+    pinnedAt: null,
+    archivedAt: null,
+    trashedAt: null,
+    providerSessions: [],
+    lastAssistantEvent: null,
+    readThroughEvent: null,
+    manuallyUnread: false,
+    attention: 'none',
+    ...facts,
+  } satisfies ConversationRecord
+}
+
+/** A conversation of some questions and answers. */
+export function makeConversation(
+  exchanges = 1,
+  facts: Partial<ConversationRecord> = {},
+): StoredConversation {
+  const events = Array.from({ length: exchanges }, (_, number) => makeExchange(number)).flat()
+  return { metadata: makeConversationRecord(facts), events }
+}
