@@ -1,6 +1,7 @@
 import type { FileHandle } from 'node:fs/promises'
+import { ProductError } from '../errors/ProductError.ts'
 
-const blockLength = 256 * 1024
+const maximumBlockLength = 256 * 1024
 const lineFeed = 0x0a
 
 /**
@@ -27,10 +28,15 @@ export async function* readLines(
     return line
   }
 
+  // Begins small: of thousands of files, only the first line is wanted.
+  let blockLength = 8 * 1024
   for (let position = 0; position < length; ) {
+    blockLength = Math.min(2 * blockLength, maximumBlockLength)
     const block = Buffer.allocUnsafe(Math.min(blockLength, length - position))
     const { bytesRead } = await file.read(block, 0, block.length, position)
-    if (bytesRead === 0) throw new Error('The file became shorter while it was read.')
+    if (bytesRead === 0) {
+      throw new ProductError('conflict', 'The file changed while it was being read. Try again.')
+    }
     position += bytesRead
     let start = 0
     for (;;) {

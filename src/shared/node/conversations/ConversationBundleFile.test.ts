@@ -2,8 +2,8 @@ import { appendFile, readdir, readFile, truncate, writeFile } from 'node:fs/prom
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { makeTestFolder } from '../../../../test/support/bundlePrograms.ts'
+import { makeTransferRecord } from '../../../../test/support/makeTransferRecord.ts'
 import type { ConversationTransferRecord } from '../../records/conversationTransfers.ts'
-import { sha256Hex } from '../sha256Hex.ts'
 import { ConversationBundleFile } from './ConversationBundleFile.ts'
 import { historyFingerprint } from './historyFingerprint.ts'
 
@@ -130,28 +130,6 @@ async function* each<Item>(items: Item[]) {
   yield* items
 }
 
-function makeRecord(number: number, exchanges: number): ConversationTransferRecord {
-  const at = '2030-05-01T08:00:00.000Z'
-  const head = { schemaVersion: 1, mode: 'interactive', occurredAt: at, parentRunId: null } as const
-  const events = Array.from({ length: exchanges }, (_, exchange) => {
-    const run = { ...head, runId: `run-${exchange}` }
-    return [
-      { ...run, sequence: 0, type: 'user' as const, text: 'Question' },
-      { ...run, sequence: 1, type: 'assistant' as const, text: 'Answer', partial: false },
-      { ...run, sequence: 2, type: 'completed' as const, sessionId: 'here' },
-    ]
-  }).flat()
-  return {
-    identity: sha256Hex(String(number)),
-    conversationId: `conversation-${number}`,
-    title: `Title ${number}`,
-    createdAt: at,
-    updatedAt: at,
-    pinnedAt: null,
-    archivedAt: null,
-    trashedAt: null,
-    attachmentReferenceCount: 1,
-    omittedEventCount: 0,
-    events,
-  }
+function makeRecord(number: number, exchanges: number) {
+  return makeTransferRecord(`Title ${number}`, exchanges, { attachmentReferenceCount: 1 })
 }

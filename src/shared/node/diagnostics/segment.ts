@@ -1,5 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import * as z from 'zod'
+import { parseJson } from '../../parseJson.ts'
 import {
   type DiagnosticEnvironment,
   type DiagnosticRecord,
@@ -48,12 +49,4 @@ export async function parseSegment(text: string, operations: ReadonlySet<string>
     }
   }
   return content
-}
-
-function parseJson(line: string): unknown {
-  try {
-    return JSON.parse(line)
-  } catch {
-    return undefined
-  }
 }

@@ -1,0 +1,66 @@
+import { mkdir } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { Generation, SampleConversation } from './makeConversations.ts'
+import { chatGptFiles, writeZip } from './writeChatGptExport.ts'
+import { writeClaudeCodeProjects } from './writeClaudeCodeProjects.ts'
+import { writeClaudeDesktopSessions } from './writeClaudeDesktopSessions.ts'
+import { writeCodexSessions } from './writeCodexSessions.ts'
+
+interface SampleSource {
+  sourceId: string
+  generation: Generation
+  /** Writes the conversations as the program would, into a folder of its own. */
+  write(folder: string, conversations: SampleConversation[]): Promise<WrittenSource>
+}
+
+interface WrittenSource {
+  root: string
+  metadataPath: string | null
+  /** The file of each conversation, or the one that holds them all. */
+  paths: string[]
+}
+
+/** Every program that conversations come from, with both ways in which it has written them. */
+export const sampleSources: SampleSource[] = (['earlier', 'current'] as const).flatMap(
+  (generation): SampleSource[] => [
+    {
+      sourceId: 'codex',
+      generation,
+      write: async (root, conversations) => ({
+        root,
+        metadataPath: null,
+        paths: await writeCodexSessions(root, conversations, generation),
+      }),
+    },
+    {
+      sourceId: 'claude-code',
+      generation,
+      async write(folder, conversations) {
+        const root = join(folder, 'projects')
+        const metadataPath = join(folder, 'metadata.json')
+        await mkdir(root, { recursive: true })
+        const paths = await writeClaudeCodeProjects(root, metadataPath, conversations, generation)
+        return { root, metadataPath, paths }
+      },
+    },
+    {
+      sourceId: 'claude-desktop',
+      generation,
+      write: async (root, conversations) => ({
+        root,
+        metadataPath: null,
+        paths: await writeClaudeDesktopSessions(root, conversations, generation),
+      }),
+    },
+    {
+      sourceId: 'chatgpt-export',
+      generation,
+      async write(folder, conversations) {
+        await mkdir(folder, { recursive: true })
+        const root = join(folder, 'export.zip')
+        await writeZip(root, chatGptFiles(conversations, generation))
+        return { root, metadataPath: null, paths: [root] }
+      },
+    },
+  ],
+)
