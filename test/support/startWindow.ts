@@ -23,7 +23,7 @@ export interface WindowOptions {
 
 /** Starts the application as built for use, without a screen, and answers its window's page. */
 export async function startWindow(home: string, { table, agents }: WindowOptions = {}) {
-  const program = table ? await buildForTable() : buildForUse()
+  const { program, remove } = table ? await buildAnsweredApplication() : buildForUse()
   const userData = join(home, 'data')
   const portFile = join(userData, 'browser/DevToolsActivePort')
   // An earlier start's browser has left its own.
@@ -41,7 +41,7 @@ export async function startWindow(home: string, { table, agents }: WindowOptions
     serialization: 'advanced',
   })
   table?.connect(child)
-  const ended = once(child, 'exit')
+  const ended = once(child, 'exit').then(remove)
   // Whoever fails before quitting leaves nothing behind.
   process.once('exit', () => child.kill('SIGKILL'))
 
@@ -76,13 +76,7 @@ export async function startWindow(home: string, { table, agents }: WindowOptions
 
 function buildForUse() {
   execFileSync(process.execPath, ['scripts/build.js'])
-  return 'dist/main.js'
-}
-
-async function buildForTable() {
-  const { program, remove } = await buildAnsweredApplication()
-  process.once('exit', remove)
-  return program
+  return { program: 'dist/main.js', remove() {} }
 }
 
 /** The application speaks to its browser through a pipe; this one also lets the test in. */
