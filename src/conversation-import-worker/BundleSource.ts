@@ -5,7 +5,7 @@ import {
   maximumMessageLength,
   type SourceCandidate,
 } from '../shared/conversations/importProtocol.ts'
-import { isMessageEvent } from '../shared/conversations/isMessageEvent.ts'
+import { isMessageEvent } from '../shared/conversations/messageEvents.ts'
 import { normalizeImportTitle } from '../shared/conversations/normalizeImportTitle.ts'
 import { pageImportCandidates } from '../shared/conversations/pageImportCandidates.ts'
 import { ProductError } from '../shared/errors/ProductError.ts'

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { type FileHandle, open, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import * as z from 'zod'
-import { isMessageEvent } from '../../conversations/isMessageEvent.ts'
+import { isMessageEvent } from '../../conversations/messageEvents.ts'
 import { normalizeHistoryEvents } from '../../conversations/normalizeHistoryEvents.ts'
 import { ProductError } from '../../errors/ProductError.ts'
 import {

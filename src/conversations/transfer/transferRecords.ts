@@ -1,0 +1,146 @@
+import { randomUUID } from 'node:crypto'
+import { isFinalAssistantEvent } from '../../shared/conversations/messageEvents.ts'
+import { normalizeHistoryEvents } from '../../shared/conversations/normalizeHistoryEvents.ts'
+import { sha256Hex } from '../../shared/node/sha256Hex.ts'
+import type { ConversationRecord } from '../../shared/records/conversations.ts'
+import type {
+  ConversationTransferRecord,
+  TransferredEvent,
+} from '../../shared/records/conversationTransfers.ts'
+import type { StoredConversation } from '../store/ConversationStore.ts'
+
+type Identified = Pick<ConversationRecord, 'transferIdentity' | 'workspaceId' | 'conversationId'>
+
+/** By this a conversation is known again, however often it is exported and imported. */
+export function conversationTransferIdentity({
+  transferIdentity,
+  workspaceId,
+  conversationId,
+}: Identified) {
+  return transferIdentity ?? sha256Hex(JSON.stringify([workspaceId, conversationId]))
+}
+
+/** A stored conversation as bundles hold it. */
+export function toTransferRecord({
+  metadata,
+  events: stored,
+}: StoredConversation): ConversationTransferRecord {
+  const events = closeUnfinishedRun(normalizeHistoryEvents(stored))
+  const { conversationId, title, createdAt, updatedAt, pinnedAt, archivedAt, trashedAt } = metadata
+  return {
+    identity: conversationTransferIdentity(metadata),
+    conversationId,
+    title,
+    createdAt,
+    updatedAt,
+    pinnedAt,
+    archivedAt,
+    trashedAt,
+    attachmentReferenceCount: events.reduce(
+      (count, event) => count + ((event.type === 'user' && event.contexts?.length) || 0),
+      0,
+    ),
+    omittedEventCount: Math.max(0, stored.length - events.length),
+    events,
+  }
+}
+
+/** A conversation to store, made from that of a bundle. It arrives as read. */
+export function fromTransferRecord(
+  record: ConversationTransferRecord,
+  workspaceId: string,
+  conversationId: string = randomUUID(),
+): StoredConversation {
+  const runIds = new Map<string, string>()
+  const newRunId = (runId: string) => {
+    const known = runIds.get(runId)
+    if (known) return known
+    const id = `transfer-${sha256Hex(`${conversationId}:${runId}`).slice(0, 40)}`
+    runIds.set(runId, id)
+    return id
+  }
+  const events = closeUnfinishedRun(
+    normalizeHistoryEvents(record.events).map((event) => ({
+      ...event,
+      runId: newRunId(event.runId),
+    })),
+  )
+  const answer = events.findLast(isFinalAssistantEvent)
+  const lastAssistantEvent = answer ? { runId: answer.runId, sequence: answer.sequence } : null
+  const { title, createdAt, updatedAt, pinnedAt, archivedAt, trashedAt } = record
+  return {
+    metadata: {
+      schemaVersion: 2,
+      conversationId,
+      workspaceId,
+      latestRunId: events.at(-1)?.runId ?? `transfer-${randomUUID()}`,
+      transferIdentity: record.identity,
+      title,
+      titleSource: 'user',
+      createdAt,
+      updatedAt,
+      lastViewedAt: updatedAt,
+      pinnedAt,
+      archivedAt,
+      trashedAt,
+      providerSessions: [],
+      lastAssistantEvent,
+      readThroughEvent: lastAssistantEvent,
+      manuallyUnread: false,
+      attention: 'none',
+      importOrigin: null,
+    },
+    events,
+  }
+}
+
+const unfinishedMessage =
+  'This historical run was unfinished when exported. Send a new message to continue.'
+
+/** Gives a run an end that had none: where the history arrives, nothing goes on with it. */
+function closeUnfinishedRun(events: TransferredEvent[]): TransferredEvent[] {
+  const last = events.at(-1)
+  if (!last || last.type === 'completed' || last.type === 'failed') return events
+  return [
+    ...events,
+    {
+      schemaVersion: 1,
+      mode: 'interactive',
+      runId: last.runId,
+      sequence: last.sequence + 1,
+      occurredAt: last.occurredAt,
+      parentRunId: null,
+      type: 'failed',
+      code: 'cancelled',
+      message: unfinishedMessage,
+      recoverable: false,
+    },
+  ]
+}
+
+/**
+ * How the history of a bundle stands to that of the stored conversation. `present` when nothing in it
+ * is new, `newer` when it only goes on with further questions.
+ */
+export function compareHistories(
+  stored: ConversationTransferRecord,
+  incoming: ConversationTransferRecord,
+): 'present' | 'newer' | 'different' {
+  const [known, offered] = [stored, incoming].map(({ events }) => withoutAddedEnd(events)) as [
+    TransferredEvent[],
+    TransferredEvent[],
+  ]
+  const common = Math.min(known.length, offered.length)
+  for (let index = 0; index < common; index++) {
+    if (JSON.stringify(known[index]) !== JSON.stringify(offered[index])) return 'different'
+  }
+  if (offered.length <= known.length) return 'present'
+  return offered[common]!.type === 'user' ? 'newer' : 'different'
+}
+
+/** The end that only an export has given is no part of what happened. */
+function withoutAddedEnd(events: TransferredEvent[]) {
+  const last = events.at(-1)
+  const isAdded = last?.type === 'failed' && last.message === unfinishedMessage
+  return isAdded ? events.slice(0, -1) : events
+}
