@@ -2,6 +2,7 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
+import type { ApplicationServices } from '../src/main/ApplicationServices.ts'
 import { registerAllChannels } from '../src/main/channels/registerAllChannels.ts'
 import {
   createRegisterChannel,
@@ -11,7 +12,6 @@ import {
 import { createSendToWindow } from '../src/main/channels/sendToWindow.ts'
 import { ShellState } from '../src/main/ShellState.ts'
 import { SettingsStore } from '../src/main/settings/SettingsStore.ts'
-import type { ApplicationServices } from '../src/main/start/ApplicationServices.ts'
 import { WorkspaceOpening } from '../src/main/workspace/WorkspaceOpening.ts'
 import type { ChannelHandler, DesktopWindow } from '../src/platform/Desktop.ts'
 import type { RequestChannel } from '../src/shared/contract/ChannelContract.ts'

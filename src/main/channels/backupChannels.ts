@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import type { BackupProgress } from '../../shared/records/backups.ts'
 import { readManifest } from '../../workspace/readManifest.ts'
-import type { ApplicationServices } from '../start/ApplicationServices.ts'
+import type { ApplicationServices } from '../ApplicationServices.ts'
 import { switchWorkspace } from '../workspace/switchWorkspace.ts'
 import type { RegisterChannel } from './registerChannel.ts'
 

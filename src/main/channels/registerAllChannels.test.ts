@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { ChannelContract } from '../../shared/contract/ChannelContract.ts'
+import type { ApplicationServices } from '../ApplicationServices.ts'
 import { ShellState } from '../ShellState.ts'
-import type { ApplicationServices } from '../start/ApplicationServices.ts'
 import { registerAllChannels } from './registerAllChannels.ts'
 
 test('every request of the window has exactly one handler', () => {

@@ -1,4 +1,4 @@
-import type { ApplicationServices } from '../start/ApplicationServices.ts'
+import type { ApplicationServices } from '../ApplicationServices.ts'
 import { registerAnnouncementChannels } from './announcementChannels.ts'
 import { registerApplicationChannels } from './applicationChannels.ts'
 import { registerBackupChannels } from './backupChannels.ts'

@@ -3,7 +3,7 @@ import { CommunicationPreferences } from '../../conversations/CommunicationPrefe
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { manifestFile, productFolder } from '../../shared/memory/workspaceLayout.ts'
 import { readManifest } from '../../workspace/readManifest.ts'
-import type { ApplicationServices } from '../start/ApplicationServices.ts'
+import type { ApplicationServices } from '../ApplicationServices.ts'
 import { sendWorkspaceEvent } from '../workspace/sendWorkspaceEvent.ts'
 import { switchWorkspace } from '../workspace/switchWorkspace.ts'
 import { explainingFolderFailures } from '../workspace/workspaceFailure.ts'

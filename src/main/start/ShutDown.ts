@@ -1,5 +1,5 @@
+import { Ends } from '../Ends.ts'
 import type { ShellState } from '../ShellState.ts'
-import { Ends } from './Ends.ts'
 
 /** Ends the services of the application when it quits. */
 export class ShutDown {

@@ -1,4 +1,4 @@
-import type { ApplicationServices, Foundations } from './ApplicationServices.ts'
+import type { ApplicationServices, Foundations } from '../ApplicationServices.ts'
 import { startBackups } from './subsystems/startBackups.ts'
 import { startConversationImports } from './subsystems/startConversationImports.ts'
 import { startConversations } from './subsystems/startConversations.ts'

@@ -1,8 +1,8 @@
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { DiagnosticEvent } from '../../shared/records/diagnosticEvents.ts'
-import type { ApplicationServices } from '../start/ApplicationServices.ts'
-import { Ends } from '../start/Ends.ts'
+import type { ApplicationServices } from '../ApplicationServices.ts'
+import { Ends } from '../Ends.ts'
 import type { WorkspaceServices } from './WorkspaceServices.ts'
 
 interface Given {
@@ -11,6 +11,10 @@ interface Given {
   created: boolean
   application: ApplicationServices
 }
+
+type OpenSubsystem<Name extends keyof WorkspaceServices> = (
+  opening: WorkspaceOpening,
+) => Promise<WorkspaceServices[Name]>
 
 /**
  * One opening of a workspace: it holds the services of that workspace, from the first step until
@@ -61,15 +65,23 @@ export class WorkspaceOpening {
    */
   async add<Name extends keyof WorkspaceServices>(
     name: Name,
-    open: (opening: WorkspaceOpening) => Promise<WorkspaceServices[Name]>,
+    open: OpenSubsystem<Name>,
     failure?: DiagnosticEvent,
   ) {
     this.signal.throwIfAborted()
-    const made = this.#ends.count
-    const step = open(this)
+    const step = this.#open(name, open, failure)
     this.#step = step.catch(() => {})
+    await step
+  }
+
+  async #open<Name extends keyof WorkspaceServices>(
+    name: Name,
+    open: OpenSubsystem<Name>,
+    failure?: DiagnosticEvent,
+  ) {
+    const made = this.#ends.count
     try {
-      this.services[name] = await step
+      this.services[name] = await open(this)
     } catch (error) {
       this.signal.throwIfAborted()
       if (!failure) throw error
@@ -81,13 +93,11 @@ export class WorkspaceOpening {
   /** Never fails; every caller gets the same run. */
   end() {
     this.#stop.abort(new ProductError('cancelled', 'This workspace has closed.'))
-    this.#end ??= this.#run()
+    if (!this.#end) {
+      // What the step under way still makes has to be closed as well.
+      this.#ends.add(() => this.#step)
+      this.#end = this.#ends.run()
+    }
     return this.#end
-  }
-
-  #run() {
-    // What the step under way still makes has to be closed as well.
-    this.#ends.add(() => this.#step)
-    return this.#ends.run()
   }
 }

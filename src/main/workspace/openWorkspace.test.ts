@@ -17,12 +17,14 @@ let home: string
 let application: Awaited<ReturnType<typeof startWorkspaceShell>>
 /** What became of a service in the middle of the opening, whose end takes a second. */
 let steps: string[]
-let make: () => Promise<object>
+let make: () => Promise<unknown>
 
 beforeEach(async () => {
   steps = []
   make = async () => ({})
-  vi.mocked(openHealth).mockReset().mockResolvedValue({})
+  vi.mocked(openHealth)
+    .mockReset()
+    .mockResolvedValue({} as never)
   const openSlowly = async (opening?: WorkspaceOpening) => {
     const name = opening!.folder.slice(-1)
     opening!.onEnd(async () => {
@@ -31,7 +33,7 @@ beforeEach(async () => {
       steps.push(`${name} ended`)
     })
     steps.push(`${name} began`)
-    return make()
+    return (await make()) as never
   }
   vi.mocked(openMetrics).mockReset().mockImplementation(openSlowly)
   home = await makeHome()
@@ -43,9 +45,9 @@ const create = (name: string) =>
 const began = (name: string) => vi.waitFor(() => expect(steps).toContain(`${name} began`))
 
 test('a quit in the middle of an opening ends what was made, and nothing begins any more', async () => {
-  let goOn = (_: object) => {}
+  let goOn = () => {}
   make = () =>
-    new Promise((resolve) => {
+    new Promise<void>((resolve) => {
       goOn = resolve
     })
   const opened = expect(create('A')).rejects.toThrow(/has closed/)
@@ -55,7 +57,7 @@ test('a quit in the middle of an opening ends what was made, and nothing begins 
   // It may still make something, so its end waits for it.
   await wait(50)
   expect(steps).toEqual(['A began'])
-  goOn({})
+  goOn()
   await ended
   expect(steps).toEqual(['A began', 'ending A', 'A ended'])
   await Promise.all([opened, waiting])

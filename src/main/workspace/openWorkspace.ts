@@ -1,6 +1,6 @@
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
-import type { ApplicationServices } from '../start/ApplicationServices.ts'
+import type { ApplicationServices } from '../ApplicationServices.ts'
 import { openBriefing } from './openings/openBriefing.ts'
 import { openCalendar } from './openings/openCalendar.ts'
 import { openConnectors } from './openings/openConnectors.ts'

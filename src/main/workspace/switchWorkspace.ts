@@ -1,5 +1,5 @@
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
-import type { ApplicationServices } from '../start/ApplicationServices.ts'
+import type { ApplicationServices } from '../ApplicationServices.ts'
 import { openWorkspace } from './openWorkspace.ts'
 
 /** Opens, beside the rest of the start, the workspace that was open last. Never fails. */

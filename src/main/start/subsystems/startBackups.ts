@@ -1,5 +1,5 @@
 import { WorkspaceBackupService } from '../../../workspace/backup/WorkspaceBackupService.ts'
-import type { Foundations } from '../ApplicationServices.ts'
+import type { Foundations } from '../../ApplicationServices.ts'
 
 /** Copies of whole workspaces, with all that belongs to them. */
 export async function startBackups(_application: Foundations) {

@@ -1,4 +1,4 @@
-import type { Foundations } from '../ApplicationServices.ts'
+import type { Foundations } from '../../ApplicationServices.ts'
 
 export type ApplicationConversations = object
 

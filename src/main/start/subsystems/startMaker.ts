@@ -1,6 +1,6 @@
+import type { Foundations } from '../../ApplicationServices.ts'
 import { MakerService } from '../../maker/MakerService.ts'
 import { readMakerSettings } from '../../maker/readMakerSettings.ts'
-import type { Foundations } from '../ApplicationServices.ts'
 
 /** The online service of Tavrin's maker: news, feedback and, if wanted, reports of use. */
 export async function startMaker({ desktop, shutDown, userData, sendToWindow }: Foundations) {

@@ -5,8 +5,8 @@ import { LocalFileOperationsHelper } from '../../../workspace/coordination/Local
 import { protectedFileReplacer } from '../../../workspace/coordination/protectedFileReplacer.ts'
 import { MemoryRepository } from '../../../workspace/repository/MemoryRepository.ts'
 import { WorkspaceManager } from '../../../workspace/WorkspaceManager.ts'
+import type { Foundations } from '../../ApplicationServices.ts'
 import { WorkspaceWatchers } from '../../workspace/WorkspaceWatchers.ts'
-import type { Foundations } from '../ApplicationServices.ts'
 
 export interface ApplicationMemory {
   manager: WorkspaceManager

@@ -1,4 +1,4 @@
-import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import { diagnostics } from '../shared/diagnostics/DiagnosticsFacade.ts'
 
 const patienceMs = 15_000
 
