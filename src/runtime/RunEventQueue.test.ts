@@ -4,27 +4,28 @@ import { RunEventQueue } from './RunEventQueue.ts'
 
 const event = (sequence: number) => ({ sequence }) as RunEvent
 
-test('a reader gets every event in order, and the last one of a full queue, too', async () => {
+test('a reader gets every event in order, and a full queue says so', async () => {
   const queue = new RunEventQueue(2)
   const first = queue.next()
-  expect([0, 1, 2, 3].map((sequence) => queue.push(event(sequence)))).toEqual([
-    true, // handed to the reader that waits
-    true,
-    true,
-    false,
-  ])
-  queue.end(event(4))
-  expect(queue.push(event(5))).toBe(true)
+  const full = [0, 1, 2].map((sequence) => {
+    queue.push(event(sequence))
+    return queue.isFull
+  })
+  // The first one was handed to the reader that waited.
+  expect(full).toEqual([false, false, true])
+  queue.end(event(3))
+  queue.push(event(4))
 
   const read = [(await first).value]
   for await (const next of queue) read.push(next)
-  expect(read.map(({ sequence }) => sequence)).toEqual([0, 1, 2, 4])
+  expect(read.map(({ sequence }) => sequence)).toEqual([0, 1, 2, 3])
 })
 
 test('a queue that its reader has left keeps nothing and never fills up', async () => {
   const queue = new RunEventQueue(1)
   queue.push(event(0))
   for await (const _ of queue) break
-  expect([queue.push(event(1)), queue.push(event(2))]).toEqual([true, true])
+  queue.push(event(1))
+  expect(queue.isFull).toBe(false)
   expect(await queue.next()).toEqual({ done: true, value: undefined })
 })

@@ -11,16 +11,20 @@ export class RunEventQueue implements AsyncIterableIterator<RunEvent> {
     this.#limit = limit
   }
 
-  /** False when the reader has fallen behind by the whole limit: the event is lost, so end the run. */
-  push(event: RunEvent) {
-    if (!this.#ended && !this.#waitingReader && this.#events.length >= this.#limit) return false
-    this.#add(event)
-    return true
+  /** The reader has fallen behind by the whole limit: the run should end. */
+  get isFull() {
+    return !this.#ended && !this.#waitingReader && this.#events.length >= this.#limit
   }
 
-  /** The reader still gets what is waiting, and then the last event, for which there is always room. */
+  push(event: RunEvent) {
+    if (this.#ended) return
+    if (this.#waitingReader) this.#answer({ done: false, value: event })
+    else this.#events.push(event)
+  }
+
+  /** The reader still gets what is waiting, and then the last event. */
   end(lastEvent?: RunEvent) {
-    if (lastEvent) this.#add(lastEvent)
+    if (lastEvent) this.push(lastEvent)
     this.#ended = true
     this.#answer(done)
   }
@@ -43,12 +47,6 @@ export class RunEventQueue implements AsyncIterableIterator<RunEvent> {
 
   [Symbol.asyncIterator]() {
     return this
-  }
-
-  #add(event: RunEvent) {
-    if (this.#ended) return
-    if (this.#waitingReader) this.#answer({ done: false, value: event })
-    else this.#events.push(event)
   }
 
   #answer(result: IteratorResult<RunEvent>) {

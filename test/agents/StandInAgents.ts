@@ -155,6 +155,7 @@ export class StandInAgents {
     socket.on('error', () => {})
     socket.on('close', () => settle?.reject(new StepFailed('The agent has ended.')))
     const lines = createInterface({ input: socket })
+    lines.on('error', () => {})
     lines.on('line', (line) => {
       const message = JSON.parse(line)
       if ('error' in message) settle?.reject(new StepFailed(message.error))

@@ -75,10 +75,13 @@ export class CodexRun {
 
   emit(content: RunEventContent) {
     if (this.ended) return
+    if (this.events.isFull) {
+      const message = 'ChatGPT answered faster than Tavrin could read.'
+      return this.#close({ code: 'provider', message })
+    }
     const event = this.#stamp(content)
-    if (this.events.push(event)) this.#publish(event)
-    else
-      this.#close({ code: 'provider', message: 'ChatGPT answered faster than Tavrin could read.' })
+    this.events.push(event)
+    this.#publish(event)
   }
 
   receive({ method, parameters }: TurnNotification) {

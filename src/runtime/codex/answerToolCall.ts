@@ -14,7 +14,11 @@ export interface ToolAnswer {
   contentItems: ({ type: 'inputText'; text: string } | { type: 'inputImage'; imageUrl: string })[]
 }
 
-const toolCallSchema = z.object({ callId: z.string(), tool: z.string(), arguments: z.unknown() })
+const toolCallSchema = z.object({
+  callId: z.string(),
+  tool: z.string(),
+  arguments: z.unknown().optional(),
+})
 
 /** Answers the model's call of one of Tavrin's tools. */
 export function answerToolCall(run: CodexRun, given: unknown, ports: RuntimePorts) {

@@ -84,7 +84,11 @@ const notificationSchema = z.discriminatedUnion('method', [
   turnNotification('turn/started', { turn: z.object({ id: z.string() }) }),
   turnNotification('turn/completed', {
     // Read whatever it says: a run whose end is not understood would never end.
-    turn: z.object({ id: z.string().optional(), status: z.unknown(), error: z.unknown() }),
+    turn: z.object({
+      id: z.string().optional(),
+      status: z.unknown().optional(),
+      error: z.unknown().optional(),
+    }),
   }),
 ])
 export type TurnNotification = z.infer<typeof notificationSchema>
