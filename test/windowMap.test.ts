@@ -9,6 +9,10 @@ test('the memory is looked around in on its map', async () => {
   await page.getByRole('link', { name: 'Explorer', exact: true }).click()
   const map = page.getByRole('region', { name: 'Visual Memory Explorer' })
   const status = map.getByRole('status')
+  const chooseRegion = async (name: string) => {
+    await map.getByRole('combobox', { name: 'Filter memory region' }).click()
+    await page.getByRole('option', { name }).click()
+  }
   await status.waitFor()
   const people = join(path, 'vault/People')
   await mkdir(people, { recursive: true })
@@ -18,7 +22,7 @@ test('the memory is looked around in on its map', async () => {
   await map.getByRole('searchbox', { name: 'Search memory map' }).fill('ANN')
   await status.getByText('1 memories · 0 local links shown').waitFor()
   await map.getByRole('searchbox', { name: 'Search memory map' }).fill('')
-  await map.getByRole('combobox', { name: 'Filter memory region' }).selectOption('People')
+  await chooseRegion('People')
   await status.getByText('2 memories · 1 local links shown').waitFor()
   await map.getByRole('button', { name: 'Toggle accessible list' }).click()
   await map.getByRole('list', { name: 'Memory map list' }).getByText('Joanne').click()
@@ -27,7 +31,7 @@ test('the memory is looked around in on its map', async () => {
   await map.getByRole('button', { name: 'Toggle accessible list' }).click()
 
   // What Tavrin goes by stands in the middle of the whole map.
-  await map.getByRole('combobox', { name: 'Filter memory region' }).selectOption('All regions')
+  await chooseRegion('All regions')
   const canvas = map.locator('canvas').last()
   await expect
     .poll(async () => {

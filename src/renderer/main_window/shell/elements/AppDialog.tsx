@@ -1,5 +1,6 @@
 import { X } from 'lucide-react'
 import {
+  createContext,
   type ReactNode,
   type Ref,
   type RefObject,
@@ -25,6 +26,9 @@ interface Props {
   onRequestClose: () => void
   children: ReactNode
 }
+
+/** The dialog around an element: what floats over its content must lie within it. */
+export const DialogElement = createContext<RefObject<HTMLElement | null> | null>(null)
 
 /** The one modal frame of the window: open for as long as its owner shows it. */
 export function AppDialog({
@@ -65,7 +69,9 @@ export function AppDialog({
         if (event.target === dialog.current && closeOnBackdrop && !closeDisabled) onRequestClose()
       }}
     >
-      <div className={styles.content}>{children}</div>
+      <DialogElement value={dialog}>
+        <div className={styles.content}>{children}</div>
+      </DialogElement>
     </dialog>,
     document.body,
   )

@@ -1,18 +1,28 @@
 import { Crosshair, Focus, List, Maximize, Minus, Plus, Waypoints } from 'lucide-react'
 import { unclassifiedCollectionId } from '../../../../shared/memory/classifyMemoryDocument.ts'
 import { IconButton } from '../elements/IconButton.tsx'
+import { Picker } from '../elements/Picker.tsx'
 import { SearchField } from '../elements/SearchField.tsx'
-import { SelectField } from '../elements/SelectField.tsx'
+import type { MemoryMapLinkMode } from './linkVisibility.ts'
 import styles from './MemoryExplorer.module.css'
-import { normalizeLinkMode } from './mapStorage.ts'
 import type { MemoryExplorerState } from './useMemoryExplorer.ts'
 
 type Props = MemoryExplorerState & { hasSelection: boolean }
 
-const linkModes = { auto: 'Auto', selected: 'Selected', all: 'All', off: 'Off' }
+const linkModes: { value: MemoryMapLinkMode; label: string }[] = [
+  { value: 'auto', label: 'Links · Auto' },
+  { value: 'selected', label: 'Links · Selected' },
+  { value: 'all', label: 'Links · All' },
+  { value: 'off', label: 'Links · Off' },
+]
 
 export function MapToolbar({ view, region, regions, links, hasSelection, ...explorer }: Props) {
   const isKnown = region === 'all' || regions.some(({ id }) => id === region)
+  const regionOptions = [
+    { value: 'all', label: 'All regions' },
+    ...regions.map(({ id, label }) => ({ value: id, label })),
+    ...(isKnown ? [] : [{ value: unclassifiedCollectionId, label: 'Unclassified' }]),
+  ]
   const icon = { size: 18, strokeWidth: 1.75, 'aria-hidden': true }
   return (
     <div className={styles.toolbar}>
@@ -23,34 +33,24 @@ export function MapToolbar({ view, region, regions, links, hasSelection, ...expl
         value={view.query}
         onChange={(query) => explorer.changeFilter({ query })}
       />
-      <SelectField
+      <Picker
         label="Filter memory region"
         hiddenLabel
+        className={styles.picker}
         value={region}
-        onChange={({ target }) => explorer.changeFilter({ collectionId: target.value })}
-      >
-        <option value="all">All regions</option>
-        {regions.map(({ id, label }) => (
-          <option key={id} value={id}>
-            {label}
-          </option>
-        ))}
-        {!isKnown && <option value={unclassifiedCollectionId}>Unclassified</option>}
-      </SelectField>
+        options={regionOptions}
+        onChange={(collectionId) => explorer.changeFilter({ collectionId })}
+      />
       <div className={styles.links} title="Choose how relationships appear on the memory map">
         <Waypoints {...icon} />
-        <SelectField
+        <Picker
           label="Link visibility"
           hiddenLabel
+          className={styles.picker}
           value={links.linkMode}
-          onChange={({ target }) => explorer.setLinkMode(normalizeLinkMode(target.value))}
-        >
-          {Object.entries(linkModes).map(([mode, label]) => (
-            <option key={mode} value={mode}>
-              Links · {label}
-            </option>
-          ))}
-        </SelectField>
+          options={linkModes}
+          onChange={explorer.setLinkMode}
+        />
       </div>
       <fieldset aria-label="Map controls" className={styles.controls}>
         <IconButton label="Zoom in" icon={<Plus {...icon} />} onClick={explorer.zoomIn} />

@@ -39,7 +39,7 @@ export function writeLinkMode(workspaceId: string, mode: MemoryMapLinkMode) {
   write(linksKey(workspaceId), mode)
 }
 
-export function normalizeLinkMode(mode: string | null): MemoryMapLinkMode {
+function normalizeLinkMode(mode: string | null): MemoryMapLinkMode {
   return mode === 'selected' || mode === 'all' || mode === 'off' ? mode : 'auto'
 }
 

@@ -1,6 +1,8 @@
+import { ChevronDown } from 'lucide-react'
 import { type RefObject, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { NavLink, useLocation, useNavigate } from 'react-router'
 import type { MemoryCollection } from '../../../../shared/memory/memoryDocument.ts'
+import { Menu } from '../elements/Menu.tsx'
 import { collectionIdFromPath, memoryCollectionPath } from '../state/AppRoutes.ts'
 import type { PageLink } from '../state/PageLink.ts'
 import { collectionsInOrder } from './collectionsInOrder.ts'
@@ -16,8 +18,7 @@ interface Props {
 export function MemorySectionNav({ views, tools, collections }: Props) {
   const ordered = useMemo(() => collectionsInOrder(collections), [collections])
   const bar = useRef<HTMLElement>(null)
-  const menu = useRef<HTMLSelectElement>(null)
-  const isCompact = useCompactBar(bar, menu)
+  const isCompact = useCompactBar(bar)
   return (
     <nav ref={bar} aria-label="Memory views" className={styles.bar}>
       <div className={styles.group}>{views.map(pageLink)}</div>
@@ -36,7 +37,7 @@ export function MemorySectionNav({ views, tools, collections }: Props) {
             </NavLink>
           ))}
         </div>
-        {isCompact && <CollectionMenu ref={menu} collections={ordered} />}
+        {isCompact && <CollectionMenu collections={ordered} />}
       </div>
       <div className={styles.group}>{tools.map(pageLink)}</div>
     </nav>
@@ -52,41 +53,37 @@ function pageLink({ path, label, icon: Icon }: PageLink) {
   )
 }
 
-interface MenuProps {
-  ref: RefObject<HTMLSelectElement | null>
-  collections: MemoryCollection[]
-}
-
-function CollectionMenu({ ref, collections }: MenuProps) {
+function CollectionMenu({ collections }: { collections: MemoryCollection[] }) {
   const navigate = useNavigate()
   const shown = collectionIdFromPath(useLocation().pathname)
-  const isListed = collections.some(({ id }) => id === shown)
+  const items = collections.map(({ id, label, color }) => ({
+    label,
+    icon: <span className={styles.dot} data-color={color} />,
+    onChoose: () => navigate(memoryCollectionPath(id)),
+  }))
   return (
-    <select
-      ref={ref}
-      aria-label="Memory collection"
-      className={styles.menu}
-      data-current={shown !== null}
-      value={isListed ? shown! : ''}
-      onChange={(event) => navigate(memoryCollectionPath(event.target.value))}
-    >
-      <option value="" disabled>
-        Collections
-      </option>
-      {collections.map(({ id, label }) => (
-        <option key={id} value={id}>
-          {label}
-        </option>
-      ))}
-    </select>
+    <Menu
+      label="Memory collections"
+      items={items}
+      align="start"
+      renderButton={(button) => (
+        <button
+          type="button"
+          {...button}
+          title="Memory collections"
+          className={styles.menu}
+          data-current={shown !== null}
+        >
+          <span>{collections.find(({ id }) => id === shown)?.label ?? 'Collections'}</span>
+          <ChevronDown size={16} aria-hidden />
+        </button>
+      )}
+    />
   )
 }
 
 /** Whether the three groups of the bar don't fit beside each other. */
-function useCompactBar(
-  bar: RefObject<HTMLElement | null>,
-  menu: RefObject<HTMLSelectElement | null>,
-) {
+function useCompactBar(bar: RefObject<HTMLElement | null>) {
   const [isCompact, setCompact] = useState(true)
   const menuTakesFocus = useRef(false)
 
@@ -115,8 +112,8 @@ function useCompactBar(
   }, [bar])
 
   useLayoutEffect(() => {
-    if (isCompact && menuTakesFocus.current) menu.current?.focus()
+    if (isCompact && menuTakesFocus.current) bar.current!.querySelector('button')?.focus()
     menuTakesFocus.current = false
-  }, [isCompact, menu])
+  }, [isCompact, bar])
   return isCompact
 }

@@ -1,6 +1,6 @@
 import { Button } from '../elements/Button.tsx'
 import { Notice } from '../elements/Notice.tsx'
-import { SelectField } from '../elements/SelectField.tsx'
+import { Picker } from '../elements/Picker.tsx'
 import { SettingsSection } from '../elements/SettingsSection.tsx'
 import { TextArea } from '../elements/TextArea.tsx'
 import { ChoiceCard } from './ChoiceCard.tsx'
@@ -65,18 +65,13 @@ function StyleForm(settings: Settings) {
         </div>
         <div className={styles.controls}>
           {CommunicationControls.map(({ field, label, options }) => (
-            <SelectField
+            <Picker
               key={field}
               label={label}
               value={edit[field]}
-              onChange={(event) => change({ ...edit, [field]: event.target.value })}
-            >
-              {Object.entries(options).map(([value, text]) => (
-                <option key={value} value={value}>
-                  {text}
-                </option>
-              ))}
-            </SelectField>
+              options={Object.entries(options).map(([value, text]) => ({ value, label: text }))}
+              onChange={(value) => change({ ...edit, [field]: value })}
+            />
           ))}
         </div>
         <p className={styles.note}>Respectfully question assumptions when warranted.</p>

@@ -4,11 +4,19 @@ import type { DiagnosticStatus } from '../../../../shared/records/diagnostics.ts
 import { AppDialog, DialogBody, DialogFooter, DialogHeader } from '../elements/AppDialog.tsx'
 import { Button } from '../elements/Button.tsx'
 import { Notice } from '../elements/Notice.tsx'
-import { SelectField } from '../elements/SelectField.tsx'
+import { Picker } from '../elements/Picker.tsx'
 import styles from './DiagnosticsDialog.module.css'
 import { DiagnosticsPreview } from './DiagnosticsPreview.tsx'
 import { formatBytes, formatTime } from './formatDiagnostics.ts'
 import { type DiagnosticPeriod, useDiagnostics } from './useDiagnostics.ts'
+
+type Period = `${DiagnosticPeriod}`
+
+const periods: { value: Period; label: string }[] = [
+  { value: '1', label: 'Last hour' },
+  { value: '24', label: 'Last 24 hours' },
+  { value: '168', label: 'Last seven days' },
+]
 
 type Diagnostics = ReturnType<typeof useDiagnostics>
 
@@ -16,7 +24,7 @@ type Diagnostics = ReturnType<typeof useDiagnostics>
 export function DiagnosticsDialog() {
   const diagnostics = useDiagnostics()
   const { status, busy, error, page, prepare, closePreview, openFolder, setDetailed } = diagnostics
-  const [hours, setHours] = useState<DiagnosticPeriod>(24)
+  const [period, setPeriod] = useState<Period>('24')
   const [confirmsClear, setConfirmsClear] = useState(false)
   const reviewButton = useRef<HTMLButtonElement>(null)
   const clearButton = useRef<HTMLButtonElement>(null)
@@ -37,22 +45,19 @@ export function DiagnosticsDialog() {
       {error && <Notice tone="danger">{error}</Notice>}
       <LogStatus status={status} loading={diagnostics.loading} />
       <div className={styles.actions}>
-        <SelectField
+        <Picker
           label="Include logs from"
-          value={hours}
+          value={period}
           disabled={busy}
-          onChange={(event) => setHours(Number(event.target.value) as DiagnosticPeriod)}
-        >
-          <option value={1}>Last hour</option>
-          <option value={24}>Last 24 hours</option>
-          <option value={168}>Last seven days</option>
-        </SelectField>
+          options={periods}
+          onChange={setPeriod}
+        />
         <Button
           ref={reviewButton}
           kind="primary"
           icon={<Download size={16} aria-hidden />}
           disabled={busy}
-          onClick={() => prepare(hours)}
+          onClick={() => prepare(Number(period) as DiagnosticPeriod)}
         >
           {busy && !page ? 'Preparing…' : 'Review & export logs'}
         </Button>

@@ -1,15 +1,12 @@
 import { ChevronRight, Trash2 } from 'lucide-react'
 import { useState } from 'react'
-import type {
-  CollectionColor,
-  MemoryCollection,
-  MemoryKind,
-} from '../../../../shared/memory/memoryDocument.ts'
+import type { MemoryCollection, MemoryKind } from '../../../../shared/memory/memoryDocument.ts'
 import { Checkbox } from '../elements/Checkbox.tsx'
 import { IconButton } from '../elements/IconButton.tsx'
-import { SelectField } from '../elements/SelectField.tsx'
+import { Picker } from '../elements/Picker.tsx'
 import { TextArea } from '../elements/TextArea.tsx'
 import { TextField } from '../elements/TextField.tsx'
+import { titleCaseSlug } from '../helpers/titleCaseSlug.ts'
 import { CollectionColors, memoryKindLabel, StandardMemoryKinds } from '../memory/memoryKinds.ts'
 
 import { changeRole, readFolderPaths, readTags } from './editCollections.ts'
@@ -43,31 +40,19 @@ export function OrganizationCard({ collection, onChange, onRemove }: Props) {
           error={label.trim() ? null : 'Enter a name for this region.'}
           onChange={(event) => onChange({ ...collection, label: event.target.value })}
         />
-        <SelectField
+        <Picker
           label="Behavioral role"
           value={semanticRole}
           disabled={system}
-          onChange={(event) => onChange(changeRole(collection, event.target.value as MemoryKind))}
-        >
-          {StandardMemoryKinds.map((kind) => (
-            <option key={kind} value={kind}>
-              {roleLabel(kind)}
-            </option>
-          ))}
-        </SelectField>
-        <SelectField
+          options={StandardMemoryKinds.map((kind) => ({ value: kind, label: roleLabel(kind) }))}
+          onChange={(role) => onChange(changeRole(collection, role))}
+        />
+        <Picker
           label="Map color"
           value={color}
-          onChange={(event) =>
-            onChange({ ...collection, color: event.target.value as CollectionColor })
-          }
-        >
-          {CollectionColors.map((name) => (
-            <option key={name} value={name}>
-              {name[0]?.toUpperCase() + name.slice(1)}
-            </option>
-          ))}
-        </SelectField>
+          options={CollectionColors.map((name) => ({ value: name, label: titleCaseSlug(name) }))}
+          onChange={(color) => onChange({ ...collection, color })}
+        />
         <ListField
           label="Folder paths"
           hint="one relative folder per line"

@@ -1,4 +1,4 @@
-import { SelectField } from '../elements/SelectField.tsx'
+import { Picker } from '../elements/Picker.tsx'
 import { timeZoneDisplayName } from '../helpers/timeZoneDisplayName.ts'
 import { timezoneChoices, timezoneOptionLabel } from './timezoneChoices.ts'
 
@@ -12,18 +12,18 @@ interface Props {
 /** The computer's own zone, or any that the platform knows. */
 export function TimezoneSelect({ value, systemTimezone, onChange, disabled = false }: Props) {
   return (
-    <SelectField
+    <Picker
       label="Time zone"
       value={value}
       disabled={disabled}
-      onChange={(event) => onChange(event.target.value)}
-    >
-      <option value="system">System — {timeZoneDisplayName(systemTimezone)}</option>
-      {timezoneChoices(value, systemTimezone).map((zone) => (
-        <option key={zone} value={zone}>
-          {timezoneOptionLabel(zone)}
-        </option>
-      ))}
-    </SelectField>
+      options={[
+        { value: 'system', label: `System — ${timeZoneDisplayName(systemTimezone)}` },
+        ...timezoneChoices(value, systemTimezone).map((zone) => ({
+          value: zone,
+          label: timezoneOptionLabel(zone),
+        })),
+      ]}
+      onChange={onChange}
+    />
   )
 }

@@ -1,0 +1,65 @@
+import { expect, test } from 'vitest'
+import { openParts } from './support/openParts.ts'
+
+async function openSheet() {
+  const page = await openParts('test/programs/windowElements.tsx')
+  await page.getByRole('button', { name: 'Open' }).click()
+  const focused = () =>
+    page.evaluate(() => {
+      const { role, textContent } = document.activeElement!
+      return `${role ?? ''} ${textContent}`.trim()
+    })
+  return {
+    page,
+    /** Presses a key and waits for what has the focus after it. */
+    async press(key: string, next: string) {
+      await page.keyboard.press(key)
+      await expect.poll(focused).toBe(next)
+    },
+    dialogs: () => page.locator('dialog').count(),
+  }
+}
+
+test('a menu in a dialog is used from the keyboard, and its Escape closes nothing else', async () => {
+  const { page, press, dialogs } = await openSheet()
+  await page.getByRole('button', { name: 'Actions' }).focus()
+  await press('Enter', 'menuitem Rename')
+  // What can't be done now is passed over, and the first letters find what can.
+  await press('ArrowDown', 'menuitem Trash')
+  await press('r', 'menuitem Rename')
+  await press('Escape', 'Actions')
+  expect(await page.getByRole('menu').count()).toBe(0)
+  expect(await dialogs()).toBe(1)
+
+  await press('Enter', 'menuitem Rename')
+  await page.keyboard.press('Enter')
+  await page.getByRole('dialog', { name: 'Rename' }).waitFor()
+  expect(await page.getByRole('menu').count()).toBe(0)
+  await press('Escape', 'Actions')
+  expect(await dialogs()).toBe(1)
+  await press('Escape', 'Open')
+  expect(await dialogs()).toBe(0)
+})
+
+test('a picker takes a choice from the open list, from the first letters, or none, also in a panel', async () => {
+  const { page, press, dialogs } = await openSheet()
+  await page.getByRole('button', { name: 'Look' }).click()
+  const color = page.getByRole('combobox', { name: 'Color' })
+  await color.focus()
+  await press('ArrowDown', 'option Green')
+  await press('ArrowDown', 'option Red')
+  await press('Enter', 'combobox Red')
+  await press('b', 'combobox Blue')
+  await press('Enter', 'option Blue')
+  await press('ArrowDown', 'option Green')
+  await press('Escape', 'combobox Blue')
+
+  await color.click()
+  await page.getByRole('option', { name: 'Blue' }).click()
+  expect(await page.getByRole('listbox').count()).toBe(0)
+  await color.click()
+  await page.getByRole('option', { name: 'Green' }).click()
+  expect(await color.textContent()).toBe('Green')
+  await press('Escape', 'Look')
+  expect(await dialogs()).toBe(1)
+})
