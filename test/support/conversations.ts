@@ -1,8 +1,18 @@
+import type { ConversationRun } from '../../src/conversations/runs/ActiveConversationRuns.ts'
 import type { StoredConversation } from '../../src/conversations/store/ConversationStore.ts'
-import type { ConversationRecord } from '../../src/shared/records/conversations.ts'
+import type {
+  ConversationRecord,
+  StoredQueuedMessage,
+} from '../../src/shared/records/conversations.ts'
 import type { RunEvent } from '../../src/shared/records/runs.ts'
 
 const startOfTime = Date.parse('2030-05-01T08:00:00Z')
+
+export const runProfile = {
+  providerId: 'anthropic',
+  modelId: 'default',
+  reasoningOptionId: 'default',
+}
 
 type EventFacts = { type: RunEvent['type'] } & Record<string, unknown>
 
@@ -61,4 +71,31 @@ export function makeConversation(
 ): StoredConversation {
   const events = Array.from({ length: exchanges }, (_, number) => makeExchange(number)).flat()
   return { metadata: makeConversationRecord(facts), events }
+}
+
+export function makeQueuedMessage(facts: Partial<StoredQueuedMessage> = {}): StoredQueuedMessage {
+  return {
+    id: 'message',
+    conversationId: 'talk',
+    prompt: 'And then?',
+    contexts: [],
+    runProfile,
+    queuedAt: new Date(startOfTime).toISOString(),
+    resolvedContexts: [],
+    transientAuthorizedRoots: [],
+    ...facts,
+  }
+}
+
+/** A run under way, as the register of active runs holds it. */
+export function makeActiveRun(facts: Partial<ConversationRun> = {}): ConversationRun {
+  return {
+    runId: 'run-1',
+    conversationId: 'talk',
+    workspaceId: 'home',
+    startedAt: new Date(startOfTime).toISOString(),
+    profile: runProfile,
+    lease: { release() {} },
+    ...facts,
+  }
 }

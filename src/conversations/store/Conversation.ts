@@ -51,14 +51,8 @@ export class Conversation {
   /** Null too for one that can't be read: its files stay, but it must not hold up the others. */
   async describe() {
     if (this.#manifest !== undefined) return this.#manifest
-    try {
-      this.#keep((await this.#folder.readManifest()) ?? null)
-    } catch (error) {
-      if (error instanceof ProductError) throw error
-      diagnostics.capture('storage.failed', error, { stage: 'read', outcome: 'failed' })
-      this.#keep(null)
-    }
-    return this.#manifest!
+    const manifest = await readIfPossible(() => this.#folder.readManifest())
+    return this.#keep(manifest ?? null)
   }
 
   async create({ metadata, events }: StoredConversation) {
@@ -72,14 +66,16 @@ export class Conversation {
     await this.#writeWhole(conversation)
   }
 
+  /** Null as `describe` is. */
   async load(): Promise<StoredConversation | null> {
     const manifest = await this.describe()
     if (!manifest) return null
-    const events: RunEvent[] = []
-    for (const chunk of manifest.chunks) {
-      for (const event of await this.#folder.readChunk(chunk)) events.push(event)
-    }
-    return { metadata: manifest.metadata, events }
+    const chunks = await readIfPossible(async () => {
+      const chunks: RunEvent[][] = []
+      for (const chunk of manifest.chunks) chunks.push(await this.#folder.readChunk(chunk))
+      return chunks
+    })
+    return chunks ? { metadata: manifest.metadata, events: chunks.flat() } : null
   }
 
   async readEventPage(page: ConversationPageRequest) {
@@ -227,6 +223,18 @@ export class Conversation {
   #keep(manifest: ConversationManifest | null) {
     // Lists hand out the manifests themselves: copies of thousands would take longer than the list.
     this.#manifest = deepFreeze(manifest)
+    return this.#manifest
+  }
+}
+
+/** Nothing for what is damaged; without a key it fails, since then nothing can be said of it. */
+async function readIfPossible<T>(read: () => Promise<T>) {
+  try {
+    return await read()
+  } catch (error) {
+    if (error instanceof ProductError) throw error
+    diagnostics.capture('storage.failed', error, { stage: 'read', outcome: 'failed' })
+    return undefined
   }
 }
 

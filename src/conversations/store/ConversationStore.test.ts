@@ -186,7 +186,9 @@ test('without a key nothing is read or written, and with it all is there again',
 
   const refusal = {
     code: 'runtime-unavailable',
-    message: 'OS-backed encryption is not available for conversation persistence',
+    message: expect.stringContaining(
+      'OS-backed encryption is not available for conversation persistence',
+    ),
   }
   const locked = reopen()
   for (const state of ['unavailable', 'locked', 'open'] as const) {

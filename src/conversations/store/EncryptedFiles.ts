@@ -21,7 +21,7 @@ export class EncryptedFiles {
   #unlock: Unlock
   #purpose: string
 
-  /** The purpose ends the sentence that tells the user what works no longer without a key. */
+  /** The purpose ends the sentence that tells the user what doesn't work without a key. */
   constructor(unlock: Unlock, purpose: string) {
     this.#unlock = unlock
     this.#purpose = purpose
@@ -32,9 +32,9 @@ export class EncryptedFiles {
     try {
       return await this.#unlock()
     } catch (cause) {
-      const { detail } = cause as Partial<ProductError>
-      const message = `OS-backed encryption is not available for ${this.#purpose}`
-      throw new ProductError('runtime-unavailable', message, detail, { cause })
+      const { message, detail } = cause as ProductError
+      const refusal = `OS-backed encryption is not available for ${this.#purpose}`
+      throw new ProductError('runtime-unavailable', `${refusal}. ${message}`, detail, { cause })
     }
   }
 

@@ -1,18 +1,16 @@
 import { expect, test } from 'vitest'
+import { makeQueuedMessage } from '../../../test/support/conversations.ts'
 import { makeConversationStores } from '../../../test/support/makeConversationStores.ts'
 import type { StoredQueuedMessage } from '../../shared/records/conversations.ts'
 
-const makeMessage = (number: number, facts: Partial<StoredQueuedMessage> = {}) => ({
-  id: `message-${number}`,
-  conversationId: `talk-${Math.floor(number / 20)}`,
-  prompt: `Prompt ${number}`,
-  contexts: [],
-  runProfile: { providerId: 'anthropic', modelId: 'default', reasoningOptionId: 'default' },
-  queuedAt: new Date(Date.UTC(2030, 4, 1, 8, 0, 200 - number)).toISOString(),
-  resolvedContexts: [],
-  transientAuthorizedRoots: [],
-  ...facts,
-})
+/** Twenty in each conversation, the later ones queued earlier. */
+const makeMessage = (number: number, facts: Partial<StoredQueuedMessage> = {}) =>
+  makeQueuedMessage({
+    id: `message-${number}`,
+    conversationId: `talk-${Math.floor(number / 20)}`,
+    queuedAt: new Date(Date.UTC(2030, 4, 1, 8, 0, 200 - number)).toISOString(),
+    ...facts,
+  })
 
 test('queued messages wait in order, up to a limit, until they are sent or removed', async () => {
   const { queue, reopen } = await makeConversationStores()

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { isFragment } from '../../shared/conversations/joinFragments.ts'
 import { isFinalAssistantEvent } from '../../shared/conversations/messageEvents.ts'
 import { normalizeHistoryEvents } from '../../shared/conversations/normalizeHistoryEvents.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
@@ -126,10 +127,7 @@ export function compareHistories(
   stored: ConversationTransferRecord,
   incoming: ConversationTransferRecord,
 ): 'present' | 'newer' | 'different' {
-  const [known, offered] = [stored, incoming].map(({ events }) => withoutAddedEnd(events)) as [
-    TransferredEvent[],
-    TransferredEvent[],
-  ]
+  const [known, offered] = [lastingEvents(stored.events), lastingEvents(incoming.events)]
   const common = Math.min(known.length, offered.length)
   for (let index = 0; index < common; index++) {
     if (JSON.stringify(known[index]) !== JSON.stringify(offered[index])) return 'different'
@@ -138,9 +136,12 @@ export function compareHistories(
   return offered[common]!.type === 'user' ? 'newer' : 'different'
 }
 
-/** The end that only an export has given is no part of what happened. */
-function withoutAddedEnd(events: TransferredEvent[]) {
-  const last = events.at(-1)
-  const isAdded = last?.type === 'failed' && last.message === unfinishedMessage
-  return isAdded ? events.slice(0, -1) : events
+/**
+ * What stays as it is once it has happened: the fragments of an answer become one when it ends, and an
+ * end that only an export has given is no part of the history.
+ */
+function lastingEvents(events: TransferredEvent[]) {
+  const isAddedEnd = (event: TransferredEvent) =>
+    event.type === 'failed' && event.message === unfinishedMessage
+  return normalizeHistoryEvents(events.filter((event) => !isFragment(event) && !isAddedEnd(event)))
 }

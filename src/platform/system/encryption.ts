@@ -31,7 +31,7 @@ async function readKey(applicationName: string, mayCreateKey: () => Promise<bool
   const stored = await entry.getSecret().catch((cause) => {
     throw new ProductError(
       'runtime-unavailable',
-      "The system's key store is locked.",
+      "The system's key store is locked. Unlock it and try again.",
       { reason: 'locked' },
       { cause },
     )

@@ -162,11 +162,13 @@ export class ConversationBundleFile {
     await append(Buffer.from(`${JSON.stringify(header).slice(0, -1)}${opening}\n`))
     for await (const record of records) {
       const events = normalizeHistoryEvents(record.events)
-      const text = JSON.stringify(recordSchema.parse({ ...record, events }))
+      const { data, error } = recordSchema.safeParse({ ...record, events })
+      const text = data ? JSON.stringify(data) : ''
       const bytes = Buffer.from(summary.conversationCount > 0 ? `,\n${text}` : text)
-      if (bytes.length - 2 > recordBytes || summary.conversationCount === conversations) {
+      if (error || bytes.length - 2 > recordBytes || summary.conversationCount === conversations) {
         throw refusal(
           'This selection is too large for one conversation bundle. Export smaller selections.',
+          error,
         )
       }
       await append(bytes)

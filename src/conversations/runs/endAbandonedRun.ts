@@ -1,0 +1,36 @@
+import type { ConversationStore } from '../store/ConversationStore.ts'
+import type { ActiveConversationRuns } from './ActiveConversationRuns.ts'
+
+/**
+ * Ends the last run of a conversation when a crash, a quit or another workspace has cut it off:
+ * without an end it would be shown as "Thinking…" for ever. To be called in the conversation's turn.
+ */
+export async function endAbandonedRun(
+  store: Pick<ConversationStore, 'describe' | 'readEventPage' | 'appendRunEvent'>,
+  activeRuns: Pick<ActiveConversationRuns, 'ofConversation'>,
+  workspaceId: string,
+  conversationId: string,
+) {
+  const conversation = await store.describe(workspaceId, conversationId)
+  const isOpen = conversation?.statistics.status === 'active' && conversation.statistics.eventCount
+  if (!isOpen || activeRuns.ofConversation(workspaceId, conversationId)) return
+  const { events } = await store.readEventPage(workspaceId, conversationId, {
+    direction: 'latest',
+    cursor: null,
+    limit: 1,
+    markRead: false,
+  })
+  const { runId, mode, sequence, occurredAt, parentRunId } = events.at(-1)!
+  await store.appendRunEvent(workspaceId, conversationId, {
+    schemaVersion: 1,
+    runId,
+    mode,
+    sequence: sequence + 1,
+    occurredAt,
+    parentRunId,
+    type: 'failed',
+    code: 'cancelled',
+    message: 'Run cancelled.',
+    recoverable: false,
+  })
+}
