@@ -64,6 +64,10 @@ export class CodexRuns {
         events: run.events,
         cancel: () => this.cancel(runId),
       }
+    } catch (failure) {
+      // Whatever else went wrong then is of no interest.
+      stop.signal.throwIfAborted()
+      throw failure
     } finally {
       this.#starts.delete(runId)
     }
