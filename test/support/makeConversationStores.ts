@@ -9,8 +9,8 @@ import { makeStandInEncryption } from './makeStandInEncryption.ts'
 export async function makeConversationStores() {
   const userData = await mkdtemp(join(tmpdir(), 'conversations-'))
   onTestFinished(() => rm(userData, { recursive: true, force: true }))
-  const { encryption, keyStore } = makeStandInEncryption()
+  const { encryption, keyStore } = makeStandInEncryption(userData)
   /** The stores as the next start of the application finds them. */
-  const reopen = () => openConversationStores(userData, encryption)
+  const reopen = () => openConversationStores(encryption, (name) => join(userData, name))
   return { ...reopen(), userData, keyStore, reopen }
 }

@@ -29,7 +29,7 @@ export function makeStandInDesktop(userData: string) {
       user.quits++
     },
   })
-  const { encryption, keyStore } = makeStandInEncryption()
+  const { encryption, keyStore } = makeStandInEncryption(userData)
   const desktop = {
     application,
     windows: { all: () => windows },

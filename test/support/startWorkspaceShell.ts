@@ -46,7 +46,7 @@ export async function makeHome() {
 export async function startWorkspaceShell(home: string) {
   prepareStart(home)
   const events: Event[] = []
-  const { desktop, ask, openWindow } = makeStandInDesktop(home)
+  const { desktop, ask, openWindow, user, keyStore } = makeStandInDesktop(home)
   const window = openWindow()
   const shell = new ShellState()
   shell.mainWindow = window
@@ -76,6 +76,9 @@ export async function startWorkspaceShell(home: string) {
   onTestFinished(quit)
   return {
     shell,
+    services,
+    user,
+    keyStore,
     events,
     quit,
     request: <C extends RequestChannel>(channel: C, request: RequestInput<C>) =>

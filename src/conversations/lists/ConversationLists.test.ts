@@ -14,13 +14,14 @@ import {
 } from '../../shared/records/conversations.ts'
 import { ConversationOperations } from '../ConversationOperations.ts'
 import { ActiveConversationRuns } from '../runs/ActiveConversationRuns.ts'
+import { CancellableQueries } from './CancellableQueries.ts'
 import { ConversationLists } from './ConversationLists.ts'
 
 const signal = new AbortController().signal
 const at = (day: number) => new Date(Date.now() - day * 24 * 60 * 60_000).toISOString()
 
 async function openLists(records: Partial<ConversationRecord>[] = []) {
-  const { conversations: store } = await makeConversationStores()
+  const { store } = await makeConversationStores()
   for (const facts of records) await store.createRecord(makeConversation(1, facts))
   const activeRuns = new ActiveConversationRuns()
   const lists = new ConversationLists({
@@ -69,8 +70,15 @@ test('a list holds what its filters let through, in the order that was asked for
   const sidebar = await lists.listSidebarConversations('home', asked, signal)
   const ids = (rows: typeof sidebar.recent) => rows.map((row) => row.conversationId).join('')
   expect([ids(sidebar.pinned), ids(sidebar.recent)]).toEqual(['qp', 'bda'])
-  const aborted = lists.listSidebarConversations('home', asked, AbortSignal.abort())
-  await expect(aborted).rejects.toMatchObject({ code: 'cancelled' })
+
+  const queries = new CancellableQueries()
+  const cancelled = queries.runCancellableQuery('id', (signal) =>
+    lists.listSidebarConversations('home', asked, signal),
+  )
+  const next = queries.runCancellableQuery('id', async () => 'found')
+  await expect(cancelled).rejects.toMatchObject({ code: 'cancelled' })
+  expect(await next).toBe('found')
+  expect(queries.cancel('id')).toBe(false)
 })
 
 test('pages follow each other without a gap, also when the last row has gone', async () => {

@@ -131,7 +131,7 @@ export class ConversationLists {
   async #list(workspaceId: string, filters: Filter[], signal: AbortSignal) {
     const { store, operations } = this.#needs
     await operations.waitForConversationOperations(workspaceId)
-    throwIfCancelled(signal)
+    signal.throwIfAborted()
     const all = await store.listDescriptors(workspaceId, signal)
     return all.filter(({ metadata }) => filters.every((passes) => passes(metadata)))
   }
@@ -140,7 +140,7 @@ export class ConversationLists {
     const byTitle = new Set(candidates.filter((conversation) => hasTitle(conversation, text)))
     const others = candidates.filter((conversation) => !byTitle.has(conversation))
     const byMessage = await this.#texts.search(others, text, signal)
-    throwIfCancelled(signal)
+    signal.throwIfAborted()
     return [...byTitle, ...byMessage]
   }
 
@@ -183,8 +183,4 @@ function activeSince(lastActivity: LastActivityFilter): Filter {
 
 function hasTitle({ metadata }: ConversationDescriptor, text: string) {
   return metadata.title.toLocaleLowerCase().includes(text)
-}
-
-function throwIfCancelled(signal: AbortSignal) {
-  if (signal.aborted) throw new ProductError('cancelled', 'Conversation query cancelled')
 }

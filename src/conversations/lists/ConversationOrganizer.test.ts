@@ -12,7 +12,7 @@ import { HistoryChangeGuard } from '../transfer/HistoryChangeGuard.ts'
 import { ConversationOrganizer } from './ConversationOrganizer.ts'
 
 async function openOrganizer(records: Partial<ConversationRecord>[] = [{}]) {
-  const { conversations: store, queue } = await makeConversationStores()
+  const { store, queue } = await makeConversationStores()
   for (const facts of records) await store.createRecord(makeConversation(1, facts))
   const needs = {
     store,

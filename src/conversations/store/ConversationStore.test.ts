@@ -14,9 +14,9 @@ import type { RunEvent } from '../../shared/records/runs.ts'
 import type { ConversationStore } from './ConversationStore.ts'
 
 async function makeStore() {
-  const { conversations, reopen, userData, keyStore } = await makeConversationStores()
+  const { store, reopen, userData, keyStore } = await makeConversationStores()
   const folder = join(userData, 'conversations')
-  return { store: conversations, reopen: () => reopen().conversations, folder, keyStore }
+  return { store, reopen: () => reopen().store, folder, keyStore }
 }
 
 const page = { limit: 20, markRead: false, cursor: null }

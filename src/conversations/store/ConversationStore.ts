@@ -2,7 +2,6 @@ import { join } from 'node:path'
 import type { ConversationStatistics } from '../../shared/conversations/conversationStatistics.ts'
 import type { MessageEvent } from '../../shared/conversations/messageEvents.ts'
 import { eachInParallel } from '../../shared/eachInParallel.ts'
-import { ProductError } from '../../shared/errors/ProductError.ts'
 import { runSerialByPath } from '../../shared/node/storage/runSerialByPath.ts'
 import type {
   ConversationPageRequest,
@@ -74,18 +73,24 @@ export class ConversationStore {
     return this.#inTurn(workspaceId, conversationId, (conversation) => conversation.load())
   }
 
+  /** Needs no key, so that what concerns no conversation works without one. */
+  async hasConversations(workspaceId: string) {
+    const places = await this.#places(workspaceId)
+    return [...places.values()].some(({ conversation }) => conversation.known !== null)
+  }
+
   /** All but those that can't be read: one damaged file must not take the others away. */
   async listDescriptors(
     workspaceId: string,
     signal?: AbortSignal,
   ): Promise<ConversationDescriptor[]> {
-    throwIfCancelled(signal)
+    signal?.throwIfAborted()
     await this.#files.unlock()
     const places = [...(await this.#places(workspaceId)).values()]
     const unknown = places.filter(({ conversation }) => conversation.known === undefined)
     const read = ({ path, conversation }: Place) =>
       runSerialByPath(path, async () => {
-        throwIfCancelled(signal)
+        signal?.throwIfAborted()
         await conversation.describe()
       })
     await eachInParallel(unknown, read, 16)
@@ -111,7 +116,7 @@ export class ConversationStore {
     signal?: AbortSignal,
   ): Promise<MessageEvent | null> {
     return this.#inTurn(workspaceId, conversationId, (conversation) => {
-      throwIfCancelled(signal)
+      signal?.throwIfAborted()
       return conversation.findTextEvent(text)
     })
   }
@@ -199,8 +204,4 @@ export class ConversationStore {
   #folderOf(workspaceId: string) {
     return join(this.#root, fileNameFor(workspaceId))
   }
-}
-
-function throwIfCancelled(signal: AbortSignal | undefined) {
-  if (signal?.aborted) throw new ProductError('cancelled', 'Conversation catalog query cancelled')
 }

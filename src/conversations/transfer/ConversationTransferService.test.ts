@@ -6,7 +6,7 @@ import { makeConversationStores } from '../../../test/support/makeConversationSt
 import { ConversationTransferService } from './ConversationTransferService.ts'
 
 async function openTransfers() {
-  const { conversations: store, userData, reopen } = await makeConversationStores()
+  const { store, userData, reopen } = await makeConversationStores()
   return { store, userData, reopen, transfers: new ConversationTransferService(store) }
 }
 
@@ -95,7 +95,7 @@ test('an export holds what was selected, and never less', async () => {
   const chunks = join(userData, 'conversations/home/a.conversation/chunks')
   const [chunk] = await readdir(chunks)
   await writeFile(join(chunks, chunk!), 'damaged')
-  const later = new ConversationTransferService(reopen().conversations)
+  const later = new ConversationTransferService(reopen().store)
   await expect(later.export('home', file, select('a', 'b'))).rejects.toThrow(
     /changed during export/,
   )

@@ -58,7 +58,8 @@ export class ConversationTransferService {
 
   /** Everything, also what lies in the trash. */
   async writeSnapshot(workspaceId: string, path: string, signal?: AbortSignal) {
-    const records = this.#read(await this.#store.listMetadata(workspaceId))
+    const hasAny = await this.#store.hasConversations(workspaceId)
+    const records = this.#read(hasAny ? await this.#store.listMetadata(workspaceId) : [])
     return recordTransfer(() => this.#backups.write(path, workspaceId, records, signal), signal)
   }
 
