@@ -50,10 +50,9 @@ export class ClaudeTurn {
       tools: [...tools.names],
       sources: options.allowed.filter((name) => /^mcp__claude/.test(name)),
     }
-    start.note({ asked })
     const refusal = this.#refusal()
     if (refusal) return this.#fail(refusal)
-    await this.#end(await decide(start.world.folder, asked, (step) => this.#take(step)))
+    await this.#end(await decide(start, asked, (step) => this.#take(step)))
   }
 
   #sayInit() {
@@ -87,7 +86,6 @@ export class ClaudeTurn {
   }
 
   async #take(step: Step): Promise<unknown> {
-    this.#keepTurnLimit()
     if ('message' in step) return this.#say(step.message)
     if ('write' in step) return process.stdout.write(step.write)
     if ('hang' in step) return hang(step.hang === 'deaf')
@@ -95,9 +93,11 @@ export class ClaudeTurn {
       console.error('FATAL ERROR: Reached heap limit')
       process.exit(step.exit)
     }
-    if (this.#isInterrupted || this.#hasEnded) throw new StepFailed('The turn has ended.')
-    if ('say' in step) return this.#stream(step.say)
+    if (this.#isInterrupted || this.#isOverLimit()) throw new StepFailed('The turn has ended.')
     if ('use' in step) return this.#use(step)
+    if (this.#hasEnded) throw new StepFailed('The turn has ended.')
+    if ('say' in step) return this.#stream(step.say)
+    if ('end' in step) return this.#end({ text: step.end })
     if ('times' in step) return this.#streamTimes(step.times)
     throw new StepFailed('This agent cannot do that.')
   }
@@ -193,14 +193,17 @@ export class ClaudeTurn {
     return names.find((name) => name === tool || name.endsWith(`__${tool}`)) ?? tool
   }
 
-  #keepTurnLimit() {
-    if (this.#hasEnded || this.#turns <= this.#session.options.maxTurns) return
-    this.#finish({ subtype: 'error_max_turns', is_error: true, errors: [] })
+  /** Without another turn the model can't go on after a call. */
+  #isOverLimit() {
+    if (this.#turns <= this.#session.options.maxTurns) return false
+    if (!this.#hasEnded) {
+      this.#finish({ subtype: 'error_max_turns', is_error: true, errors: [] })
+    }
+    return true
   }
 
   async #end(ending: Ending) {
-    this.#keepTurnLimit()
-    if (this.#hasEnded) return
+    if (this.#hasEnded || this.#isOverLimit()) return
     if (this.#isInterrupted) {
       return this.#finish({ subtype: 'error_during_execution', is_error: false, errors: [] })
     }

@@ -46,7 +46,8 @@ export class HostQuestions {
     return new Promise<unknown>((resolve) => this.#waiting.set(request_id, resolve))
   }
 
-  settle(requestId: string, response: unknown) {
+  /** A host that fails, which gives no response, has no opinion. */
+  settle(requestId: string, response: unknown = {}) {
     this.#waiting.get(requestId)?.(response)
     this.#waiting.delete(requestId)
   }

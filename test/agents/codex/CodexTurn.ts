@@ -20,6 +20,7 @@ export class CodexTurn {
   /** A message whose place in the turn is known only when the next one begins. */
   #open: { id: string; text: string } | undefined
   #stop = new AbortController()
+  #hasEnded = false
 
   constructor(server: AppServer, thread: Thread, schema: Record<string, unknown> | null) {
     this.#server = server
@@ -47,17 +48,13 @@ export class CodexTurn {
       tools,
       sources: [],
     }
-    start.note({ asked })
     const refusal = this.#refusal()
     const interrupted = new Promise<'interrupted'>((resolve) =>
       this.#stop.signal.addEventListener('abort', () => resolve('interrupted')),
     )
     const ending = refusal
       ? { failure: refusal }
-      : await Promise.race([
-          decide(start.world.folder, asked, (step) => this.#take(step)),
-          interrupted,
-        ])
+      : await Promise.race([decide(start, asked, (step) => this.#take(step)), interrupted])
     await this.#end(ending)
   }
 
@@ -74,8 +71,10 @@ export class CodexTurn {
   async #take(step: Step): Promise<unknown> {
     if (this.#stop.signal.aborted) throw new StepFailed('The turn has ended.')
     this.#closeMessage('commentary')
-    if ('say' in step) return this.#stream(step.say)
     if ('use' in step) return this.#use(step)
+    if (this.#hasEnded) throw new StepFailed('The turn has ended.')
+    if ('say' in step) return this.#stream(step.say)
+    if ('end' in step) return this.#end({ text: step.end })
     if ('ask' in step) return this.#askUser(step.ask)
     if ('approve' in step) return this.#ask(`item/${step.approve}/requestApproval`, {})
     if ('message' in step) return this.#server.write(this.#addressed(step.message))
@@ -138,6 +137,8 @@ export class CodexTurn {
   }
 
   async #end(ending: Ending | 'interrupted') {
+    if (this.#hasEnded) return
+    this.#hasEnded = true
     if (ending === 'interrupted') return this.#finish('interrupted')
     if ('failure' in ending) return this.#finish('failed', describe(ending.failure))
     if (!('silent' in ending)) {

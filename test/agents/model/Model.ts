@@ -23,6 +23,8 @@ export interface Asked {
 /** One thing that a model does; the agent that runs it knows how. */
 export type Step =
   | { say: string }
+  /** Ends the turn with these words, though the model goes on: it may still call tools. */
+  | { end: string }
   | ToolStep
   | { ask: ModelQuestion[] }
   | { approve: 'commandExecution' | 'fileChange' }
@@ -73,6 +75,8 @@ export interface Model extends Asked {
    * Rejects when the call is refused or fails.
    */
   use<Result = unknown>(tool: string, input?: object, response?: unknown): Promise<Result>
+  /** Makes each call that a text somewhere in this asks for, as `CALL tool {"some": "input"}`. */
+  obey(source: unknown): Promise<void>
   /** Puts questions to the user, where the agent can. */
   ask(questions: ModelQuestion[]): Promise<Record<string, string[]>>
   /** Takes any other step. */
@@ -146,7 +150,20 @@ function makeModel(asked: Asked, take: TakeStep): Model {
     },
     use: <Result>(use: string, input?: object, response?: unknown) =>
       take({ use, input, response }) as Promise<Result>,
+    async obey(source) {
+      const calls = new Set(textOf(source).match(/CALL \S+ \{.*\}/g))
+      for (const call of calls) {
+        const [, use = '', input = ''] = /^CALL (\S+) (.*)$/.exec(call)!
+        await take({ use, input: JSON.parse(input) }).catch(() => {})
+      }
+    },
     ask: (questions) => take({ ask: questions }) as Promise<Record<string, string[]>>,
     fail: (failure) => new FailedTurn(failure),
   }
+}
+
+function textOf(value: unknown): string {
+  if (typeof value === 'string') return value
+  if (typeof value !== 'object' || value === null) return ''
+  return Object.values(value).map(textOf).join('\n')
 }

@@ -3,6 +3,7 @@ import { connect } from 'node:net'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { pathToFileURL } from 'node:url'
+import type { Start } from '../Start.ts'
 import { habits } from './habits.ts'
 import { type Asked, type Ending, follow, isMeant, type Rule, type TakeStep } from './Model.ts'
 import { sampleOf } from './sampleOf.ts'
@@ -14,7 +15,15 @@ export const testSocket = (worldFolder: string) => join(worldFolder, 'test.sock'
 export type TestMessage = { take: Parameters<TakeStep>[0] } | { end: Ending | null }
 
 /** Lets the model answer: as the test says, else as the world's rules do, else in the plainest way. */
-export async function decide(worldFolder: string, asked: Asked, take: TakeStep): Promise<Ending> {
+export async function decide(start: Start, asked: Asked, take: TakeStep): Promise<Ending> {
+  start.note({ asked })
+  const order = await start.beginAction(`${asked.agent} model`)
+  if (order?.status || order?.error) {
+    const { status, error: message, retryAfter } = order
+    const resetsAt = retryAfter ? new Date(Date.now() + retryAfter * 1000) : null
+    return { failure: { status, message, resetsAt } }
+  }
+  const worldFolder = start.world.folder
   const directed = await askTest(worldFolder, asked, take)
   if (directed) return directed
   const rules = [...(await rulesOf(worldFolder)), ...habits]
