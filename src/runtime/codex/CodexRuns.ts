@@ -251,7 +251,7 @@ export class CodexRuns {
   }
 
   #runOn(threadId: unknown) {
-    return [...this.#runs.values()].find((run) => run.threadId === threadId)
+    for (const run of this.#runs.values()) if (run.threadId === threadId) return run
   }
 
   /** The run whose turn this is, also while the agent has not named it yet. */

@@ -1,3 +1,5 @@
+import { isAscii } from 'node:buffer'
+
 /** Cuts a program's output into lines, however it is divided on its way. */
 export class LineReader {
   #maximumBytes: number
@@ -23,10 +25,12 @@ export class LineReader {
 
   #finish(lastPiece: Buffer) {
     if (this.#pieces.length === 0) return lastPiece.toString()
-    const line = Buffer.concat([...this.#pieces, lastPiece]).toString()
+    const line = Buffer.concat([...this.#pieces, lastPiece])
     this.#pieces = []
     this.#waitingBytes = 0
-    return line
+    // The same text, read many times as fast: a long line would else hold up everything for as long
+    // again as its parsing.
+    return line.toString(isAscii(line) ? 'latin1' : 'utf8')
   }
 
   #keep(piece: Buffer) {
