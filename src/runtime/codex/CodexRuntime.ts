@@ -181,9 +181,7 @@ export class CodexRuntime implements ProviderRuntime, RuntimeSetup {
 
   inspectUsage(): Promise<UsageReport> {
     const unknown = { subscriptionLabel: null, windows: [], extraUsage: null, attribution: [] }
-    return reported<
-      Omit<UsageReport, keyof typeof provider | 'status' | 'message' | 'generatedAt'>
-    >(
+    return reported<ContentOf<UsageReport>>(
       async () => {
         const { rateLimits, rateLimitsByLimitId } = await askAppServer(
           await this.connect(),
@@ -255,6 +253,8 @@ function unusable(
   const failure: SourceFailure = { stage: 'runtime', code, count: 1 }
   return new ProductError('runtime-unavailable', message, { failure, runtimeInspection })
 }
+
+type ContentOf<Report> = Omit<Report, keyof typeof provider | 'status' | 'message' | 'generatedAt'>
 
 /** A record of the agent's answer, or one that says why there is none. */
 async function reported<Content extends object>(
