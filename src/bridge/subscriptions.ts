@@ -26,6 +26,7 @@ export const subscriptions = {
     listenTo('legal.open', ({ document }) => callback(document)),
 
   onWorkspaceEvent: on('workspace.event'),
+  onWorkspaceProblemsChanged: on('workspace.problems.changed'),
   onWorkspaceTimezoneChanged: on('workspace.timezone.changed'),
   onLibraryImportProgress: on('library.import.progress'),
   onBackupProgress: on('backup.progress'),

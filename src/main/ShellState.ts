@@ -12,6 +12,8 @@ export class ShellState {
   windowRequested = false
   /** The opening of the last workspace at start-up, until it has ended either way. */
   startupOpening: Promise<void> | null = null
+  /** Why it failed, in the user's words. */
+  startupFailure: string | undefined
   readonly aiDefaults = new AiDefaults()
   /** Backups, exports and restores, by the id that the window gave them. */
   readonly backupsUnderWay = new Map<string, { stop: AbortController; ended: Promise<unknown> }>()

@@ -41,6 +41,8 @@ export class WorkspaceFileMonitor {
       },
       // A link may lead out of the workspace or back into it.
       followSymlinks: false,
+      // One folder that nobody may read must not keep the others from being watched.
+      ignorePermissionErrors: true,
       awaitWriteFinish: { stabilityThreshold: stabilityMs, pollInterval: settlePollMs },
     })
     let isReady = false

@@ -5,7 +5,6 @@ import { memoryKindTraits, normalTag } from '../shared/memory/classifyMemoryDocu
 import { isPathWithin, normalizeFolderPath } from '../shared/memory/folderPaths.ts'
 import {
   type MemoryCollection,
-  type MemoryDocument,
   memoryCollectionSchema,
   memoryKindSchema,
 } from '../shared/memory/memoryDocument.ts'
@@ -29,7 +28,7 @@ import {
 } from '../shared/records/workspaceManifest.ts'
 import { identityDocument, writeAssistantNameLine, writeTimezoneLine } from './contextDocuments.ts'
 import { createWorkspace } from './createWorkspace.ts'
-import { followMovedFolders } from './followMovedFolders.ts'
+import { followMovedFolders, type PlacedDocument } from './followMovedFolders.ts'
 import { readManifest } from './readManifest.ts'
 import { readTextFile } from './readTextFile.ts'
 import { writeTextFile } from './repository/writeTextFile.ts'
@@ -153,8 +152,8 @@ export class WorkspaceManager {
   /** Follows collection folders that the user moved with another program. */
   async reconcileCollectionFolderMoves(
     workspace: string,
-    before: Pick<MemoryDocument, 'id' | 'path'>[],
-    after: Pick<MemoryDocument, 'id' | 'path'>[],
+    before: PlacedDocument[],
+    after: PlacedDocument[],
   ) {
     return this.#change(workspace, async (root) => {
       const manifest = await readManifest(root)

@@ -1,7 +1,7 @@
 import { isPathWithin, normalizeFolderPath } from '../shared/memory/folderPaths.ts'
 import type { MemoryCollection, MemoryDocument } from '../shared/memory/memoryDocument.ts'
 
-type PlacedDocument = Pick<MemoryDocument, 'id' | 'path'>
+export type PlacedDocument = Pick<MemoryDocument, 'id' | 'path'>
 
 /** Points collections at the folders to which the user moved their documents. */
 export function followMovedFolders(

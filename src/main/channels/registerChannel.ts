@@ -12,6 +12,7 @@ import {
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { ServiceError } from '../../shared/errors/ServiceError.ts'
+import { describeStorageFailure } from '../../shared/errors/storageErrors.ts'
 import type { ShellState } from '../ShellState.ts'
 
 export type ChannelHandler<C extends RequestChannel> = (
@@ -88,7 +89,8 @@ export function toWireFailure(error: unknown) {
     const { code, message } = error
     return new Error(JSON.stringify({ code, message }), { cause: error })
   }
-  return error
+  const message = describeStorageFailure(error)
+  return message ? new Error(JSON.stringify({ message }), { cause: error }) : error
 }
 
 /** Reads of the routine store that several parts of the window make at the same moment. */

@@ -76,7 +76,11 @@ test('a workspace that cannot be opened leaves the one before in use', async () 
   await quit()
   await rename(good, join(home, 'Elsewhere'))
   const next = await startWorkspaceShell(home)
-  expect(await next.request('workspace.current', {})).toEqual({ path: null, manifest: null })
+  expect(await next.request('workspace.current', {})).toEqual({
+    path: null,
+    manifest: null,
+    failure: expect.stringContaining('no longer at its place'),
+  })
   expect(await settingsOf(home)).toMatchObject({ activeWorkspacePath: good })
 })
 

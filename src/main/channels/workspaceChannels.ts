@@ -45,8 +45,13 @@ export function registerWorkspaceChannels(
   registerInWorkspace('workspace.current', async () => {
     await shell.startupOpening
     const { isOpen, path } = workspace
-    if (!isOpen || path === null) return { path: null, manifest: null }
+    if (!isOpen || path === null)
+      return { path: null, manifest: null, failure: shell.startupFailure }
     return { path, manifest: await readManifest(path) }
+  })
+  registerInWorkspace('workspace.problems', () => {
+    workspace.requireOpenWorkspace()
+    return services.watchers.problems()
   })
   registerManifestChanges(registerInWorkspace, services)
   registerCommunication(registerInWorkspace, services)

@@ -1,4 +1,4 @@
-import { pathExists } from '../../shared/node/storage/pathExists.ts'
+import { stat } from 'node:fs/promises'
 
 interface Handlers {
   onLost(): void
@@ -9,16 +9,20 @@ interface Handlers {
 const checkMs = 2000
 const pauseAfterFailureMs = 15_000
 
-/** Learns that a folder has gone, as with an unplugged disk, and when it is back. */
+/**
+ * Learns that a folder has gone, as with an unplugged disk, and when it or another one is in its place.
+ */
 export class FolderPresence {
   #folder: string
   #handlers: Handlers
   #timer: NodeJS.Timeout | undefined
-  #isLost = false
+  /** Which folder is there, as far as anybody was told; nothing while it is lost. */
+  #known: Promise<string | undefined>
   isClosed = false
 
   constructor(folder: string, handlers: Handlers) {
     this.#folder = folder
+    this.#known = identityOf(folder)
     this.#handlers = handlers
     this.#checkIn(checkMs)
   }
@@ -40,10 +44,16 @@ export class FolderPresence {
   }
 
   async #check() {
-    const isThere = await pathExists(this.#folder)
-    if (this.isClosed || isThere !== this.#isLost) return
-    if (isThere) await this.#handlers.onReturn()
+    const [known, present] = [await this.#known, await identityOf(this.#folder)]
+    if (this.isClosed || present === known) return
+    if (present) await this.#handlers.onReturn()
     else this.#handlers.onLost()
-    this.#isLost = !isThere
+    this.#known = Promise.resolve(present)
   }
+}
+
+/** Tells a folder from any other one that has its path; nothing when none is there. */
+async function identityOf(folder: string) {
+  const status = await stat(folder, { bigint: true }).catch(() => undefined)
+  return status && `${status.dev} ${status.ino}`
 }

@@ -4,16 +4,28 @@ import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import { memoryRoot } from '../../shared/memory/workspaceLayout.ts'
 import { type StartedFileMonitor, startFileMonitor } from '../../workspace/startFileMonitor.ts'
 import type { FileMonitorEvent } from '../../workspace/WorkspaceFileMonitor.ts'
-import { type ApplyNeeds, applyWorkspaceFileChanges } from './applyWorkspaceFileChanges.ts'
-import { ChangeBatcher } from './ChangeBatcher.ts'
+import {
+  type ApplyNeeds,
+  applyWorkspaceFileChanges,
+  followFolders,
+} from './applyWorkspaceFileChanges.ts'
+import { ChangeBatcher, type FileChangeBatch } from './ChangeBatcher.ts'
 import { sendWorkspaceEvent } from './sendWorkspaceEvent.ts'
 
 const burstPauseMs = 2000
+const unreadableRetryMs = 10_000
+
+interface Needs extends ApplyNeeds {
+  /** Called whenever the memory's problems may have changed, and when changes are missed from now on. */
+  onProblems(): void
+}
 
 /** Takes what other programs do to the memory of a workspace into the index, until it is closed. */
 export class MemoryWatch {
+  /** False when changes cannot be noticed. The memory itself is there all the same. */
+  isWatching = true
   #workspace: string
-  #needs: ApplyNeeds
+  #needs: Needs
   #batcher: ChangeBatcher
   #monitor: StartedFileMonitor
   /** What was noticed before the memory had been read; null afterwards. */
@@ -23,13 +35,17 @@ export class MemoryWatch {
    * and, often in a later batch, as additions: only this tells where the documents came from.
    */
   #memoryBefore: MemoryDocument[] = []
+  /** The memory when collections last followed their folders: these may be moved on, or back again. */
+  #memoryMoved: MemoryDocument[] = []
   #lastChangeAt = Number.NEGATIVE_INFINITY
+  #unreadableRetry: NodeJS.Timeout | undefined
+  #isClosed = false
 
-  constructor(workspace: string, needs: ApplyNeeds) {
+  constructor(workspace: string, needs: Needs) {
     this.#workspace = workspace
     this.#needs = needs
     this.#batcher = new ChangeBatcher({
-      refresh: (batch, signal) => applyWorkspaceFileChanges(workspace, batch, signal, needs),
+      refresh: (batch, signal) => this.#refresh(batch, signal),
       onFailure: (error, { changedPath }) => this.#reportTrouble(error, changedPath),
     })
     this.#monitor = startFileMonitor(
@@ -45,7 +61,7 @@ export class MemoryWatch {
           if (this.#earlyChanges) this.#earlyChanges.push([event, path])
           else this.#noteChange(event, path)
         },
-        onError: (error) => this.#reportTrouble(error, workspace),
+        onError: (error) => this.#missChanges(error),
         onRetry: (attempt) => diagnostics.emit('workspace.watcher', { attempt }),
       },
     )
@@ -53,15 +69,43 @@ export class MemoryWatch {
 
   /** Reads the memory, which must not begin before every change is noticed. */
   async openMemory() {
-    await this.#monitor.ready
-    await this.#needs.memory.open(this.#workspace)
+    await this.#monitor.ready.catch((error) => {
+      if (this.#isClosed) throw error
+      // For instance because other programs use all that the system can watch.
+      this.#missChanges(error)
+    })
+    const before = await this.#needs.memory.open(this.#workspace)
+    await followFolders(this.#workspace, before, this.#needs).catch((error) =>
+      diagnostics.capture('workspace.failed', error),
+    )
     const changes = this.#earlyChanges ?? []
     this.#earlyChanges = null
     for (const [event, path] of changes) this.#noteChange(event, path)
+    this.#lookAfterProblems()
   }
 
   async close() {
+    this.#isClosed = true
+    clearTimeout(this.#unreadableRetry)
     await Promise.all([this.#monitor.close(), this.#batcher.stop()])
+  }
+
+  async #refresh(batch: FileChangeBatch, signal: AbortSignal) {
+    const before = batch.before.length ? [...batch.before, ...this.#memoryMoved] : []
+    const changes = { ...batch, before }
+    const moved = await applyWorkspaceFileChanges(this.#workspace, changes, signal, this.#needs)
+    if (moved) this.#memoryMoved = moved
+    if (!signal.aborted) this.#lookAfterProblems()
+  }
+
+  /** Nobody tells when a file can be read again, so it is tried from time to time. */
+  #lookAfterProblems() {
+    this.#needs.onProblems()
+    clearTimeout(this.#unreadableRetry)
+    if (!this.#needs.memory.problems().unreadable.length) return
+    const nothingNew = { before: [], changedPath: this.#workspace, changes: [] }
+    const tryAgain = () => this.#batcher.enqueue(nothingNew)
+    this.#unreadableRetry = setTimeout(tryAgain, unreadableRetryMs).unref()
   }
 
   #noteChange(event: FileMonitorEvent, path: string) {
@@ -69,12 +113,22 @@ export class MemoryWatch {
     const relativePath = relative(join(this.#workspace, memoryRoot), path).replaceAll(sep, '/')
     if (!type || !/\.md$/i.test(relativePath)) return
     const now = performance.now()
-    if (now - this.#lastChangeAt > burstPauseMs) this.#memoryBefore = []
+    if (now - this.#lastChangeAt > burstPauseMs) {
+      this.#memoryBefore = []
+      this.#memoryMoved = []
+    }
     if (type === 'deleted' && !this.#memoryBefore.length)
       this.#memoryBefore = this.#needs.memory.snapshot()
     this.#lastChangeAt = now
     const changes = [{ relativePath, type }]
     this.#batcher.enqueue({ before: this.#memoryBefore, changedPath: path, changes })
+  }
+
+  #missChanges(error: unknown) {
+    this.isWatching = false
+    this.#reportTrouble(error, this.#workspace)
+    // Until the memory is open, there is nobody to tell.
+    if (!this.#earlyChanges) this.#needs.onProblems()
   }
 
   #reportTrouble(error: unknown, path: string) {

@@ -1,5 +1,7 @@
 import { execFileSync } from 'node:child_process'
+import fs from 'node:fs'
 import { chown, cp, mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises'
+import { syncBuiltinESMExports } from 'node:module'
 import { join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import {
@@ -78,6 +80,60 @@ test.each([1, 40])('a collection follows its folder with %i notes to a new name'
   const { manifest } = await application.request('workspace.current', {})
   expect(manifest?.folders.notes).toBe('Papers')
   expect(await titles()).toHaveLength(count)
+})
+
+test('a folder whose new name is undone at once keeps its collection', async () => {
+  await writeFile(note('Plan.md'), '# Plan')
+  await vi.waitFor(async () => expect(await titles()).toEqual(['Plan']), within(2))
+  const folders = async () => (await application.request('workspace.current', {})).manifest?.folders
+  const [notes, papers] = ['Notes', 'Papers'].map((name) => join(workspace, 'vault', name))
+  await rename(notes!, papers!)
+  await vi.waitFor(async () => expect((await folders())?.notes).toBe('Papers'), within(2))
+  await rename(papers!, notes!)
+  await vi.waitFor(async () => expect((await folders())?.notes).toBe('Notes'), within(2))
+})
+
+test('a collection follows its folder that was renamed while nothing ran', async () => {
+  await application.request('memory.create', { kind: 'note', title: 'Plan', markdown: '' })
+  await application.quit()
+  await rename(join(workspace, 'vault/Notes'), join(workspace, 'vault/Papers'))
+  application = await startWorkspaceShell(home)
+  const { manifest } = await application.request('workspace.current', {})
+  expect(manifest?.folders.notes).toBe('Papers')
+  expect(await titles()).toEqual(['Plan'])
+})
+
+test('a workspace opens and says so when the system can watch no more files', async () => {
+  const { watch } = fs
+  onTestFinished(() => {
+    fs.watch = watch
+    syncBuiltinESMExports()
+  })
+  fs.watch = () => {
+    throw Object.assign(new Error('ENOSPC: no more file watchers'), { code: 'ENOSPC' })
+  }
+  syncBuiltinESMExports()
+  await application.quit()
+  await writeFile(note('Plan.md'), '# Plan')
+  application = await startWorkspaceShell(home)
+  await application.request('workspace.current', {})
+  expect(await titles()).toEqual(['Plan'])
+  const problems = { interruptedChanges: [], nameClashes: [], unreadable: [], isWatched: false }
+  expect(await application.request('workspace.problems', {})).toEqual(problems)
+  expect(application.events).toContainEqual({
+    channel: 'workspace.problems.changed',
+    payload: problems,
+  })
+})
+
+test('a workspace that another one replaced at one go is the one that is shown', async () => {
+  const elsewhere = join(home, 'Elsewhere')
+  await cp(workspace, elsewhere, { recursive: true })
+  await writeFile(join(elsewhere, 'vault/Notes/Plan.md'), '# Plan')
+  execFileSync('sh', ['-c', 'mv Work Old && mv Elsewhere Work'], { cwd: home })
+  await vi.waitFor(async () => expect(await titles()).toEqual(['Plan']), within(5))
+  await writeFile(note('Later.md'), '# Later')
+  await vi.waitFor(async () => expect(await titles()).toEqual(['Later', 'Plan']), within(2))
 })
 
 const copy = async (from: string, to: string) => {

@@ -1,6 +1,8 @@
 import { join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { memoryRoot } from '../../shared/memory/workspaceLayout.ts'
+import type { WorkspaceProblems } from '../../shared/records/workspaceEvents.ts'
 import type { ApplyNeeds } from './applyWorkspaceFileChanges.ts'
 import type { CurrentWorkspace } from './CurrentWorkspace.ts'
 import { FolderPresence } from './FolderPresence.ts'
@@ -16,6 +18,8 @@ interface Needs extends ApplyNeeds {
 export class WorkspaceWatchers {
   #needs: Needs
   #memory: MemoryWatch | null = null
+  /** As the window knows them. */
+  #problems: WorkspaceProblems | undefined
   #presence: FolderPresence | null = null
 
   constructor(needs: Needs) {
@@ -26,7 +30,10 @@ export class WorkspaceWatchers {
   async startWorkspaceWatchers(workspace: string) {
     await this.#stopMonitors()
     this.#presence ??= this.#watchPresence(workspace)
-    this.#memory = new MemoryWatch(workspace, this.#needs)
+    this.#memory = new MemoryWatch(workspace, {
+      ...this.#needs,
+      onProblems: () => this.#announceProblems(),
+    })
     try {
       await this.#memory.openMemory()
     } catch (error) {
@@ -50,6 +57,18 @@ export class WorkspaceWatchers {
     } finally {
       await this.startWorkspaceWatchers(workspace)
     }
+  }
+
+  problems(): WorkspaceProblems {
+    const isWatched = this.#memory?.isWatching ?? false
+    return { ...this.#needs.memory.problems(), isWatched }
+  }
+
+  #announceProblems() {
+    const problems = this.problems()
+    if (isDeepStrictEqual(problems, this.#problems)) return
+    this.#problems = problems
+    this.#needs.sendToWindow('workspace.problems.changed', problems)
   }
 
   async #stopMonitors() {

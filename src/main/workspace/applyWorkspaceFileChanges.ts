@@ -3,6 +3,7 @@ import { toMemorySummary } from '../../shared/memory/documentText.ts'
 import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import type { MemoryRefreshResult } from '../../shared/records/memoryRepository.ts'
 import type { MemoryChange, WorkspaceEvent } from '../../shared/records/workspaceEvents.ts'
+import type { PlacedDocument } from '../../workspace/followMovedFolders.ts'
 import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
 import type { WorkspaceManager } from '../../workspace/WorkspaceManager.ts'
 import type { SendToWindow } from '../channels/registerChannel.ts'
@@ -10,7 +11,7 @@ import type { FileChangeBatch } from './ChangeBatcher.ts'
 import { sendWorkspaceEvent } from './sendWorkspaceEvent.ts'
 
 export interface ApplyNeeds {
-  memory: Pick<MemoryRepository, 'open' | 'snapshot' | 'refreshFilesystemChanges'>
+  memory: Pick<MemoryRepository, 'open' | 'snapshot' | 'refreshFilesystemChanges' | 'problems'>
   manager: Pick<WorkspaceManager, 'reconcileCollectionFolderMoves'>
   sendToWindow: SendToWindow
 }
@@ -20,13 +21,17 @@ const mostAnnouncedChanges = 2000
 /** The batch comes again later: the watcher must not stand behind a long save. */
 const longestWaitMs = 1000
 
-/** Takes outside changes into the index and tells the window what became of them. */
+/**
+ * Takes outside changes into the index and tells the window what became of them. Gives the memory as it
+ * was when collections followed moved folders, if any did.
+ */
 export async function applyWorkspaceFileChanges(
   workspace: string,
   { changes, before, changedPath }: FileChangeBatch,
   signal: AbortSignal,
-  { memory, manager, sendToWindow }: ApplyNeeds,
+  needs: ApplyNeeds,
 ) {
+  const { memory, sendToWindow } = needs
   const announce = (news: Partial<WorkspaceEvent>) => {
     if (signal.aborted) return
     sendWorkspaceEvent(sendToWindow, { type: 'changed', path: changedPath, ...news })
@@ -41,13 +46,24 @@ export async function applyWorkspaceFileChanges(
     announce(isPatch ? { memoryRefresh: 'patch', memoryChanges } : { memoryRefresh: 'full' })
   }
 
-  if (!before.length || signal.aborted) return
+  if (!before.length || signal.aborted) return undefined
+  const moved = await followFolders(workspace, before, needs)
+  if (moved) announce({ memoryRefresh: 'full' })
+  return moved
+}
+
+/** Lets collections follow the folders that the user moved. */
+export async function followFolders(
+  workspace: string,
+  before: PlacedDocument[],
+  { memory, manager }: ApplyNeeds,
+) {
   const after = memory.snapshot()
   const { moved } = await manager.reconcileCollectionFolderMoves(workspace, before, after)
-  if (!moved.length) return
+  if (!moved.length) return undefined
   // The kind of a document follows from the folders that the manifest names.
   await memory.open(workspace)
-  announce({ memoryRefresh: 'full' })
+  return after
 }
 
 function announcedChanges({ upserted, deletedDocumentIds }: MemoryRefreshResult): MemoryChange[] {

@@ -1,4 +1,5 @@
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import { describeStorageFailure } from '../../shared/errors/storageErrors.ts'
 import type { ApplicationServices } from '../ApplicationServices.ts'
 import { openWorkspace } from './openWorkspace.ts'
 
@@ -7,7 +8,10 @@ export function openLastWorkspace(folder: string, application: ApplicationServic
   const { shell } = application
   shell.startupOpening = shell.workspace
     .inTurn(() => openWorkspace(folder, application))
-    .catch((error) => diagnostics.capture('workspace.failed', error))
+    .catch((error) => {
+      diagnostics.capture('workspace.failed', error)
+      shell.startupFailure = describeStorageFailure(error) ?? error.message
+    })
     .finally(() => {
       shell.startupOpening = null
     })

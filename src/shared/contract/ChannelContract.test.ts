@@ -22,7 +22,7 @@ test('holds every channel of every family', () => {
     reporting: { requests: 2, events: 0 },
     diagnostics: { requests: 9, events: 2 },
     dictation: { requests: 3, events: 0 },
-    workspace: { requests: 14, events: 2 },
+    workspace: { requests: 15, events: 3 },
     memory: { requests: 11, events: 0 },
     library: { requests: 18, events: 1 },
     backup: { requests: 5, events: 1 },

@@ -40,6 +40,7 @@ const families = {
   routines: () => [import('./routineChannels.ts')],
   runtime: () => [
     import('./runtimeChannels.ts'),
+    import('./runtimeSetupChannels.ts'),
     import('./conversationChannels.ts'),
     import('./conversationImportChannels.ts'),
   ],

@@ -8,7 +8,7 @@ import {
 import { agentDisplayNameSchema, recordIdSchema } from '../records/scalars.ts'
 import { onboardingIdentitySchema, workspaceInspectionSchema } from '../records/setupJourney.ts'
 import { timezonePreferenceSchema, timezoneStateSchema } from '../records/timezones.ts'
-import { workspaceEventSchema } from '../records/workspaceEvents.ts'
+import { workspaceEventSchema, workspaceProblemsSchema } from '../records/workspaceEvents.ts'
 import {
   workspaceLocationStateSchema,
   workspaceManifestSchema,
@@ -19,11 +19,18 @@ const folderPath = z.string().min(1)
 const trimmedFolderPath = z.string().trim().min(1)
 
 export const workspaceChannels = {
-  /** Both null while no workspace is open. */
+  /** Path and manifest are null while no workspace is open. */
   'workspace.current': request(
     nothing,
-    z.object({ path: z.string().nullable(), manifest: workspaceManifestSchema.nullable() }),
+    z.object({
+      path: z.string().nullable(),
+      manifest: workspaceManifestSchema.nullable(),
+      /** Why the workspace that was open last could not be opened. */
+      failure: z.string().optional(),
+    }),
   ),
+  'workspace.problems': request(nothing, workspaceProblemsSchema),
+  'workspace.problems.changed': event(workspaceProblemsSchema),
   'workspace.choose': request(z.object({ mode: z.enum(['create', 'open']) }), chosenPath),
   'workspace.inspect': request(z.object({ path: folderPath }), workspaceInspectionSchema),
   'workspace.checkLocation': request(

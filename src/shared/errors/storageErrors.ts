@@ -31,6 +31,20 @@ export function systemErrorCode(failure: unknown) {
   return typeof code === 'string' ? code : undefined
 }
 
+/** A failure of a file or a disk in the user's words; nothing for any other failure. */
+export function describeStorageFailure(failure: unknown) {
+  const code = systemErrorCode(failure) ?? ''
+  if (fullDiskCodes.has(code)) return 'The disk is full. Free some space, then try again.'
+  const { path } = Object(failure instanceof WorkspaceSaveError ? failure.cause : failure)
+  const file = typeof path === 'string' ? `“${path}”` : 'a file that it needs'
+  if (isBusyCode(code) || code === 'EROFS')
+    return `Tavrin may not use ${file} now. Close it in other programs, and check who may change it.`
+  if (code === 'EIO') return `The disk did not give ${file}. Check whether it is damaged.`
+  return undefined
+}
+
+const fullDiskCodes = new Set(['ENOSPC', 'EDQUOT'])
+
 function saveFailureReason(code: string | undefined): StorageReason {
   if (code === 'ENOSPC') return 'storage-full'
   return isBusyCode(code) ? 'storage-busy' : 'storage-unavailable'

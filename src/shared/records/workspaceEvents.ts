@@ -1,5 +1,6 @@
 import * as z from 'zod'
 import { memorySummarySchema } from '../memory/memoryDocument.ts'
+import { memoryProblemsSchema } from './memoryRepository.ts'
 
 const memoryChangeSchema = z.discriminatedUnion('type', [
   z.object({ type: z.enum(['added', 'changed']), document: memorySummarySchema }),
@@ -19,3 +20,10 @@ export const workspaceEventSchema = z.object({
   memoryRefresh: z.enum(['none', 'patch', 'full']).default('none'),
 })
 export type WorkspaceEvent = z.infer<typeof workspaceEventSchema>
+
+/** What keeps the window from showing the workspace's documents as they are. */
+export const workspaceProblemsSchema = memoryProblemsSchema.extend({
+  /** False when what other programs change shows only after the workspace was opened again. */
+  isWatched: z.boolean(),
+})
+export type WorkspaceProblems = z.infer<typeof workspaceProblemsSchema>

@@ -76,7 +76,10 @@ export class MemoryIndex {
     return document
   }
 
-  /** Reads every document anew; with another folder when its manifest has changed. */
+  /**
+   * Reads every document anew; with another folder when its manifest has changed. Gives where the
+   * documents lay before.
+   */
   build(folder = this.#folder) {
     return this.#publishing.run('repository-index', async () => {
       const identities = await this.#files.readIdentities(folder)
@@ -91,6 +94,7 @@ export class MemoryIndex {
       this.documents.release({ has: () => true })
       this.fileProblems = problems
       this.#folder = folder
+      return identities
     })
   }
 

@@ -93,24 +93,28 @@ export class MemoryRepository {
     this.#needs = { timezone, deviceKey, writes, retentionReader }
   }
 
-  /** Serves another workspace from now on, or the same one read anew. */
+  /**
+   * Serves another workspace from now on, or the same one read anew. Gives where its documents lay
+   * when they were last read, be it by an earlier run of the application.
+   */
   async open(workspace: string) {
     const root = await realpath(workspace)
     if (this.#pendingWrites > 0 && root !== this.#memory?.folder.workspace) {
       const message = 'Finish saving before switching this repository to another workspace.'
       throw new ProductError('conflict', message)
     }
-    await this.#readInTurn(root, async (hasTurn) => {
+    return this.#readInTurn(root, async (hasTurn) => {
       const folder = await MemoryFolder.open(root)
       const interrupted = hasTurn ? await recoverTransactions(folder) : []
       if (hasTurn) await folder.removeLeftovers()
       const current = this.#memory
       const memory = current?.folder.workspace === root ? current : this.#connect(folder)
       // A workspace that cannot be read leaves the present one open, whole.
-      await memory.index.build(folder)
+      const places = await memory.index.build(folder)
       memory.folder = folder
       memory.interruptedChanges.push(...interrupted)
       this.#memory = memory
+      return places
     })
   }
 

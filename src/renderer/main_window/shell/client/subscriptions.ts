@@ -21,6 +21,7 @@ export const subscriptions = {
 
   onWorkspaceProviderChanged: on('onWorkspaceProviderChanged'),
   onWorkspaceEvent: on('onWorkspaceEvent'),
+  onWorkspaceProblemsChanged: on('onWorkspaceProblemsChanged'),
   onWorkspaceTimezoneChanged: on('onWorkspaceTimezoneChanged'),
   onHealthProgress: on('onHealthProgress'),
   onLibraryImportProgress: on('onLibraryImportProgress'),

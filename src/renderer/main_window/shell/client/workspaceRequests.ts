@@ -3,6 +3,7 @@ import { ask, type Field, invoke, send } from './requests.ts'
 /** The workspace, its memory and its library, and the copies made of them. */
 export const workspaceRequests = {
   currentWorkspace: ask('workspace.current'),
+  workspaceProblems: ask('workspace.problems'),
   chooseWorkspace: (mode: Field<'workspace.choose', 'mode'>) =>
     invoke('workspace.choose', { mode }),
   inspectWorkspace: (path: string) => invoke('workspace.inspect', { path }),
