@@ -167,6 +167,8 @@ function pageOptions(...plugins) {
       target: 'chrome120',
       chunkSizeWarningLimit: 10_000,
       rolldownOptions: {
+        // The log knows the page's own files by the beginning of their names.
+        output: { chunkFileNames: 'assets/index-[name]-[hash].js' },
         onLog(level, log, tell) {
           // Libraries mark what a server may not run; there is no server.
           if (log.code !== 'MODULE_LEVEL_DIRECTIVE') tell(level, log)

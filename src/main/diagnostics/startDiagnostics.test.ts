@@ -23,6 +23,7 @@ test('the crash of the main process is in its log', async () => {
   const { records } = await diagnostics.logger.read()
   expect(records.map(({ event, error }) => [event, error?.kind])).toEqual([
     ['app.started', undefined],
+    ['worker.ready', undefined],
     ['app.failed', 'RangeError'],
     ['app.unclean-exit', undefined],
     ['app.started', undefined],

@@ -65,12 +65,19 @@ test('frames name only the system’s own program files', () => {
     'Error: at main (/home/ada/dist/main.js:1:1)',
     '    at save (file:///opt/tavrin/dist/agent-worker.js:12:34)',
     '    at C:\\Program Files\\Tavrin\\dist\\main.js:5:6',
-    '    at click (file:///opt/tavrin/dist/main_window/assets/index-Bx_9-a1.js:7:8)',
+    '    at click (file:///opt/tavrin/dist/main_window/assets/index-Bx_9-a1c.js:7:8)',
+    '    at save (https://tavrin.internal/assets/index-SettingsPage-C-1o51zq.js:9:1)',
     '    at Socket.emit (node:events:524:28)',
     '    at /home/ada/notes/domain.js:9:10',
+    '    at /home/ada/notes/my-secret.js:9:10',
   ].join('\n')
   emitter.capture('worker.failed', Object.assign(new Error(), { stack }))
-  expect(records[0]?.error?.frames).toEqual(['agent-worker:12:34', 'main:5:6', 'index:7:8'])
+  expect(records[0]?.error?.frames).toEqual([
+    'agent-worker:12:34',
+    'main:5:6',
+    'index:7:8',
+    'index-SettingsPage:9:1',
+  ])
 })
 
 test('a background process reports its start, its requests’ operations and its own crash', async () => {

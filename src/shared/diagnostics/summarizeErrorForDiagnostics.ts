@@ -4,8 +4,8 @@ import {
   type DiagnosticErrorSummary,
   diagnosticErrorKindSchema,
   diagnosticErrorSummarySchema,
+  diagnosticFrameSchema,
   diagnosticSystemCodeSchema,
-  ProgramBundles,
 } from '../records/diagnostics.ts'
 
 /** What the log may keep of any thrown value. Never fails. */
@@ -38,10 +38,9 @@ function known<T>(schema: z.ZodType<T>, value: unknown) {
   return schema.safeParse(value).data
 }
 
-// The build gives the name of the page's bundle a suffix that changes with its content.
-const framePattern = new RegExp(
-  `[/\\\\](${ProgramBundles.join('|')})(?:(?<=index)-[\\w-]+)?\\.js:(\\d+):(\\d+)\\)?$`,
-)
+const framePattern = /[/\\]([\w-]+)\.js:(\d+):(\d+)\)?$/
+/** The build gives the names of the page's files a suffix that changes with their content. */
+const pageFilePattern = /^(index(?:-\w+)??)-[\w-]{8}$/
 
 /** The stack's frames in the system's own program files, without the folders that they lie in. */
 function ownFrames(stack: unknown) {
@@ -51,8 +50,9 @@ function ownFrames(stack: unknown) {
     .split('\n')
     .slice(1, 30)
     .flatMap((line) => {
-      const match = framePattern.exec(line)
-      return match ? [`${match[1]}:${match[2]}:${match[3]}`] : []
+      const [, file = '', row, column] = framePattern.exec(line) ?? []
+      const frame = `${file.replace(pageFilePattern, '$1')}:${row}:${column}`
+      return known(diagnosticFrameSchema, frame) ?? []
     })
     .slice(0, 20)
 }

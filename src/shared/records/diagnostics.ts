@@ -53,7 +53,7 @@ export const diagnosticContextSchema = z
 export type DiagnosticContext = z.infer<typeof diagnosticContextSchema>
 
 /** The program files of the system, as stack frames name them. */
-export const ProgramBundles = [
+const ProgramBundles = [
   'main',
   'bridge',
   'agent-worker',
@@ -90,6 +90,15 @@ export const diagnosticSystemCodeSchema = z.enum([
   'ENOTFOUND',
 ])
 
+/**
+ * A place in a program file: bundle, line and column. The page is built as several files, of which each
+ * but the first also has the name of its part.
+ */
+export const diagnosticFrameSchema = z
+  .string()
+  .max(100)
+  .regex(new RegExp(`^(?:${ProgramBundles.join('|')}|index-\\w+):\\d+:\\d+$`))
+
 /** What the log keeps of a failure. Its texts may quote the user, so none is kept. */
 export const diagnosticErrorSummarySchema = z.strictObject({
   kind: diagnosticErrorKindSchema,
@@ -98,15 +107,8 @@ export const diagnosticErrorSummarySchema = z.strictObject({
   systemCode: diagnosticSystemCodeSchema.optional(),
   httpStatus: z.int().min(400).max(599).optional(),
   providerCode: sourceProviderCodeSchema.optional(),
-  /** Innermost first: bundle, line and column. */
-  frames: z
-    .array(
-      z
-        .string()
-        .max(100)
-        .regex(new RegExp(`^(?:${ProgramBundles.join('|')}):\\d+:\\d+$`)),
-    )
-    .max(20),
+  /** Innermost first. */
+  frames: z.array(diagnosticFrameSchema).max(20),
 })
 export type DiagnosticErrorSummary = z.infer<typeof diagnosticErrorSummarySchema>
 

@@ -101,8 +101,10 @@ test('a failed write spoils nothing that is written after it', async () => {
   await expect(store.append([makeRecord()], generation)).rejects.toMatchObject({ code: 'EISDIR' })
   const next = makeRecord()
   await store.append([next], generation)
-  store.appendLast([next])
-  expect((await store.snapshot()).records).toEqual([next, next])
+  const last = makeRecord({ sequence: next.sequence + 1 })
+  // A process that is about to end also writes again what may not have got there.
+  store.appendLast([next, last])
+  expect((await store.snapshot()).records).toEqual([next, last])
 })
 
 test('what this system did not write is counted and left out', async () => {

@@ -158,7 +158,9 @@ export class DiagnosticLogStore {
           if (Date.parse(record.timestamp) >= oldest) log.records.push(record)
         }
       }
-      log.records.sort(inOrderOfMaking)
+      log.records = log.records
+        .sort(inOrderOfMaking)
+        .filter((record, index, records) => !isSame(record, records[index - 1]))
       return log
     })
   }
@@ -167,10 +169,10 @@ export class DiagnosticLogStore {
     return this.#inTurn(async () => (await this.#refreshState()).generation)
   }
 
-  /** Empties the log and answers its new generation. */
+  /** Empties the log and answers its new generation. Also replaces a damaged state. */
   clear() {
     return this.#inTurn(async () => {
-      const { key } = await this.#refreshState()
+      const { key } = (await this.#readState()) ?? newState()
       const { generation } = await this.#writeState({ key, generation: randomUUID() })
       for (const { name } of await this.#segments()) await this.#remove(name)
       this.#segment = undefined
@@ -181,7 +183,7 @@ export class DiagnosticLogStore {
   /** Removes what has become too old. */
   maintain() {
     return this.#inTurn(async () => {
-      await this.#refreshState()
+      await this.#openState()
       await this.#prune()
     })
   }
@@ -208,7 +210,7 @@ export class DiagnosticLogStore {
     if (state) return state
     // A new key would part the hashes to come from those in the log, so a damaged file stays.
     if (await this.#entry(stateFile)) throw new Error('Diagnostic state unavailable')
-    return this.#writeState({ key: randomBytes(32).toString('hex'), generation: randomUUID() })
+    return this.#writeState(newState())
   }
 
   /** Another process may have cleared the log since this one last looked. */
@@ -235,7 +237,7 @@ export class DiagnosticLogStore {
   async #removeDeadSessions() {
     let dead = 0
     for (const name of await readdir(this.directory)) {
-      if (!sessionPattern.test(name)) continue
+      if (!sessionPattern.test(name) || name === this.#session) continue
       const { data: session } = sessionSchema.safeParse(await this.#readSmallJson(name))
       // This process has only just begun: another marker with its number is an earlier process's.
       if (session && session.pid !== process.pid && isProcessAlive(session.pid)) continue
@@ -308,6 +310,15 @@ export class DiagnosticLogStore {
   #remove(name: string) {
     return retryDiagnosticFileStep(() => rm(this.#path(name), { force: true }))
   }
+}
+
+function newState(): LogState {
+  return { key: randomBytes(32).toString('hex'), generation: randomUUID() }
+}
+
+/** A process that was about to end may have written a record twice, to be sure of it. */
+function isSame(record: DiagnosticRecord, previous: DiagnosticRecord | undefined) {
+  return record.launchId === previous?.launchId && record.sequence === previous.sequence
 }
 
 function inOrderOfMaking(a: DiagnosticRecord, b: DiagnosticRecord) {

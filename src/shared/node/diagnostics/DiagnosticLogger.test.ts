@@ -141,6 +141,20 @@ test('while nothing can be written, the newest important records are kept and ev
   expect(await logger.status()).toMatchObject({ reason: 'records-omitted', dropped })
 })
 
+test('a log that could not begin does so when it is cleared', async () => {
+  const folder = await makeFolder()
+  await writeFile(join(folder, 'state.json'), 'damaged')
+  const { logger, read } = await startLogger(folder)
+  expect(await logger.status()).toMatchObject({ availability: 'unavailable' })
+  await logger.clear()
+  logger.emit('worker.ready')
+  expect(await read()).toEqual([['info', 'worker.ready', {}]])
+  // One that was lost while it was in use is begun anew, too.
+  await rm(join(folder, 'state.json'))
+  await logger.maintain()
+  expect(await logger.status()).toMatchObject({ availability: 'available' })
+})
+
 test('after another process cleared the log, old records and counts are gone', async () => {
   const folder = await makeFolder()
   const { logger, read } = await startLogger(folder)

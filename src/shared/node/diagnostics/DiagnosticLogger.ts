@@ -63,6 +63,8 @@ export class DiagnosticLogger implements DiagnosticsTarget {
   #scope = new AsyncLocalStorage<Scope>()
   #workspaceHash: string | undefined
   #queue = new RecordQueue()
+  /** On their way from the queue to the log. */
+  #writing: DiagnosticRecord[] = []
   #repeated = new RepeatedFailures()
   #captured = new WeakSet<object>()
   /** Of the log that the queue belongs to; empty until the log was opened. */
@@ -92,15 +94,9 @@ export class DiagnosticLogger implements DiagnosticsTarget {
       setInterval(() => this.#expire(), expiryMs).unref(),
       setInterval(() => this.maintain(), maintenanceMs).unref(),
     ]
-    try {
-      const { generation, uncleanExits } = await this.#store.initialize(this.environment)
-      this.#generation = generation
-      this.#available = true
-      if (uncleanExits > 0) this.emit('app.unclean-exit', { count: uncleanExits })
-      this.#flushSoon()
-    } catch {
+    await this.#begin().catch(() => {
       this.#available = false
-    }
+    })
   }
 
   setWorkspace(workspaceId: string | null) {
@@ -177,8 +173,9 @@ export class DiagnosticLogger implements DiagnosticsTarget {
 
   /** For a process that is about to end, before a flush could. */
   flushLast() {
-    if (!this.#available || this.#queue.length === 0) return
-    const records = this.#queue.takeAll()
+    // What is being written now may not get there. If it does, whoever reads the log sees it once.
+    const records = [...this.#writing, ...this.#queue.takeAll()]
+    if (!this.#available || records.length === 0) return
     try {
       this.#store.appendLast(records)
     } catch {
@@ -189,6 +186,7 @@ export class DiagnosticLogger implements DiagnosticsTarget {
   /** Removes old records, and finds out whether a log that had failed works again. */
   async maintain() {
     try {
+      if (!this.#generation) await this.#begin()
       await this.#store.maintain()
       this.#adopt(await this.#store.generation())
       this.#available = true
@@ -259,7 +257,9 @@ export class DiagnosticLogger implements DiagnosticsTarget {
     this.#clearing = true
     try {
       await this.#flushing
-      this.#generation = await this.#store.clear()
+      const generation = await this.#store.clear()
+      if (!this.#generation) await this.#begin()
+      this.#generation = generation
       this.#forget()
       this.#available = true
     } finally {
@@ -284,6 +284,15 @@ export class DiagnosticLogger implements DiagnosticsTarget {
     await this.#flushAll()
     this.#closed = true
     await this.#store.close().catch(() => {})
+  }
+
+  /** Opens the log. Fails while its folder cannot be used; `maintain` tries again. */
+  async #begin() {
+    const { generation, uncleanExits } = await this.#store.initialize(this.environment)
+    this.#generation = generation
+    this.#available = true
+    if (uncleanExits > 0) this.emit('app.unclean-exit', { count: uncleanExits })
+    this.#flushSoon()
   }
 
   #record({ event, fields, error, origin = 'main', repeatedEvent }: Happening) {
@@ -332,6 +341,7 @@ export class DiagnosticLogger implements DiagnosticsTarget {
   }
 
   async #write(records: DiagnosticRecord[]) {
+    this.#writing = records
     try {
       if (await this.#store.append(records, this.#generation)) return
       // Another process has cleared the log, and these records belonged to it.
@@ -339,6 +349,8 @@ export class DiagnosticLogger implements DiagnosticsTarget {
     } catch {
       this.#available = false
       this.#lose(records)
+    } finally {
+      this.#writing = []
     }
   }
 

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { runBundled, stop } from '../../../../test/support/runBundled.ts'
+import { processStart } from './processStart.ts'
 import { TurnLock } from './TurnLock.ts'
 
 const id = '0f8fad5b-d9cb-469f-a165-70867728950e'
@@ -54,6 +55,19 @@ test.each([
   expect(await openLock(folder, 0).run(async () => 'done')).toBe('done')
   expect(await readdir(folder)).toEqual([])
 })
+
+test.skipIf(process.platform !== 'linux')(
+  'a claim left behind does not count when another process has its number by now',
+  async () => {
+    const folder = await makeFolder()
+    const claim = join(folder, `claim-${process.ppid}-${id}.json`)
+    await writeFile(claim, '{"ticket":1,"started":"1"}')
+    expect(await openLock(folder, 0).run(async () => 'done')).toBe('done')
+    const started = processStart(process.ppid)
+    await writeFile(claim, JSON.stringify({ ticket: 1, started }))
+    await expect(openLock(folder, 50).run(async () => {})).rejects.toThrow('busy')
+  },
+)
 
 test.each(['{"ticket":0}', '{"ticket"'])(
   'a live process that is still choosing, %s, is waited for until the deadline',

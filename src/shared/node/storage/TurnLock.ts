@@ -6,6 +6,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import * as z from 'zod'
 import { systemErrorCode } from '../../errors/storageErrors.ts'
 import { isProcessAlive } from './isProcessAlive.ts'
+import { processStart } from './processStart.ts'
 
 interface Options {
   /** The longest wait for a turn, and the failure when it is over. */
@@ -30,7 +31,11 @@ interface Claim {
 }
 
 const claimPattern = /^claim-(\d+)-[a-f0-9-]{36}\.json$/
-const claimSchema = z.object({ ticket: z.int().min(0) })
+const claimSchema = z.object({
+  ticket: z.int().min(0),
+  /** When its owner began: once that is gone, another process may get its number. */
+  started: z.string().optional(),
+})
 const maximumClaimBytes = 1024
 const pollMs = 20
 
@@ -39,6 +44,8 @@ const pollMs = 20
  * looked at the claims of all others, many works at once would take longer and longer.
  */
 const lastWorks = new Map<string, Promise<void>>()
+
+const ownStart = processStart(process.pid)
 
 /** The claims that this process works under; any other one with its number is a dead process's. */
 const ownClaims = new Set<string>()
@@ -160,16 +167,19 @@ export class TurnLock {
       const isOwned = pid === process.pid ? ownClaims.has(name) : isProcessAlive(pid)
       const entry = isOwned && (await lstat(path))
       // Its number may have gone to another process when the computer started again.
-      if (!entry || entry.mtimeMs < Date.now() - uptime() * 1000) {
-        await this.#removeClaim(path).then(this.#options.onReclaimed, () => {})
-        return undefined
-      }
+      if (!entry || entry.mtimeMs < Date.now() - uptime() * 1000) return this.#reclaim(path)
       if (!entry.isFile() || entry.size > maximumClaimBytes) return 0
-      return claimSchema.parse(JSON.parse(await readFile(path, 'utf8'))).ticket
+      const { ticket, started } = claimSchema.parse(JSON.parse(await readFile(path, 'utf8')))
+      return started && started !== processStart(pid) ? this.#reclaim(path) : ticket
     } catch (failure) {
       // What cannot be read may be a claim that is being written, so it counts as choosing.
       return systemErrorCode(failure) === 'ENOENT' ? undefined : 0
     }
+  }
+
+  async #reclaim(path: string) {
+    await this.#removeClaim(path).then(this.#options.onReclaimed, () => {})
+    return undefined
   }
 
   async #removeClaim(path: string) {
@@ -181,7 +191,8 @@ export class TurnLock {
 }
 
 function writeClaim(path: string, ticket: number) {
-  return writeFile(path, JSON.stringify({ ticket }), { flag: 'wx', mode: 0o600 })
+  const claim = JSON.stringify({ ticket, started: ownStart })
+  return writeFile(path, claim, { flag: 'wx', mode: 0o600 })
 }
 
 /** In one step, which matters at every change; `rm` would take several. */
