@@ -1,7 +1,7 @@
 import * as z from 'zod'
 import { sourceFailureSchema } from '../errors/sourceFailure.ts'
 import { collectionProofSchema } from './collectionProof.ts'
-import { countSchema, offsetDateTimeSchema } from './scalars.ts'
+import { countSchema, emailAddressSchema, offsetDateTimeSchema } from './scalars.ts'
 import { emailTaskLinkSchema } from './tasks.ts'
 import { trimmedText } from './trimmedText.ts'
 
@@ -12,10 +12,6 @@ const subjectSchema = z.string().max(2000)
 const bodySchema = z.string().max(60_000)
 const resourceUriSchema = z.string().min(1).max(4000)
 const cursorSchema = z.string().max(4000).nullable()
-
-// The browsers' own rule. A stricter one refuses signs that automatic senders use, and a thread
-// with one such address would be lost.
-const emailAddressSchema = z.email({ pattern: z.regexes.html5Email })
 
 export const mailAddressSchema = z.strictObject({
   address: emailAddressSchema,

@@ -1,5 +1,10 @@
 import * as z from 'zod'
-import { hexDigestSchema, offsetDateTimeSchema, recordIdSchema } from './scalars.ts'
+import {
+  emailAddressSchema,
+  hexDigestSchema,
+  offsetDateTimeSchema,
+  recordIdSchema,
+} from './scalars.ts'
 import { trimmedText } from './trimmedText.ts'
 
 export const accountProviderFamilySchema = z.enum(['google-workspace', 'microsoft-365'])
@@ -27,7 +32,7 @@ export const connectionStateSchema = z.enum([
 ])
 export type ConnectionState = z.infer<typeof connectionStateSchema>
 
-export const accountAddressSchema = z.email().max(320)
+export const accountAddressSchema = emailAddressSchema.max(320)
 
 /** One connector route of an account. */
 export const externalAccountResourceSchema = z.strictObject({

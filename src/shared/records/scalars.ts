@@ -3,10 +3,25 @@ import * as z from 'zod'
 export const recordIdSchema = z.string().min(1).max(200)
 
 /** An instant, written with "Z". */
-export const utcDateTimeSchema = z.iso.datetime()
+export const utcDateTimeSchema = dateTimeSchema({ offset: false })
 
 /** An instant, written with "Z" or with the user's offset from UTC. */
-export const offsetDateTimeSchema = z.iso.datetime({ offset: true })
+export const offsetDateTimeSchema = dateTimeSchema({ offset: true })
+
+/** People and models leave out the seconds. */
+function dateTimeSchema(form: { offset: boolean }) {
+  const patterns = [form, { ...form, precision: -1 }].map((form) => z.regexes.datetime(form).source)
+  return z
+    .string()
+    .regex(new RegExp(patterns.join('|')), 'Invalid ISO datetime')
+    .meta({ format: 'date-time' })
+}
+
+/**
+ * Whatever mail servers take: guests' sign-in names hold "#", automatic senders use many signs, and
+ * letters may be of any script. A stricter rule would lose the whole list that holds such an address.
+ */
+export const emailAddressSchema = z.email({ pattern: /^[^\s@]+@[^\s@]+$/ })
 
 /** A local date without time or zone: `YYYY-MM-DD`. */
 export const calendarDateSchema = z.iso.date()

@@ -18,6 +18,7 @@ test('replaces a file with exactly the new text, for the owner only', async () =
   const folder = await makeFolder()
   const file = join(folder, 'new', 'folder', 'state.json')
   await writeJsonAtomically(file, {})
+  await expect(writeJsonAtomically(file, undefined)).rejects.toThrow(TypeError)
   expect(await readFile(file, 'utf8')).toBe('{}\n')
 
   await chmod(file, 0o644)

@@ -39,6 +39,9 @@ export function writeTextAtomically(path: string, text: string) {
   return writeFileAtomically(path, text)
 }
 
-export function writeJsonAtomically(path: string, value: unknown, check?: WriteCheck) {
-  return writeFileAtomically(path, `${JSON.stringify(value, null, 2)}\n`, check)
+export async function writeJsonAtomically(path: string, value: unknown, check?: WriteCheck) {
+  const text = JSON.stringify(value, null, 2)
+  // It would leave a file that nobody can read again.
+  if (text === undefined) throw new TypeError('This value cannot be written as JSON.')
+  return writeFileAtomically(path, `${text}\n`, check)
 }
