@@ -1,6 +1,5 @@
-import { classifyArtifactRole } from '../../shared/memory/documentRoles.ts'
+import { isSourceNote } from '../../shared/memory/documentRoles.ts'
 import { toMemorySummary } from '../../shared/memory/documentText.ts'
-import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import type { MemoryRefreshResult } from '../../shared/records/memoryRepository.ts'
 import type { MemoryChange, WorkspaceEvent } from '../../shared/records/workspaceEvents.ts'
 import type { PlacedDocument } from '../../workspace/followMovedFolders.ts'
@@ -67,12 +66,10 @@ export async function followFolders(
 }
 
 function announcedChanges({ upserted, deletedDocumentIds }: MemoryRefreshResult): MemoryChange[] {
-  const isShown = ({ path, frontmatter }: MemoryDocument) =>
-    classifyArtifactRole(path, frontmatter) !== 'source'
   return [
     ...deletedDocumentIds.map((documentId) => ({ type: 'deleted', documentId }) as const),
     ...upserted
-      .filter(isShown)
+      .filter((document) => !isSourceNote(document))
       .map((document) => ({ type: 'changed', document: toMemorySummary(document) }) as const),
   ]
 }

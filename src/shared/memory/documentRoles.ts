@@ -76,6 +76,11 @@ export function firstText(frontmatter: Frontmatter, keys: string[]) {
   return undefined
 }
 
+/** Whether a document is a note about a source: the text of one, and no memory of its own. */
+export function isSourceNote({ path, frontmatter }: Pick<MemoryDocument, 'path' | 'frontmatter'>) {
+  return classifyArtifactRole(path, frontmatter) === 'source'
+}
+
 /** Whether a document is memory proper or stands for something else. */
 export function classifyArtifactRole(path: string, frontmatter: Frontmatter): ArtifactRole {
   const declared = artifactRoleSchema.options.find((role) => role === frontmatter.artifactRole)

@@ -48,6 +48,7 @@ test('what is written reads back the same, and writing it again adds nothing', (
     people: shared,
     owners: shared,
     nested: { empty: {}, none: null, list: [{ a: 1 }, []] },
+    last: 'one\n\n',
   }
   const text = renderFrontmatterDocument(frontmatter, '\n\n# Heading\n')
   expect(read(text)).toEqual({ ...none, frontmatter, body: '\n# Heading\n' })

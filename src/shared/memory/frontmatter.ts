@@ -25,15 +25,16 @@ export function readFrontmatter(text: string): FrontmatterReading {
   const block = match[1]!
   const plain = readPlainFrontmatter(block)
   if (plain) return { frontmatter: plain, bodyOffset, diagnostics: [], complete: true }
-  return { bodyOffset, ...readYaml(block) }
+  // The last line's own end counts for a text that keeps its blank lines.
+  return { bodyOffset, ...readYaml(`${block}\n`) }
 }
 
 /** The whole text of a memory file. */
 export function renderFrontmatterDocument(frontmatter: Frontmatter, body: string) {
-  const yaml = stringify(frontmatter, { lineWidth: 0, aliasDuplicateObjects: false }).trimEnd()
+  const yaml = stringify(frontmatter, { lineWidth: 0, aliasDuplicateObjects: false })
   // Blank lines go; the indentation of a first line of code stays, because it is what makes it code.
   const text = body.replace(/^(?:\s*\n)?(?: {1,3}(?=\S))?/, '')
-  return `---\n${yaml}\n---\n\n${text}`
+  return `---\n${yaml}---\n\n${text}`
 }
 
 function readYaml(block: string): Omit<FrontmatterReading, 'bodyOffset'> {

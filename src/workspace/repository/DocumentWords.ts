@@ -1,4 +1,5 @@
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import { isSourceNote } from '../../shared/memory/documentRoles.ts'
 import type { DocumentChanges, DocumentTable } from './DocumentTable.ts'
 import { LongWork } from './LongWork.ts'
 import { type SearchField, searchFields, searchFieldWeights } from './searchFields.ts'
@@ -49,7 +50,8 @@ export class DocumentWords {
         if (work.isPauseDue) await work.pause()
         const document = this.#changes.get(key)
         this.#changes.delete(key)
-        if (document) this.#index.set(key, searchFields(document))
+        // No search gives notes about sources, and a library brings thousands of long ones.
+        if (document && !isSourceNote(document)) this.#index.set(key, searchFields(document))
         else this.#index.delete(key)
       }
     } catch (failure) {

@@ -3,7 +3,7 @@ import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { inParallel } from '../../shared/inParallel.ts'
 import { KeyedSerialQueue } from '../../shared/KeyedSerialQueue.ts'
 import { memoryKindForPath } from '../../shared/memory/classifyMemoryDocument.ts'
-import { classifyArtifactRole } from '../../shared/memory/documentRoles.ts'
+import { isSourceNote } from '../../shared/memory/documentRoles.ts'
 import { isPathWithin } from '../../shared/memory/folderPaths.ts'
 import type { FrontmatterDiagnostic, MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import { readMemoryDocument } from '../../shared/node/identity/readMemoryDocument.ts'
@@ -50,9 +50,7 @@ export class MemoryIndex {
   lists() {
     if (!this.#lists) {
       const byTitle = this.documents.all().sort((a, b) => compareTexts(a.title, b.title))
-      const isSource = ({ path, frontmatter }: MemoryDocument) =>
-        classifyArtifactRole(path, frontmatter) === 'source'
-      const sources = new Set(byTitle.filter(isSource))
+      const sources = new Set(byTitle.filter(isSourceNote))
       const memories = byTitle.filter((document) => !sources.has(document))
       this.#lists = { memories, sources: [...sources] }
     }

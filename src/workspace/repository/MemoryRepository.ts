@@ -35,7 +35,7 @@ import {
   type CreationRequest,
   create,
   createBatchStream,
-  createGeneratedSource,
+  createGeneratedSources,
   createWithoutRebuild,
 } from './createDocuments.ts'
 import { MemoryFolder } from './MemoryFolder.ts'
@@ -236,8 +236,13 @@ export class MemoryRepository {
     })
   }
 
-  async createGeneratedSource(request: CreationRequest) {
-    return this.#change((memory) => createGeneratedSource(memory, request))
+  createGeneratedSource(request: CreationRequest) {
+    return this.createGeneratedSources([request])
+  }
+
+  /** Thousands take one turn together, and little longer than one. */
+  createGeneratedSources(requests: CreationRequest[]) {
+    return this.#change((memory) => createGeneratedSources(memory, requests))
   }
 
   patch(request: PatchRequest & WriteTurnOptions) {

@@ -1,3 +1,5 @@
+import { readdir } from 'node:fs/promises'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openMemory } from '../../../test/support/openMemory.ts'
 
@@ -82,6 +84,28 @@ test('trust only grows', async () => {
     verified: true,
     memoryTrust: { status: 'corroborated', evidence: 'The register' },
   })
+})
+
+test('notes about sources are made together or not at all, and no search gives them', async () => {
+  const { memory, root } = await openMemory({ 'Sources/Taken.md': 'Taken' })
+  const notes = (names: string[]) =>
+    names.map((name) => ({
+      kind: 'note' as const,
+      title: name,
+      markdown: `The bridge, chapter ${name}`,
+      path: `Sources/${name}.md`,
+      frontmatter: { artifactRole: 'source' },
+    }))
+  for (const taken of ['Taken', 'TWO']) {
+    const creation = memory.createGeneratedSources(notes(['One', 'Two', taken]))
+    await expect(creation).rejects.toMatchObject({ code: 'conflict' })
+  }
+  expect(
+    (await readdir(join(root, 'vault/Sources'))).filter((name) => /One|Two/.test(name)),
+  ).toEqual([])
+  await memory.createGeneratedSources(notes(['One', 'Two']))
+  expect((await memory.listSources()).map(({ title }) => title)).toEqual(['One', 'Taken', 'Two'])
+  expect(await memory.search({ text: 'chapter' })).toEqual([])
 })
 
 test('a batch is done whole or not at all', async () => {

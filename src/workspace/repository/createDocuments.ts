@@ -1,5 +1,7 @@
 import { randomUUID } from 'node:crypto'
+import { rm } from 'node:fs/promises'
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import { inParallel } from '../../shared/inParallel.ts'
 import { textList } from '../../shared/memory/classifyMemoryDocument.ts'
 import { isFinalizedMeeting } from '../../shared/memory/documentRoles.ts'
 import { documentTitle } from '../../shared/memory/documentText.ts'
@@ -66,29 +68,53 @@ export async function create(memory: OpenMemory, request: CreationRequest) {
   return mutation
 }
 
-/** Creates a note about a source. It can be made again from the source, so it has no history. */
-export async function createGeneratedSource(memory: OpenMemory, request: CreationRequest) {
+/**
+ * Creates notes about sources, all or none. They can be made again from the sources, so they have no
+ * history.
+ */
+export async function createGeneratedSources(memory: OpenMemory, requests: CreationRequest[]) {
   const { folder, index } = memory
-  if (request.frontmatter?.artifactRole !== 'source' || !request.path) {
-    const message = 'Generated-source writes require a source role and explicit path.'
-    throw new ProductError('validation-failed', message)
-  }
-  const path = normalizeMemoryPath(request.path)
-  await folder.assertNameable(path)
-  await memory.edits.run(pathKey(path), async () => {
-    await assertPathIsFree(memory, path, occupied)
-    const ownId = request.frontmatter?.id
+  const notes = planSources(memory, requests)
+  const written: string[] = []
+  const failures: unknown[] = []
+  await inParallel(notes, async ({ path, text }) => {
+    if (failures.length) return
+    try {
+      await folder.assertNameable(path)
+      const file = await folder.locate(path)
+      const beforeReplacing = () => assertPathIsFree(memory, path, occupied)
+      await writeTextFile(file, text, { beforeReplacing })
+      written.push(file)
+    } catch (failure) {
+      // Thrown only when nothing is under way any more: what was written has to go.
+      failures.push(failure)
+    }
+  })
+  if (failures.length) await Promise.all(written.map((file) => rm(file, { force: true })))
+  await index.refreshSaved(notes.map(({ path }) => path))
+  if (failures.length) throw failures[0]
+}
+
+/** The path and text of each note, none of which may be taken by another one. */
+function planSources({ index }: OpenMemory, requests: CreationRequest[]) {
+  const [ids, keys] = [new Set<string>(), new Set<string>()]
+  return requests.map((request) => {
+    if (request.frontmatter?.artifactRole !== 'source' || !request.path) {
+      const message = 'Generated-source writes require a source role and explicit path.'
+      throw new ProductError('validation-failed', message)
+    }
+    const path = normalizeMemoryPath(request.path)
+    const ownId = request.frontmatter.id
     const id = typeof ownId === 'string' ? ownId : randomUUID()
-    if (index.documents.isReserved(id)) {
+    if (keys.has(pathKey(path))) throw new ProductError('conflict', occupied, { path })
+    if (ids.has(id) || index.documents.isReserved(id)) {
       const message =
         'This memory ID already belongs to another document. Use a new ID for the new source.'
       throw new ProductError('conflict', message, { documentId: id })
     }
-    const text = documentText(newFrontmatter(request, id), request.markdown)
-    await writeTextFile(await folder.locate(path), text, {
-      beforeReplacing: () => assertPathIsFree(memory, path, occupied),
-    })
-    await index.refreshSaved([path])
+    ids.add(id)
+    keys.add(pathKey(path))
+    return { path, text: documentText(newFrontmatter(request, id), request.markdown) }
   })
 }
 

@@ -1,5 +1,5 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
-import { classifyArtifactRole } from '../../shared/memory/documentRoles.ts'
+import { isSourceNote } from '../../shared/memory/documentRoles.ts'
 import type { Frontmatter, MemoryMutation } from '../../shared/memory/memoryDocument.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import { assertReadExpectations } from './assertReadExpectations.ts'
@@ -73,8 +73,7 @@ async function patchTogether(
     const { document, text } = await readEditable(memory, path)
     assertExpectedRevision(document, item.expectedRevision)
     const isOrdinary =
-      ['person', 'project', 'note'].includes(document.kind) &&
-      classifyArtifactRole(path, document.frontmatter) !== 'source'
+      ['person', 'project', 'note'].includes(document.kind) && !isSourceNote(document)
     if (!isOrdinary || item.addendum)
       throw new ProductError('unsupported', 'Batched repairs require ordinary memory patches.')
     assertRewritable(memory, document)

@@ -1,6 +1,6 @@
 import { textList } from '../../shared/memory/classifyMemoryDocument.ts'
 import { cutText } from '../../shared/memory/cutText.ts'
-import { classifyArtifactRole, memoryLifecycle } from '../../shared/memory/documentRoles.ts'
+import { isSourceNote, memoryLifecycle } from '../../shared/memory/documentRoles.ts'
 import { memoryPreview } from '../../shared/memory/documentText.ts'
 import {
   type MemoryDocument,
@@ -67,10 +67,8 @@ function searchResult({ document, score, fields }: Hit): MemorySearchResult {
   }
 }
 
-function matchesSearchFilter(
-  { path, kind, frontmatter }: MemoryDocument,
-  query: MemorySearchQuery,
-) {
+function matchesSearchFilter(document: MemoryDocument, query: MemorySearchQuery) {
+  const { kind, frontmatter } = document
   const { kinds, statuses, tags, personIds, projectIds, dateFrom, dateTo } = query
   const { status, date } = frontmatter
   if (kinds.length && !kinds.includes(kind)) return false
@@ -80,7 +78,7 @@ function matchesSearchFilter(
   if (!holdsAll(frontmatter.projects, projectIds)) return false
   if (typeof date === 'string' && ((dateFrom && date < dateFrom) || (dateTo && date > dateTo)))
     return false
-  return classifyArtifactRole(path, frontmatter) !== 'source'
+  return !isSourceNote(document)
 }
 
 function holdsAll(field: unknown, wanted: string[]) {
