@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { ProductError } from '../shared/errors/ProductError.ts'
 import type { BrowserSessionState } from '../shared/records/runtimeStatus.ts'
+import { untilAborted } from '../shared/untilAborted.ts'
 
 const timeLimit = 600_000
 
@@ -59,7 +60,7 @@ export class BrowserSignIn {
           },
           openPage: () => this.open(signIn.id),
         }),
-        aborted(stop.signal),
+        untilAborted(stop.signal),
       ])
     } finally {
       clearTimeout(timer)
@@ -95,11 +96,4 @@ export class BrowserSignIn {
   #find(sessionId: string) {
     return this.#current?.id === sessionId ? this.#current : null
   }
-}
-
-function aborted(signal: AbortSignal) {
-  return new Promise<never>((_, reject) => {
-    signal.throwIfAborted()
-    signal.addEventListener('abort', () => reject(signal.reason))
-  })
 }

@@ -58,7 +58,6 @@ export interface RuntimeSetup {
 export interface RuntimeConnection {
   connectionId: string
   providerId: string
-  displayName: string
   setup: RuntimeSetup
   runtime: ProviderRuntime
 }

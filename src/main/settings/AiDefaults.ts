@@ -17,6 +17,12 @@ export class AiDefaults {
     this.chooseProvider(settings.selectedRuntimeProviderId)
   }
 
+  /** The program that the user has chosen for the provider's runtime. */
+  executablePath(providerId: string) {
+    if (providerId === 'anthropic') return this.claudeExecutablePath
+    return this.runtimeExecutablePaths[providerId] ?? null
+  }
+
   chooseProvider(providerId: string) {
     this.providerId = providerId
     this.conversationProfile = defaultRunProfile(providerId)

@@ -179,9 +179,21 @@ describe('a change of the AI account', () => {
   const profile = { ...defaultRunProfile('openai'), ...connection, accountScope: 'second' }
   const signedIn: AccountChangeProof = { state: 'signed-in', profile, verifiedAt }
 
-  beforeEach(() =>
-    settings.saveSelectedRuntimeAccount({ ...connection, accountScope: 'first' }, verifiedAt),
-  )
+  beforeEach(() => settings.adoptRuntimeAccount(connection, 'first'))
+
+  test('is the only way to another account than the first', async () => {
+    const account = () => settings.selectedRuntimeAccount(connection)
+    await settings.adoptRuntimeAccount(connection, 'second')
+    expect(await account()).toMatchObject({ accountScope: 'first' })
+
+    const signOut = makeChange({ kind: 'sign-out' })
+    await settings.beginRuntimeAccountChange(signOut)
+    await settings.recordRuntimeAccountChangeProof(signOut, { state: 'signed-out', verifiedAt })
+    await settings.completeRuntimeAccountChange(signOut)
+    await settings.beginRuntimeAccountChange(makeChange())
+    await settings.adoptRuntimeAccount(connection, 'second')
+    expect(await account()).toBeNull()
+  })
 
   test.each([
     { proof: signedIn, account: 'second' },

@@ -180,21 +180,21 @@ export class SettingsStore {
     return settings.selectedRuntimeAccounts[providerId]?.[connectionId] ?? null
   }
 
-  /** A direct choice settles whatever change the connection had. */
-  async saveSelectedRuntimeAccount(
-    selection: Required<RuntimeConnectionKey> & { accountScope: string },
-    selectedAt: string,
+  /** Takes the first account that a connection works with. A choice of the user stands. */
+  async adoptRuntimeAccount(
+    { providerId, connectionId }: Required<RuntimeConnectionKey>,
+    accountScope: string,
   ) {
-    const { providerId, connectionId, accountScope } = selection
-    await this.#changeAccounts(({ selectedRuntimeAccounts, runtimeAccountChanges }) => {
-      const chosen = { accountScope, selectedAt }
-      const changes = withEntry(runtimeAccountChanges[providerId] ?? {}, connectionId, null)
+    await this.#changeAccounts((settings) => {
+      const selected = settings.selectedRuntimeAccounts[providerId] ?? {}
+      const change = storedAccountChange(settings, { providerId, connectionId })
+      if (selected[connectionId] || change?.state === 'pending') return null
+      const adopted = { accountScope, selectedAt: new Date().toISOString() }
       return {
         selectedRuntimeAccounts: {
-          ...selectedRuntimeAccounts,
-          [providerId]: { ...selectedRuntimeAccounts[providerId], [connectionId]: chosen },
+          ...settings.selectedRuntimeAccounts,
+          [providerId]: { ...selected, [connectionId]: adopted },
         },
-        runtimeAccountChanges: { ...runtimeAccountChanges, [providerId]: changes },
       }
     })
   }

@@ -1,8 +1,69 @@
+import { join } from 'node:path'
+import { CodexRuntime } from '../../../runtime/codex/CodexRuntime.ts'
+import type { RuntimeConnection } from '../../../runtime/ProviderRuntime.ts'
+import type { RuntimePorts } from '../../../runtime/RuntimePorts.ts'
+import { AccountActions } from '../../../runtime/registry/AccountActions.ts'
+import { AccountChanges } from '../../../runtime/registry/AccountChanges.ts'
+import { AiCapacityArbiter } from '../../../runtime/registry/AiCapacityArbiter.ts'
+import { RuntimeRegistry } from '../../../runtime/registry/RuntimeRegistry.ts'
+import { type SourcePorts, scopeSources } from '../../../runtime/registry/scopeSources.ts'
+import { ProductError } from '../../../shared/errors/ProductError.ts'
+import { Notices } from '../../../shared/Notices.ts'
 import type { Foundations } from '../../ApplicationServices.ts'
 
-export type ApplicationRuntime = object
+export type ApplicationRuntime = Awaited<ReturnType<typeof startRuntime>>
+
+interface RuntimeNotices {
+  /** What is known of the provider's account, tools and connectors may hold no longer. */
+  accountChanged(providerId: string): void
+}
 
 /** The AI agents of this computer, and how many runs they bear at once. */
-export async function startRuntime(_application: Foundations): Promise<ApplicationRuntime> {
-  return {}
+export async function startRuntime({ desktop, shell, shutDown, settings, userData }: Foundations) {
+  const { aiDefaults, workspace } = shell
+  const ports: RuntimePorts & SourcePorts = {}
+  const notices = new Notices<RuntimeNotices>()
+  const accountChanged = (providerId: string) => notices.emit('accountChanged', providerId)
+
+  const codex = new CodexRuntime({
+    stateDirectory: join(userData('runtimes'), 'codex'),
+    configuredExecutablePath: () => aiDefaults.executablePath('openai'),
+    openLink: (url) => desktop.opener.openLink(url),
+    writeText: (text) => desktop.clipboard.writeText(text),
+    ports,
+  })
+  const connections: RuntimeConnection[] = [
+    { providerId: 'openai', connectionId: 'openai-codex', setup: codex, runtime: codex },
+  ]
+
+  const accounts = new AccountChanges({ selections: settings, completedLate: accountChanged })
+  const registry = new RuntimeRegistry({
+    connections,
+    accounts,
+    defaultProfile: (mode = 'interactive') =>
+      mode === 'interactive' ? aiDefaults.conversationProfile : aiDefaults.backgroundProfile,
+    async scopeSources(request) {
+      if (request.workspaceId === workspace.require('memory').manifest.workspaceId) {
+        return scopeSources(request, ports)
+      }
+      throw new ProductError('cancelled', 'This workspace has closed.')
+    },
+  })
+  shutDown.onEnd(() => registry.dispose())
+  const capacity = new AiCapacityArbiter(registry)
+  const accountActions = new AccountActions({
+    registry,
+    accounts,
+    capacity,
+    executablePath: (providerId) => aiDefaults.executablePath(providerId),
+    changed: accountChanged,
+  })
+  return {
+    registry,
+    capacity,
+    accountActions,
+    notices,
+    /** Whoever offers something to AI runs puts it in when it starts, and takes it out at its end. */
+    ports,
+  }
 }

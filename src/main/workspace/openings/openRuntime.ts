@@ -1,6 +1,13 @@
+import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
+
 export type WorkspaceRuntime = object
 
-/** The AI agents, bound to this workspace. Without it no run begins. */
-export async function openRuntime(): Promise<WorkspaceRuntime> {
+/** Lets AI work of this workspace end with it. The agents themselves serve every workspace. */
+export async function openRuntime(opening: WorkspaceOpening): Promise<WorkspaceRuntime> {
+  const { registry, capacity } = opening.application.runtime
+  opening.onEnd(() => {
+    registry.dispose()
+    capacity.reset()
+  })
   return {}
 }

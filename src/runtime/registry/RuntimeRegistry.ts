@@ -1,0 +1,244 @@
+import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import {
+  ProductError,
+  RuntimeAccountChangeUnverifiedError,
+} from '../../shared/errors/ProductError.ts'
+import { assertProviderAccess } from '../../shared/node/runProviderFree.ts'
+import type { RunConfiguration, RunMode, RunProfile } from '../../shared/records/runProfiles.ts'
+import type { RunRequest } from '../../shared/records/runRequests.ts'
+import type { RunEvent } from '../../shared/records/runs.ts'
+import type { ProviderRuntime, RunHandle, RuntimeConnection } from '../ProviderRuntime.ts'
+import { RoutineStageError } from '../RoutineStageError.ts'
+import { type AccountChanges, signedInAccount } from './AccountChanges.ts'
+import { assertSameProvider } from './assertSameProvider.ts'
+
+interface Needs {
+  connections: readonly RuntimeConnection[]
+  accounts: AccountChanges
+  /** For work that names no profile. */
+  defaultProfile(mode?: RunMode): RunProfile
+  /** Leaves a run only the sources that it may read; fails for a run that may not begin. */
+  scopeSources(request: ConfiguredRun): Promise<ConfiguredRun>
+}
+
+/** A request that says what it runs with. */
+export type ConfiguredRun = RunRequest & { runConfiguration: RunConfiguration }
+
+interface Run {
+  request: ConfiguredRun
+  runtime: ProviderRuntime
+  /** Aborted when the run has ended, in whatever way. */
+  stop: AbortController
+  cancellation?: Promise<void>
+}
+
+/**
+ * The one way to the AI runtimes: finds the right one, keeps each run to the account that the user
+ * has chosen, and ends what a run has started together with it.
+ */
+export class RuntimeRegistry {
+  #needs: Needs
+  #runs = new Map<string, Run>()
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  /** Without a profile, that of conversations. */
+  connection(profile = this.#needs.defaultProfile()): RuntimeConnection {
+    const { providerId, connectionId } = profile
+    const connection = this.#needs.connections.find(
+      (candidate) =>
+        candidate.providerId === providerId &&
+        (connectionId === undefined || candidate.connectionId === connectionId),
+    )
+    if (connection) return connection
+    throw new ProductError(
+      'runtime-unavailable',
+      'The selected provider is unavailable. Choose an available provider to continue.',
+    )
+  }
+
+  /** The profile with the account that is signed in. Fails when that is not the chosen one. */
+  async bindProfile(profile: RunProfile) {
+    const connection = this.connection(profile)
+    const selected = await this.#needs.accounts.selected(connection)
+    const accountScope = await signedInAccount(connection)
+    const wanted = profile.accountScope ?? selected
+    if (wanted && wanted !== accountScope) {
+      throw new RoutineStageError(
+        'authentication',
+        'The provider account changed. Select the current account before continuing this work.',
+      )
+    }
+    if (!selected) await this.#needs.accounts.adopt(connection, accountScope)
+    return { ...profile, connectionId: connection.connectionId, accountScope }
+  }
+
+  /** The profile for work that will run later: with its account, when one is chosen. */
+  async captureProfile(profile: RunProfile): Promise<RunProfile> {
+    const connection = this.connection(profile)
+    const accountScope = profile.accountScope ?? (await this.#selectedAccount(connection))
+    const { connectionId } = connection
+    return { ...profile, connectionId, ...(accountScope && { accountScope }) }
+  }
+
+  /** Starts a run, or goes on with the session that the request names. */
+  async start(given: RunRequest): Promise<RunHandle> {
+    assertProviderAccess()
+    const run = this.#register(given)
+    const { signal } = run.stop
+    try {
+      const { runConfiguration } = run.request
+      const effective = await this.bindProfile(runConfiguration.effective)
+      signal.throwIfAborted()
+      const request = await this.#needs.scopeSources({
+        ...run.request,
+        runConfiguration: { ...runConfiguration, effective },
+      })
+      signal.throwIfAborted()
+      run.request = request
+      const handle = await (request.resumeSessionId
+        ? run.runtime.resume(request)
+        : run.runtime.start(request))
+      if (signal.aborted) {
+        // The runtime may not have known of the run when it was cancelled.
+        stopInBackground(handle.cancel())
+        throw signal.reason
+      }
+      const { runId, sessionId, events } = handle
+      return {
+        runId,
+        sessionId,
+        events: this.#eventsOf(run, events),
+        cancel: () => this.#cancel(run),
+      }
+    } catch (failure) {
+      const { aborted, reason } = signal
+      this.#end(run)
+      throw aborted ? reason : failure
+    }
+  }
+
+  /** Ends the run and those that it has started. Resolves when the provider has stopped them all. */
+  async cancel(runId: string) {
+    const run = this.#runs.get(runId)
+    if (run) await this.#cancel(run)
+  }
+
+  async #cancel(run: Run) {
+    run.stop.abort(runCancelled())
+    run.cancellation ??= run.runtime.cancel(run.request.runId)
+    try {
+      await Promise.all([run.cancellation, ...this.#cancelChildren(run)])
+    } finally {
+      this.#end(run)
+    }
+  }
+
+  async respondToInteraction(runId: string, requestId: string, answers: Record<string, string[]>) {
+    const run = this.#runs.get(runId)
+    if (!run?.runtime.respondToInteraction || run.stop.signal.aborted) {
+      throw new ProductError('cancelled', 'This question is no longer active.')
+    }
+    await run.runtime.respondToInteraction(runId, requestId, answers)
+  }
+
+  /** Aborted when the run has ended: work on behalf of a run ends with it. */
+  signalForRun(runId: string) {
+    return this.#runs.get(runId)?.stop.signal
+  }
+
+  /** What the run was asked and may do; nothing once it has ended. */
+  requestForRun(runId: string) {
+    const run = this.#runs.get(runId)
+    return run?.stop.signal.aborted ? undefined : run?.request
+  }
+
+  /** Ends all runs and the agents' programs. Later work starts them again. */
+  dispose() {
+    for (const { stop } of this.#runs.values()) stop.abort(runCancelled())
+    this.#runs.clear()
+    for (const { runtime } of this.#needs.connections) runtime.dispose()
+  }
+
+  async #selectedAccount(connection: RuntimeConnection) {
+    try {
+      return await this.#needs.accounts.selected(connection)
+    } catch (failure) {
+      // The work gets its account when it begins, which may be after the user has settled this.
+      if (failure instanceof RuntimeAccountChangeUnverifiedError) return null
+      throw failure
+    }
+  }
+
+  #register(given: RunRequest) {
+    const { runId, parentRunId, mode } = given
+    if (this.#runs.has(runId)) throw new ProductError('conflict', 'This run is already active.')
+    const runConfiguration = given.runConfiguration ?? this.#defaultConfiguration(mode)
+    const { effective } = runConfiguration
+    if (parentRunId) this.#requireParent(parentRunId, effective.providerId)
+    const request = { ...given, runConfiguration }
+    const { runtime } = this.connection(effective)
+    const run = { request, runtime, stop: new AbortController() }
+    this.#runs.set(runId, run)
+    return run
+  }
+
+  #defaultConfiguration(mode: RunMode | undefined) {
+    const profile = this.#needs.defaultProfile(mode)
+    return { requested: profile, effective: profile, fallbackReason: null }
+  }
+
+  #requireParent(parentRunId: string, providerId: string) {
+    const parent = this.requestForRun(parentRunId)
+    if (!parent) throw new ProductError('cancelled', 'The parent work stopped.')
+    assertSameProvider(parent.runConfiguration.effective.providerId, providerId)
+  }
+
+  async *#eventsOf(run: Run, events: AsyncIterable<RunEvent>) {
+    let isOver = false
+    try {
+      for await (const event of events) {
+        // The runtime may need a while to stop, and nobody waits for what it still says.
+        const shown = run.stop.signal.aborted ? cancelledEvent(event) : event
+        isOver = shown.type === 'completed' || shown.type === 'failed'
+        yield shown
+        if (isOver) return
+      }
+    } finally {
+      // Whoever leaves early would otherwise pay for work that nobody reads.
+      if (!isOver) stopInBackground(this.#cancel(run))
+      this.#end(run)
+    }
+  }
+
+  #end(run: Run) {
+    const { runId } = run.request
+    run.stop.abort(runCancelled())
+    for (const cancellation of this.#cancelChildren(run)) stopInBackground(cancellation)
+    if (this.#runs.get(runId) === run) this.#runs.delete(runId)
+  }
+
+  #cancelChildren({ request: { runId } }: Run) {
+    return [...this.#runs.values()]
+      .filter(({ request }) => request.parentRunId === runId)
+      .map((child) => this.#cancel(child))
+  }
+}
+
+function cancelledEvent(event: RunEvent): RunEvent {
+  const { schemaVersion, runId, mode, sequence, occurredAt, parentRunId } = event
+  return {
+    ...{ schemaVersion, runId, mode, sequence, occurredAt, parentRunId },
+    ...{ type: 'failed', code: 'cancelled', message: 'Run cancelled.', recoverable: true },
+  }
+}
+
+function runCancelled() {
+  return new ProductError('cancelled', 'Run cancelled.')
+}
+
+function stopInBackground(cancellation: Promise<void>) {
+  cancellation.catch((failure) => diagnostics.capture('runtime.failed', failure))
+}
