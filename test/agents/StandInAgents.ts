@@ -1,5 +1,5 @@
 import { existsSync, readFileSync } from 'node:fs'
-import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { mkdtemp, rm } from 'node:fs/promises'
 import { createServer, type Server, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
@@ -16,14 +16,11 @@ import {
   type TakeStep,
   type When,
 } from './model/Model.ts'
+import { endSignIn } from './signIn.ts'
 import { type Note, type ToolNote, World } from './World.ts'
-import type { Order, WorldFiles } from './worldFiles.ts'
+import type { Order } from './worldFiles.ts'
+import { type WorldContent, writeWorld } from './writeWorld.ts'
 
-type Changes = {
-  [Name in keyof WorldFiles]?: WorldFiles[Name] extends unknown[]
-    ? WorldFiles[Name]
-    : Partial<WorldFiles[Name]>
-}
 type Agent = 'claude' | 'codex'
 
 /** What one start of an agent was given. */
@@ -48,12 +45,10 @@ export class StandInAgents {
   #failure: unknown
 
   /** For a whole file of tests, which then also calls `close`. */
-  static async start(changes: Changes = {}) {
+  static async start(content: WorldContent = {}) {
     const folder = await mkdtemp(join(tmpdir(), 'tavrin-agents-'))
     await buildAgents(folder)
-    for (const [name, content] of Object.entries(changes)) {
-      await writeFile(join(folder, 'world', `${name}.json`), JSON.stringify(content))
-    }
+    writeWorld(join(folder, 'world'), content)
     const agents = new StandInAgents(folder)
     await new Promise<void>((resolve) =>
       agents.#server.listen(testSocket(agents.world.folder), resolve),
@@ -80,12 +75,9 @@ export class StandInAgents {
     if (this.#failure) throw this.#failure
   }
 
-  /** What the application is to be started with, so that it finds nothing of this computer. */
+  /** Notes the links that the application opens; no browser of this computer does. */
   get environment() {
-    return {
-      PATH: [join(this.folder, 'bin'), process.env.PATH].join(delimiter),
-      CLAUDE_CONFIG_DIR: join(this.folder, 'claude-config'),
-    }
+    return { PATH: [join(this.folder, 'bin'), process.env.PATH].join(delimiter) }
   }
 
   /** Says what the model does when the prompt holds these words. The first rule that fits counts. */
@@ -99,12 +91,12 @@ export class StandInAgents {
   }
 
   /** Ends a sign-in in the browser, or changes the account behind everybody's back. */
-  signIn(agent: Agent, email = 'anna.berg@northwind.example') {
-    this.#endSignIn(agent, email)
+  signIn(agent: Agent, email = 'anna.berg@birkholm.example') {
+    endSignIn(this.world, agent, email)
   }
 
   refuseSignIn(agent: Agent) {
-    this.#endSignIn(agent, null)
+    endSignIn(this.world, agent, null)
   }
 
   signOut(agent: Agent) {
@@ -128,14 +120,6 @@ export class StandInAgents {
   /** The links that the application has opened in the browser. */
   openedLinks() {
     return this.#lines('opened.txt')
-  }
-
-  #endSignIn(agent: Agent, email: string | null) {
-    this.world.change(agent, (content) => {
-      content.signIns += 1
-      content.account =
-        email === null ? null : { organization: 'northwind', planType: 'plus', email }
-    })
   }
 
   #lines(file: string) {

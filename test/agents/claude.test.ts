@@ -6,6 +6,8 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { RunRequest } from '../../src/shared/records/runRequests.ts'
 import type { RunEvent } from '../../src/shared/records/runs.ts'
 import { AgentWorkerHost } from '../support/AgentWorkerHost.ts'
+import { makeTestFolder } from '../support/bundlePrograms.ts'
+import { prepareDemonstration } from './demonstration/prepareDemonstration.ts'
 import type { StandInAgents } from './StandInAgents.ts'
 import { startAgents } from './startAgents.ts'
 
@@ -23,7 +25,11 @@ const allowed = {
 const outcome = { type: 'action-outcome-response' as const, ...nothing }
 
 /** Runs a prompt in the built agent process and gives the run's events. */
-async function run(agents: StandInAgents, prompt: string, changes: Partial<RunRequest> = {}) {
+async function run(
+  agents: Pick<StandInAgents, 'folder' | 'claude'>,
+  prompt: string,
+  changes: Partial<RunRequest> = {},
+) {
   const workspacePath = join(agents.folder, 'workspace')
   await mkdir(workspacePath, { recursive: true })
   const runId = crypto.randomUUID()
@@ -90,11 +96,11 @@ test('the account, as the commands tell it and as it is changed', async () => {
 const gmail = 'mcp__claude_ai_Gmail__'
 const thread = Array.from({ length: 7 }, (_, index) => ({
   at: `today-${8 - index} 09:00`,
-  from: 'Ben Ortiz <ben@contoso.example>',
+  from: 'Ben Ortiz <ben@ortiz-architects.example>',
   subject: index === 0 ? 'Budget' : 'RE: Budget',
   ...(index === 6 ? { html: '<p>Final</p>' } : { text: `Version ${index}` }),
 }))
-const mailbox = { service: 'gmail' as const, address: 'anna@northwind.example', messages: thread }
+const mailbox = { service: 'gmail' as const, address: 'anna@birkholm.example', messages: thread }
 
 test('planned reads need no rule, and the mailbox answers as the real connector does', async () => {
   const agents = await startAgents({ mail: [mailbox] })
@@ -153,4 +159,20 @@ test('orders make the next action unusual', async () => {
   await expect(promisify(execFile)(agents.claude, ['--version'], limit)).rejects.toMatchObject({
     killed: true,
   })
+})
+
+test('the demonstration answers a person from its calendar and mail', async () => {
+  const folder = await makeTestFolder()
+  const { claude } = await prepareDemonstration(folder)
+  host.answer = ({ type }) => (type === 'policy-request' ? allowed : outcome)
+  const answer = async (prompt: string) => {
+    const events = await run({ folder, claude }, prompt, {
+      allowedConnectorTools: ['mcp__claude_ai_*'],
+    })
+    return events
+      .flatMap((event) => (event.type === 'assistant' && !event.partial ? event.text : []))
+      .at(-1)
+  }
+  expect(await answer('What is in my calendar today?')).toContain('**11:00** Call with Clara')
+  expect(await answer('Any new e-mails?')).toContain('Ben Ortiz')
 })

@@ -26,6 +26,8 @@ export interface ClaudeWorld {
   account: { email: string; organization: string } | null
   /** Raised when a sign-in ends in the browser, also when it was refused. */
   signIns: number
+  /** Milliseconds after which a sign-in ends by itself; otherwise a test ends it. */
+  signInTakes: number | null
   /**
    * What `mcp list` says of a connector, such as "! Needs authentication". The sources in this world
    * are connected without it.
@@ -45,6 +47,7 @@ export interface CodexWorld {
   version: string
   account: { email: string; planType: string } | null
   signIns: number
+  signInTakes: number | null
   models: CodexModel[]
   skills: { name: string; path: string; description: string; enabled: boolean }[]
   /** Apps that don't answer; the sources in this world are connected without it. */
@@ -116,8 +119,9 @@ const resetsAt = (hours: number) => new Date(Date.now() + hours * 3_600_000)
 export const ordinaryWorld: WorldFiles = {
   claude: {
     version: '2.1.223',
-    account: { email: 'anna.berg@northwind.example', organization: 'northwind' },
+    account: { email: 'anna.berg@birkholm.example', organization: 'birkholm' },
     signIns: 0,
+    signInTakes: null,
     connectors: {},
     hasRareTools: false,
     models: [
@@ -149,8 +153,9 @@ export const ordinaryWorld: WorldFiles = {
   },
   codex: {
     version: '0.150.0',
-    account: { email: 'anna.berg@northwind.example', planType: 'plus' },
+    account: { email: 'anna.berg@birkholm.example', planType: 'plus' },
     signIns: 0,
+    signInTakes: null,
     models: [
       {
         id: 'gpt-5.4',
@@ -202,12 +207,12 @@ export const ordinaryWorld: WorldFiles = {
   mail: [
     {
       service: 'gmail',
-      address: 'anna.berg@northwind.example',
+      address: 'anna.berg@birkholm.example',
       name: 'Anna Berg',
       messages: [
         {
           at: 'today-1 16:20',
-          from: 'Ben Ortiz <ben.ortiz@contoso.example>',
+          from: 'Ben Ortiz <ben.ortiz@ortiz-architects.example>',
           subject: 'Contract for the new office',
           text: 'Hello Anna, could you sign the contract by Friday? Regards, Ben',
           unread: true,
@@ -219,14 +224,14 @@ export const ordinaryWorld: WorldFiles = {
   calendar: [
     {
       service: 'google',
-      address: 'anna.berg@northwind.example',
+      address: 'anna.berg@birkholm.example',
       name: 'Anna Berg',
       events: [
         {
           title: 'Office contract',
           start: 'today 15:00',
-          organizer: 'Ben Ortiz <ben.ortiz@contoso.example>',
-          attendees: ['anna.berg@northwind.example'],
+          organizer: 'Ben Ortiz <ben.ortiz@ortiz-architects.example>',
+          attendees: ['anna.berg@birkholm.example'],
         },
       ],
     },

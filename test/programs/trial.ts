@@ -1,14 +1,12 @@
 import { spawn } from 'node:child_process'
 import { join, resolve } from 'node:path'
-import { buildAgents } from '../agents/buildAgents.js'
+import { prepareDemonstration } from '../agents/demonstration/prepareDemonstration.ts'
 import { prepareStart } from '../support/prepareStart.ts'
 
 // The built application with everything of its own in one folder: home, data and stand-in agents.
 const home = resolve('dist/trial')
-const folder = join(home, 'agents')
 const userData = join(home, 'data')
-await buildAgents(folder)
-const agents = { claude: join(folder, 'claude'), codex: join(folder, 'codex') }
+const agents = await prepareDemonstration(join(home, 'agents'))
 
 const options = [`--user-data-dir=${userData}`, ...process.argv.slice(2)]
 const application = spawn(process.execPath, ['dist/main.js', ...options], {

@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Start } from '../Start.ts'
+import { waitForSignIn } from '../signIn.ts'
 import { claudeConnectors } from '../sources/claudeSources.ts'
 
 export const tellVersion = (start: Start) =>
@@ -43,7 +44,7 @@ export const tellConnectors = (start: Start) =>
 
 /** Prints where to sign in, and waits until that has happened in the browser. */
 export async function logIn(start: Start) {
-  const { signIns } = start.world.read('claude')
+  const signedIn = waitForSignIn(start.world, 'claude')
   const order = await start.beginAction('claude auth login')
   const pieces = order?.output === undefined ? invitation() : [order.output]
   for (const piece of pieces) {
@@ -51,8 +52,7 @@ export async function logIn(start: Start) {
     await wait(5)
   }
   if (order?.exit !== undefined) process.exit(order.exit)
-  while (start.world.read('claude').signIns === signIns) await wait(20)
-  if (start.world.read('claude').account) {
+  if (await signedIn) {
     console.log('Login successful.')
   } else {
     console.error('Login failed: the request was denied.')

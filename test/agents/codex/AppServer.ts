@@ -1,8 +1,10 @@
 import { createInterface } from 'node:readline'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Start } from '../Start.ts'
+import { waitForSignIn } from '../signIn.ts'
 import { callCodexTool, codexApps, codexToolPage } from '../sources/codexSources.ts'
 import type { SourceError } from '../sources/SourceTool.ts'
+import type { CodexWorld } from '../worldFiles.ts'
 import { CodexTurn } from './CodexTurn.ts'
 import { readThread, saveThread, type Thread } from './threads.ts'
 
@@ -195,16 +197,15 @@ export class AppServer {
   #startLogin() {
     const loginId = crypto.randomUUID()
     this.#logins.add(loginId)
-    this.#followLogin(loginId, this.#world.signIns)
+    this.#followLogin(loginId)
     const query = new URLSearchParams({ response_type: 'code', state: loginId })
     const authUrl = `https://auth.openai.com/oauth/authorize?${query}`
     return { type: 'chatgpt', loginId, authUrl }
   }
 
-  async #followLogin(loginId: string, signInsBefore: number) {
-    while (this.#world.signIns === signInsBefore) await wait(20)
+  async #followLogin(loginId: string) {
+    const account = (await waitForSignIn(this.start.world, 'codex')) as CodexWorld['account']
     if (!this.#logins.delete(loginId)) return
-    const { account } = this.#world
     const error = account ? null : 'The sign-in was denied.'
     this.notify('account/login/completed', { loginId, success: account !== null, error })
     if (account) {

@@ -33,7 +33,7 @@ export async function decide(start: Start, asked: Asked, take: TakeStep): Promis
 }
 
 async function rulesOf(worldFolder: string): Promise<Rule[]> {
-  const file = join(worldFolder, 'rules.js')
+  const file = join(worldFolder, 'rules.mjs')
   return existsSync(file) ? (await import(pathToFileURL(file).href)).default : []
 }
 

@@ -39,8 +39,8 @@ export function sampleOf(schema: Schema, root = schema): unknown {
 function sampleText({ format, minLength }: Schema) {
   if (format === 'date-time') return '2030-05-01T08:00:00Z'
   if (format === 'date') return '2030-05-01'
-  if (format === 'email') return 'someone@northwind.example'
-  if (format === 'uri') return 'https://northwind.example/'
+  if (format === 'email') return 'someone@birkholm.example'
+  if (format === 'uri') return 'https://birkholm.example/'
   if (format === 'uuid') return '00000000-0000-4000-8000-000000000000'
   return 'x'.repeat(Number(minLength ?? 0))
 }

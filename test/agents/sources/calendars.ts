@@ -23,7 +23,7 @@ export interface CalendarEntry {
   minutes?: number
   /** Of an entry for whole days. */
   days?: number
-  /** "Ben Ortiz <ben@contoso.example>"; without it the owner. */
+  /** "Ben Ortiz <ben@ortiz-architects.example>"; without it the owner. */
   organizer?: string
   attendees?: string[]
   response?: 'accepted' | 'declined' | 'tentative' | 'needsAction'

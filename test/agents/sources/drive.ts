@@ -5,7 +5,7 @@ import { notFound, type SourceTool } from './SourceTool.ts'
 export interface DriveFile {
   id: string
   name: string
-  /** "Ben Ortiz <ben@contoso.example>": it may be a colleague's. */
+  /** "Ben Ortiz <ben@ortiz-architects.example>": it may be a colleague's. */
   owner: string
   type: string
   text: string

@@ -13,7 +13,7 @@ export interface Mailbox {
 export interface MailEntry {
   /** A date with time, or such as "today 08:15". */
   at: string
-  /** "Ben Ortiz <ben@contoso.example>"; without it the owner has written. */
+  /** "Ben Ortiz <ben@ortiz-architects.example>"; without it the owner has written. */
   from?: string
   /** Without it the owner's address. */
   to?: string[]
