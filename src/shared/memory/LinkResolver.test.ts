@@ -14,6 +14,7 @@ const memory = [
   memoryDocument('Notes/Plan.md', imported('Old/Launch.md', 'one')),
   memoryDocument('Old/Launch.md', imported('Elsewhere/Thing.md', 'two')),
   memoryDocument('Top.md'),
+  memoryDocument('Notes/Cafe\u0301.md'),
 ]
 const resolver = createLinkResolver(memory)
 
@@ -25,6 +26,8 @@ test.each([
   ['2029/Roadmap', 'Archive/2029/Roadmap.md'],
   ['Robert', 'People/Bob.md'],
   ['People/Robert', 'People/Bob.md'],
+  // Some systems store an accent in a file's name as a sign of its own.
+  ['Notes/Café', 'Notes/Cafe\u0301.md'],
   ['Roadmap', undefined],
   ['Nobody', undefined],
   [' ', undefined],

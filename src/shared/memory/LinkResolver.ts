@@ -134,18 +134,27 @@ function importOrigin({ frontmatter }: Linkable) {
 export function normalizeLinkTarget(target: string) {
   let text = target.trim()
   if (text.startsWith('[[') && text.endsWith(']]')) text = text.slice(2, -2).split(/[|#]/, 1)[0]!
-  return text
-    .replaceAll('\\', '/')
-    .replace(/^\.\//, '')
-    .replace(/\.md$/i, '')
-    .replace(/\/+/g, '/')
-    .replace(/^\//, '')
-    .toLowerCase()
+  return (
+    text
+      .replaceAll('\\', '/')
+      .replace(/^\.\//, '')
+      .replace(/\.md$/i, '')
+      .replace(/\/+/g, '/')
+      .replace(/^\//, '')
+      .toLowerCase()
+      // Some systems store an accent in a file's name as a sign of its own.
+      .normalize()
+  )
 }
 
 /** The path that a target beginning with `./` or `../` means in a document at this path. */
 export function resolveRelativeLinkTarget(target: string, path: string) {
-  const relative = target.trim().replaceAll('\\', '/').replace(/\.md$/i, '').toLowerCase()
+  const relative = target
+    .trim()
+    .replaceAll('\\', '/')
+    .replace(/\.md$/i, '')
+    .toLowerCase()
+    .normalize()
   if (!/^\.\.?\//.test(relative)) return undefined
   const segments = normalizeLinkTarget(path).split('/').slice(0, -1)
   for (const segment of relative.split('/')) {

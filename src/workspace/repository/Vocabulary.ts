@@ -1,5 +1,5 @@
 import { enlarged } from './NumberLists.ts'
-import { forEachWord, spellingDistance } from './words.ts'
+import { foldText, forEachWord, spellingDistance } from './words.ts'
 
 /** Which part of a word may be spelled differently. */
 const fuzziness = 0.15
@@ -17,8 +17,8 @@ export class Vocabulary {
 
   /** Gives the number of every word in a text, in the order of the text. */
   forEachNumber(text: string, use: (word: number) => void) {
-    const lower = text.toLowerCase()
-    forEachWord(lower, (start, end, digest) => use(this.#numberOf(lower, start, end, digest)))
+    const folded = foldText(text)
+    forEachWord(folded, (start, end, digest) => use(this.#numberOf(folded, start, end, digest)))
   }
 
   /** The words that begin with this one or are spelled nearly like it, and how close they are to it. */

@@ -17,12 +17,18 @@ test.each([
     expected: ['tea', 'ada', 'plan'],
   },
   { name: 'accents, digits and signs', query: 'CAFÉ 2027 🚀', expected: ['tea'] },
+  { name: 'an accented word while it is typed', query: 'zuri', expected: ['zurich'] },
+  { name: 'accents stored as signs of their own', query: 'Zu\u0308ri', expected: ['zurich'] },
+  { name: 'any part of an unspaced text', query: '学校', expected: ['school'] },
+  { name: 'its last sign', query: '校', expected: ['school'] },
   { name: 'nothing', query: '... ?', expected: [] },
 ])('finds $name', ({ query, expected }) => {
   const index = makeIndex({
     planning: { title: 'Planning', body: 'Next year' },
     plan: { title: 'Plan', body: 'With Ada' },
     ada: { title: 'Ada Lovelace', body: 'A person' },
+    zurich: { title: 'Office', body: 'Zürich' },
+    school: { title: '東京学校', body: '' },
     tea: { title: 'Tea with Ada', body: 'In the café, 2027. 🚀' },
   })
   expect(Array.from(index.search(query), ({ id }) => id)).toEqual(expected)

@@ -11,6 +11,7 @@ import {
 } from '../../shared/memory/memoryDocument.ts'
 import type { MemoryIndex } from './MemoryIndex.ts'
 import { insertRanked, memoryRankScore, memoryTimestamp, type Ranked } from './rankMemory.ts'
+import { foldText } from './words.ts'
 
 type Hit = Pick<Ranked, 'document' | 'score' | 'fields'>
 
@@ -92,11 +93,11 @@ function holdsAll(field: unknown, wanted: string[]) {
  * Of several, the one whose title is most nearly complete comes first.
  */
 function namedFirst(hits: Iterable<Hit>, text: string) {
-  const wanted = text.toLowerCase()
+  const wanted = foldText(text)
   const named: Hit[] = []
   const others: Hit[] = []
   for (const hit of hits)
-    if (hit.document.title.slice(0, text.length).toLowerCase() === wanted) named.push(hit)
+    if (foldText(hit.document.title).startsWith(wanted)) named.push(hit)
     else others.push(hit)
   named.sort((a, b) => a.document.title.length - b.document.title.length)
   return [...named, ...others]

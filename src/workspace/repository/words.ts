@@ -1,9 +1,38 @@
-/** For each code unit whether it belongs to a word: 0 while unknown, 1 when it does, 2 when not. */
+/** For each code unit its kind: 0 while unknown. */
 const kinds = new Uint8Array(65_536)
+const letter = 1
+/** Of a script that puts nothing between words, as Japanese and Chinese do. */
+const unspaced = 2
+const other = 3
 
 /**
- * Gives the place of every word in a lower-case text, and a digest of its letters. Words are the runs of
- * letters, digits and signs such as emoji.
+ * The form in which texts are searched: without capital letters and without accents, which people leave
+ * out or have not typed yet.
+ */
+export function foldText(text: string) {
+  const lower = text.toLowerCase()
+  if (!accented.test(lower)) return lower
+  // Some programs store an accent as a sign of its own.
+  return lower.normalize().replace(everyAccented, (letter) => {
+    const known = plainLetters.get(letter)
+    if (known !== undefined) return known
+    const plain = letter.normalize('NFD').replace(/[\u0300-\u036f]/g, '')
+    plainLetters.set(letter, plain)
+    return plain
+  })
+}
+
+const accented = /[\u00df-\u024f\u0370-\u03ff\u0451\u1e00-\u1fff]|[\u0300-\u036f]/
+const everyAccented = new RegExp(accented, 'g')
+/** Beginning with those that are no letter with an accent, but are written as if they were. */
+const plainLetters = new Map(
+  Object.entries({ ß: 'ss', æ: 'ae', œ: 'oe', ø: 'o', ł: 'l', đ: 'd', ı: 'i' }),
+)
+
+/**
+ * Gives the place of every word in a folded text, and a digest of its letters. Words are the runs of
+ * letters, digits and signs such as emoji. Where a script marks no words, each two neighbours are one,
+ * and the last of a run is another: so any part of the run is found.
  */
 export function forEachWord(
   text: string,
@@ -13,29 +42,52 @@ export function forEachWord(
   let digest = 0
   for (let index = 0; index < text.length; index++) {
     const unit = text.charCodeAt(index)
-    if ((kinds[unit] || kindOf(unit)) === 1) {
+    const kind = kinds[unit] || kindOf(unit)
+    if (kind === letter) {
       if (start < 0) start = index
-      digest = Math.imul(digest ^ unit, 0x01000193)
-    } else if (start >= 0) {
+      digest = extendDigest(digest, unit)
+      continue
+    }
+    if (start >= 0) {
       use(start, index, digest)
       start = -1
       digest = 0
     }
+    if (kind !== unspaced) continue
+    const next = index + 1 < text.length ? text.charCodeAt(index + 1) : 0
+    const first = extendDigest(0, unit)
+    if ((kinds[next] || kindOf(next)) === unspaced) use(index, index + 2, extendDigest(first, next))
+    else use(index, index + 1, first)
   }
   if (start >= 0) use(start, text.length, digest)
 }
 
+/** The words to look for. */
 export function wordsOf(text: string) {
-  const lower = text.toLowerCase()
+  const folded = foldText(text)
   const words: string[] = []
-  forEachWord(lower, (start, end) => words.push(lower.slice(start, end)))
+  let lastEnd = 0
+  forEachWord(folded, (start, end) => {
+    // The last sign of an unspaced run stands in the pair before it, too.
+    if (end > lastEnd) words.push(folded.slice(start, end))
+    lastEnd = end
+  })
   return words
 }
 
+function extendDigest(digest: number, unit: number) {
+  return Math.imul(digest ^ unit, 0x01000193)
+}
+
 function kindOf(unit: number) {
+  const sign = String.fromCharCode(unit)
   // Half of a pair stands for a rare letter or an emoji.
-  const isOfWord = /[\p{L}\p{M}\p{N}\p{So}\ud800-\udfff]/u.test(String.fromCharCode(unit))
-  kinds[unit] = isOfWord ? 1 : 2
+  const isOfWord = /[\p{L}\p{M}\p{N}\p{So}\ud800-\udfff]/u.test(sign)
+  const isUnspaced =
+    /[\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Thai}\p{scx=Laoo}\p{scx=Khmr}\p{scx=Mymr}]/u.test(
+      sign,
+    )
+  kinds[unit] = isOfWord ? (isUnspaced ? unspaced : letter) : other
   return kinds[unit]
 }
 
