@@ -5,6 +5,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { ControlledToolFailureRecord } from '../src/shared/errors/controlledToolFailure.ts'
 import type { ActionReceipt } from '../src/shared/records/actionPolicy.ts'
 import type { RunAttachment, RunRequest } from '../src/shared/records/runRequests.ts'
+import type { RunEvent } from '../src/shared/records/runs.ts'
 import type { Step } from './agents/model/Model.ts'
 import { AgentWorkerHost, type StartedRun } from './support/AgentWorkerHost.ts'
 import { makeTestFolder } from './support/bundlePrograms.ts'
@@ -163,11 +164,19 @@ test('tools: the host answers one, the rules deny one, the policy judges the oth
   const phases = host
     .eventsOf(run.runId)
     .flatMap((event) => (event.type === 'tool' ? [`${event.toolName} ${event.phase}`] : []))
-  expect(phases.slice(0, 4)).toEqual([
+  expect(phases).toEqual([
     'mcp__tav__memory_read started',
     'mcp__tav__memory_read completed',
     'mcp__tav__memory_trash started',
     'mcp__tav__memory_trash failed',
+    'mcp__tav__memory_read started',
+    'mcp__tav__memory_read failed',
+    'Bash started',
+    'Bash failed',
+    // Its receipt tells the end.
+    `${gmail} started`,
+    'mcp__claude_ai_Gmail__send started',
+    'mcp__claude_ai_Gmail__send failed',
   ])
 })
 
@@ -273,6 +282,11 @@ test('a conversation goes on, also when the agent gives its session another id',
   ])
 })
 
+test('a conversation that the agent has swept away says nothing else', async () => {
+  const run = await host.startRun('', { resumeSessionId: crypto.randomUUID() })
+  expect(await story(run)).toMatchObject([{ type: 'failed', code: 'not-found' }])
+})
+
 test('a cancelled run ends its agent, even one that does not listen, and leaves no file', async () => {
   const content = join(await makeTestFolder(), 'recording.mp3')
   await writeFile(content, 'sound')
@@ -293,6 +307,23 @@ test('a cancelled run ends its agent, even one that does not listen, and leaves 
   await expect.poll(() => existsSync(dirname(staged))).toBe(false)
 })
 
+test('a stopped answer frees the user at once, and its conversation when the agent has left', async () => {
+  const run = await host.startRun((model) => (model.resumed ? 'Again' : model.take({ hang: true })))
+  const isSession = ({ event }: { event: RunEvent }) => event.type === 'session'
+  const isOwn = ({ event }: { event: RunEvent }) => event.runId === run.runId
+  const { event } = await host.next('run-event', (sent) => isOwn(sent) && isSession(sent))
+  const { pid, folder: workspacePath } = run.notes()
+  host.post({ type: 'cancel', runId: run.runId })
+  await story(run)
+  expect(isRunning(pid)).toBe(true)
+
+  const { sessionId: resumeSessionId } = event as { sessionId: string }
+  const next = await host.startRun('', { workspacePath, resumeSessionId })
+  expect((await story(next)).at(-1)).toMatchObject({ type: 'completed' })
+  const [first, second] = host.agents.starts().filter(({ folder }) => folder === workspacePath)
+  expect([first!.pid, isRunning(pid), second!.asked[0]!.resumed]).toEqual([pid, false, true])
+})
+
 test('a call that is being judged when the user stops the run is not made', async () => {
   const run = await host.startRun([{ use: gmail, response: 'Threads' }, finish], {
     allowedConnectorTools: [gmail],
@@ -303,6 +334,19 @@ test('a call that is being judged when the user stops the run is not made', asyn
   const { pid, calls } = run.notes()
   await expect.poll(() => isRunning(pid)).toBe(false)
   expect(calls).toEqual([])
+})
+
+test('a call that nobody is left to judge is not made', async () => {
+  const killed = await AgentWorkerHost.start()
+  const draft = 'mcp__claude_ai_Gmail__create_draft'
+  const run = await killed.startRun([{ use: draft, response: 'Saved' }, finish], {
+    allowedConnectorTools: [draft],
+  })
+  await killed.next('policy-request')
+  process.kill(killed.process.pid!, 'SIGKILL')
+  const refused = { tool: draft, error: expect.stringContaining('denied') }
+  await expect.poll(() => run.notes().calls).toMatchObject([refused])
+  await killed.agents.close()
 })
 
 test('no agent and no copy of a file outlives the process', async () => {

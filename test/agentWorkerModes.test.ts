@@ -13,6 +13,7 @@ beforeAll(async () => {
 afterAll(() => host.stop())
 
 const gmail = 'mcp__claude_ai_Gmail__search_threads'
+const draft = 'mcp__claude_ai_Gmail__create_draft'
 const chrome = 'mcp__claude-in-chrome__navigate'
 const profile = { providerId: 'anthropic', modelId: 'configured', reasoningOptionId: 'max' }
 
@@ -36,6 +37,8 @@ interface Start {
   searchesTools: boolean
   retries: boolean
   permissions: string
+  /** What the agent brings by itself: the user's connectors, and its notes about earlier work. */
+  brings: string
   /** The run tells which model answers. */
   tellsProfile: boolean
   /** A run that ends without having read from a connector has failed. */
@@ -56,6 +59,7 @@ const withoutTools: Omit<Start, 'role'> = {
   searchesTools: false,
   retries: true,
   permissions: 'dontAsk',
+  brings: '',
   tellsProfile: false,
   mustRead: false,
 }
@@ -66,6 +70,7 @@ const withTools: Omit<Start, 'role'> = {
   refused: 'Bash Read WebSearch WebFetch Skill',
   isJudged: true,
   searchesTools: true,
+  brings: 'connectors',
 }
 const ofSources = { ...withTools, refused: '', isSaved: false }
 const ofLinkedIn = { ...withTools, productTools: 4, turns: null, isSaved: false, isStreamed: true }
@@ -89,6 +94,7 @@ const starts: Record<RunMode, Start> = {
     model: 'configured max',
     turns: null,
     isStreamed: true,
+    brings: 'connectors notes',
   },
   'import-review': {
     ...withoutTools,
@@ -129,11 +135,13 @@ const starts: Record<RunMode, Start> = {
     model: 'configured max',
     turns: null,
     isStreamed: true,
+    brings: 'connectors notes',
   },
   'daily-briefing': {
     ...withTools,
     role: 'You are a read-only daily briefing processor',
     tellsProfile: true,
+    isStreamed: true,
     model: 'configured max',
     turns: 32,
     retries: false,
@@ -213,7 +221,6 @@ test.each<{ name: string; request: Partial<RunRequest>; start: Partial<Start> }>
     name: 'a conversation that may read in the browser',
     request: { allowedConnectorTools: [chrome] },
     start: {
-      allowed: `ToolSearch WebSearch WebFetch Skill ${chrome}`,
       refused: 'Bash Read mcp__claude-in-chrome__file_upload',
       permissions: 'bypassPermissions chrome',
     },
@@ -222,6 +229,17 @@ test.each<{ name: string; request: Partial<RunRequest>; start: Partial<Start> }>
     name: 'a conversation with full control of the browser',
     request: { allowedConnectorTools: ['mcp__claude-in-chrome__*'] },
     start: { refused: 'Bash Read', permissions: 'bypassPermissions chrome' },
+  },
+  {
+    // Whatever it may do without being asked, it could do with nobody left to judge it.
+    name: 'a conversation that may write mail',
+    request: { allowedConnectorTools: [gmail, draft, 'mcp__claude_ai_Gmail__*'] },
+    start: { allowed: `ToolSearch WebSearch WebFetch Skill ${gmail}` },
+  },
+  {
+    name: 'a conversation without connectors',
+    request: { allowedConnectorTools: [] },
+    start: { brings: 'notes' },
   },
   {
     name: 'a conversation that must not look for connectors',
@@ -276,7 +294,7 @@ async function startOf(changes: Partial<RunRequest>): Promise<Start> {
     ...changes,
   })
   const events = await run.ended()
-  const { arguments: given, settings, received, asked } = run.notes()
+  const { arguments: given, environment, settings, received, asked } = run.notes()
   const offered = asked[0]!.tools
   const option = (name: string) =>
     given.find((argument) => argument.startsWith(`--${name}=`))?.split('=')[1]
@@ -307,6 +325,12 @@ async function startOf(changes: Partial<RunRequest>): Promise<Start> {
     searchesTools: settings.ENABLE_TOOL_SEARCH === 'true',
     retries: settings.CLAUDE_CODE_MAX_RETRIES === undefined,
     permissions: [option('permission-mode'), given.includes('--chrome') && 'chrome']
+      .filter(Boolean)
+      .join(' '),
+    brings: [
+      !given.includes('--strict-mcp-config') && 'connectors',
+      !environment.includes('CLAUDE_CODE_DISABLE_AUTO_MEMORY') && 'notes',
+    ]
       .filter(Boolean)
       .join(' '),
     tellsProfile: events.some(({ type }) => type === 'run-profile'),

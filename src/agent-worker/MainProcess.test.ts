@@ -49,7 +49,13 @@ test('a reply of another kind never allows a call, records an outcome or counts 
   answer('tool-response')
   await expect(decision).rejects.toThrow('Invalid policy response from the main process')
 
-  const receipt = main.requestActionOutcome('call', 'mcp__mail__send', 'sent', null)
+  const receipt = main.requestActionOutcome({
+    runId: 'run',
+    toolCallId: 'call',
+    toolName: 'mcp__mail__send',
+    output: 'sent',
+    error: null,
+  })
   answer('action-outcome-response')
   await expect(receipt).rejects.toThrow('Invalid action receipt from the main process')
 
@@ -58,10 +64,12 @@ test('a reply of another kind never allows a call, records an outcome or counts 
   await expect(result).rejects.toThrow('Invalid tool response from the main process')
 })
 
-test('a run that sees no connector tools reports none; the others each name once', () => {
+test('a run that sees no connector tools reports none; the others each usual name once', () => {
   const { main, sent } = connect()
-  main.reportConnectorObservation('run', 'session-init', [])
-  main.reportConnectorObservation('run', 'tool-search', ['mcp__a__b', 'mcp__a__c', 'mcp__a__b'])
+  const endless = `mcp__a__${'x'.repeat(1000)}`
+  main.reportConnectorObservation('run', 'session-init', [endless])
+  const names = ['mcp__a__b', endless, 'mcp__a__c', 'mcp__a__b']
+  main.reportConnectorObservation('run', 'tool-search', names)
   expect(sent.slice(1)).toMatchObject([
     { observation: { source: 'tool-search', toolNames: ['mcp__a__b', 'mcp__a__c'] } },
   ])

@@ -22,11 +22,14 @@ type Request = WithoutId<
     { type: 'tool-request' | 'policy-request' | 'action-outcome-request' }
   >
 >
+type ActionOutcome = Omit<Extract<Request, { type: 'action-outcome-request' }>, 'type'>
 interface Pending {
   resolve(reply: Reply): void
   reject(failure: Error): void
   deadline: NodeJS.Timeout
 }
+
+const toolNameSchema = connectorObservationSchema.shape.toolNames.element
 
 /** The main process as this one sees it: it owns the workspace, the policy and every account. */
 export class MainProcess {
@@ -69,19 +72,8 @@ export class MainProcess {
   }
 
   /** Records how such a call ended. */
-  async requestActionOutcome(
-    toolCallId: string,
-    toolName: string,
-    output: unknown,
-    error: string | null,
-  ): Promise<ActionReceipt> {
-    const reply = await this.requestMain({
-      type: 'action-outcome-request',
-      toolCallId,
-      toolName,
-      output,
-      error,
-    })
+  async requestActionOutcome(outcome: ActionOutcome): Promise<ActionReceipt> {
+    const reply = await this.requestMain({ type: 'action-outcome-request', ...outcome })
     if (reply.type === 'action-outcome-response' && reply.receipt) return reply.receipt
     throw new Error('Invalid action receipt from the main process')
   }
@@ -92,13 +84,15 @@ export class MainProcess {
     source: ConnectorObservation['source'],
     toolNames: readonly string[],
   ) {
-    if (toolNames.length === 0) return
+    // Servers of the user's own may call their tools anything, which must not end the run.
+    const names = new Set(toolNames.filter((name) => toolNameSchema.safeParse(name).success))
+    if (names.size === 0) return
     const observation = connectorObservationSchema.parse({
       runtimeProviderId: 'anthropic',
       runId,
       source,
       occurredAt: new Date().toISOString(),
-      toolNames: [...new Set(toolNames)].slice(0, 200),
+      toolNames: [...names].slice(0, 200),
     })
     this.postToMain({ type: 'connector-observation', observation })
   }

@@ -4,7 +4,7 @@ import { readModelCatalog } from './catalogs/readModelCatalog.ts'
 import { readSkillCatalog } from './catalogs/readSkillCatalog.ts'
 import { answerUsageRequest, UsageReader } from './catalogs/UsageReader.ts'
 import { MainProcess } from './MainProcess.ts'
-import { type ActiveRuns, abandonRuns, runAgent } from './run/runAgent.ts'
+import { type ActiveRuns, abandonRuns, cancelRun, runAgent } from './run/runAgent.ts'
 
 // The process that runs the model turns. It serves until the main process ends it.
 
@@ -30,7 +30,7 @@ async function handleWorkerMessage(received: unknown) {
     case 'start':
       return runAgent(message.request, message.executablePath, { main, activeRuns })
     case 'cancel':
-      return activeRuns.get(message.runId)?.cancel()
+      return cancelRun(message.runId, activeRuns)
     case 'model-catalog':
       return readModelCatalog(main, message)
     case 'skill-catalog':

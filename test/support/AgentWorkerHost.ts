@@ -130,7 +130,7 @@ export class AgentWorkerHost {
   #receive(received: unknown) {
     const message = agentWorkerOutboundMessageSchema.parse(received)
     this.messages.push(message)
-    if ('runId' in message || message.type === 'action-outcome-request') {
+    if ('runId' in message) {
       const answer = this.answer(message)
       if (answer) this.post({ ...answer, requestId: message.requestId })
     }

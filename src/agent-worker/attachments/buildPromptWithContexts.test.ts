@@ -38,9 +38,9 @@ test('each attachment follows the prompt in the form that its kind takes', async
     attach({ content: 'Plain <b>text</b>', truncated: true, visibility: 'internal' }),
     attach({ encoding: 'base64', mediaType: 'image/png' }),
     attach({ encoding: 'base64', mediaType: 'application/pdf' }),
-    attach({ id: 'film', encoding: 'path', mediaType: 'video/mp4' }),
+    attach({ encoding: 'path', mediaType: 'video/mp4' }),
   ]
-  const staged = new Map([['film', "/tmp/it's/01.mp4"]])
+  const staged = new Map([[attachments[3]!, "/tmp/it's/01.mp4"]])
   expect(await blocksOf('Compare', attachments, staged)).toEqual([
     { type: 'text', text: 'Compare' },
     {

@@ -6,7 +6,7 @@ type ContentBlock = Exclude<SDKUserMessage['message']['content'], string>[number
 /** The prompt for the SDK: plain text, or one message that also carries the attachments. */
 export function buildPromptWithContexts(
   { prompt, contexts = [] }: Pick<RunRequest, 'prompt' | 'contexts'>,
-  stagedPaths: ReadonlyMap<string, string>,
+  stagedPaths: ReadonlyMap<RunAttachment, string>,
 ) {
   if (contexts.length === 0) return prompt
   const content = contexts.flatMap((attachment) => attachmentBlocks(attachment, stagedPaths))
@@ -20,11 +20,11 @@ async function* singleMessage(content: ContentBlock[]): AsyncGenerator<SDKUserMe
 
 function attachmentBlocks(
   attachment: RunAttachment,
-  stagedPaths: ReadonlyMap<string, string>,
+  stagedPaths: ReadonlyMap<RunAttachment, string>,
 ): ContentBlock[] {
-  const { id, kind, label, detail, mediaType, encoding, content, truncated } = attachment
+  const { kind, label, detail, mediaType, encoding, content, truncated } = attachment
   if (encoding === 'path') {
-    const path = stagedPaths.get(id)
+    const path = stagedPaths.get(attachment)
     if (!path) throw new Error(`Attached media could not be staged: ${label}`)
     return [
       taggedText(

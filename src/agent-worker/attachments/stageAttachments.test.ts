@@ -34,24 +34,22 @@ const staged = () => readdir(join(folder, 'temporary'))
 test('files become private read-only copies; other attachments need no folder', async () => {
   const film = join(folder, 'source')
   await writeFile(film, 'pictures')
-  const text = attach({ id: 'text', content: 'Hello' })
+  const text = attach({ content: 'Hello' })
   expect(await stageAttachments([text])).toBeNull()
   expect(await staged()).toEqual([])
 
   const video = { encoding: 'path', mediaType: 'video/mp4', content: film } as const
-  const attachments = await stageAttachments([
-    text,
-    attach({ ...video, id: 'first', label: 'Launch film' }),
-    attach({ ...video, id: 'second', label: 'Launch film' }),
-  ])
-  const { directory, pathsByContextId, allowedPaths } = attachments!
+  // The same file twice, under one id.
+  const films = [1, 2].map(() => attach({ ...video, label: 'Launch film' }))
+  const attachments = await stageAttachments([text, ...films])
+  const { directory, paths, allowedPaths } = attachments!
   expect(dirname(directory)).toBe(join(folder, 'temporary'))
   expect(basename(directory)).toMatch(/^tav-agent-media-/)
-  expect([...pathsByContextId]).toEqual([
-    ['first', join(directory, '01-Launch-film.mp4')],
-    ['second', join(directory, '02-Launch-film.mp4')],
+  expect(films.map((film) => paths.get(film))).toEqual([
+    join(directory, '01-Launch-film.mp4'),
+    join(directory, '02-Launch-film.mp4'),
   ])
-  expect([...allowedPaths]).toEqual([...pathsByContextId.values()])
+  expect([...allowedPaths]).toEqual([...paths.values()])
   for (const path of allowedPaths) expect(await readFile(path, 'utf8')).toBe('pictures')
   if (process.platform !== 'win32') {
     expect(await permissions(directory)).toBe(0o700)
@@ -65,6 +63,16 @@ test('nothing is left behind when a file cannot be copied', async () => {
     attach({ id: name, encoding: 'path', content: join(folder, name) }),
   )
   await expect(stageAttachments(files)).rejects.toThrow(/ENOENT/)
+  expect(await staged()).toEqual([])
+})
+
+test.skipIf(process.platform === 'win32')('a stop ends a copy that takes long', async () => {
+  const stop = new AbortController()
+  const endless = attach({ encoding: 'path', content: '/dev/zero' })
+  const copied = stageAttachments([endless], stop.signal)
+  await expect.poll(staged).toHaveLength(1)
+  stop.abort()
+  await expect(copied).rejects.toThrow('aborted')
   expect(await staged()).toEqual([])
 })
 

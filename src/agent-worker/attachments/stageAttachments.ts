@@ -1,12 +1,15 @@
+import { createReadStream, createWriteStream } from 'node:fs'
 import { chmod, constants, copyFile, mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, extname, join } from 'node:path'
+import { pipeline } from 'node:stream/promises'
 import type { RunAttachment } from '../../shared/records/runRequests.ts'
 
 export interface StagedAttachments {
   /** Private to the run, which removes it at its end. */
   directory: string
-  pathsByContextId: ReadonlyMap<string, string>
+  /** Not by id, which two attachments may share. */
+  paths: ReadonlyMap<RunAttachment, string>
   /** All that the model may read there. */
   allowedPaths: ReadonlySet<string>
 }
@@ -14,24 +17,34 @@ export interface StagedAttachments {
 /** Copies the attached files to where the model reads them; null when there are none. */
 export async function stageAttachments(
   attachments: readonly RunAttachment[] = [],
+  signal?: AbortSignal,
 ): Promise<StagedAttachments | null> {
   const files = attachments.filter(({ encoding }) => encoding === 'path')
   if (files.length === 0) return null
   // Only the owner may enter a folder made this way.
   const directory = await mkdtemp(join(tmpdir(), 'tav-agent-media-'))
   try {
-    const pathsByContextId = new Map<string, string>()
-    for (const [index, { id, label, mediaType, content }] of files.entries()) {
-      const path = join(directory, stagedAttachmentName(label, mediaType, index))
-      // Where the file system can, the copy of a large recording costs nothing.
-      await copyFile(content, path, constants.COPYFILE_FICLONE)
+    const paths = new Map<RunAttachment, string>()
+    for (const [index, file] of files.entries()) {
+      const path = join(directory, stagedAttachmentName(file.label, file.mediaType, index))
+      await copy(file.content, path, signal)
       await chmod(path, 0o400)
-      pathsByContextId.set(id, path)
+      paths.set(file, path)
     }
-    return { directory, pathsByContextId, allowedPaths: new Set(pathsByContextId.values()) }
+    return { directory, paths, allowedPaths: new Set(paths.values()) }
   } catch (failure) {
     await rm(directory, { recursive: true, force: true })
     throw failure
+  }
+}
+
+/** Where the file system can, the copy of a large recording costs nothing; elsewhere it can be stopped. */
+async function copy(from: string, to: string, signal?: AbortSignal) {
+  try {
+    await copyFile(from, to, constants.COPYFILE_FICLONE_FORCE)
+  } catch {
+    const pieces = { highWaterMark: 1024 * 1024 }
+    await pipeline(createReadStream(from, pieces), createWriteStream(to, pieces), { signal })
   }
 }
 

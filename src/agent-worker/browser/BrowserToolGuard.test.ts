@@ -56,7 +56,7 @@ test('a malformed call is refused with its faults and gets no further feedback',
   const malformed = call('read_page')
   const failure = guard.before(malformed)
   expect(failure).toMatchObject({ code: 'validation-failed', issues: [{ field: 'tabId' }] })
-  expect(onRejected.mock.calls).toEqual([['read_page', malformed.toolName, failure]])
+  expect(onRejected.mock.calls).toEqual([[malformed, failure]])
   expect(guard.wasRejected('read_page')).toBe(true)
   expect(guard.failed(malformed, 'Denied by a hook', false)).toBeNull()
 })

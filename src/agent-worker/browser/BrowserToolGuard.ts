@@ -9,7 +9,7 @@ import {
 } from './classifyBrowserFailure.ts'
 import { targetRecovery, validateBrowserToolCall } from './validateBrowserToolCall.ts'
 
-type OnRejected = (callId: string, toolName: string, failure: ControlledToolFailureRecord) => void
+type OnRejected = (call: ToolCall, failure: ControlledToolFailureRecord) => void
 
 /**
  * Refuses malformed browser calls of one run, and tells the model what a browser failure means and
@@ -32,11 +32,11 @@ export class BrowserToolGuard {
   }
 
   /** Why the call must not run, or null. */
-  before({ id, toolName, input }: ToolCall) {
-    const failure = validateBrowserToolCall(toolName, input)
+  before(call: ToolCall) {
+    const failure = validateBrowserToolCall(call.toolName, call.input)
     if (!failure) return null
-    this.#rejected.add(id)
-    this.#onRejected(id, toolName, failure)
+    this.#rejected.add(call.id)
+    this.#onRejected(call, failure)
     return failure
   }
 

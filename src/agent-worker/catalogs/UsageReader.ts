@@ -14,12 +14,7 @@ export class UsageReader {
     try {
       return await askAgent(
         inquiry,
-        {
-          settingSources: ['user'],
-          disallowedTools: [...workingTools, 'ToolSearch'],
-          mcpServers: {},
-          strictMcpConfig: true,
-        },
+        { settingSources: ['user'], disallowedTools: [...workingTools, 'ToolSearch'] },
         (agent) => agent.usage_EXPERIMENTAL_MAY_CHANGE_DO_NOT_RELY_ON_THIS_API_YET(),
         stop,
       )

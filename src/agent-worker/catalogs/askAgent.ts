@@ -41,6 +41,8 @@ export async function askAgent<Answer>(
       allowedTools: [],
       tools: [],
       disallowedTools: workingTools,
+      mcpServers: {},
+      strictMcpConfig: true,
       env: agentEnvironment(),
       abortController: stop,
       ...options,

@@ -10,7 +10,7 @@ beforeAll(async () => {
 })
 afterAll(() => host.stop())
 
-test('the agent tells its models without being prompted', async () => {
+test('the agent tells its models without being prompted, and an odd one spoils no other', async () => {
   const models = [
     {
       value: 'default',
@@ -25,7 +25,9 @@ test('the agent tells its models without being prompted', async () => {
       supportsEffort: true,
       supportedEffortLevels: ['max', 'boundless'],
     },
-  ].map((model) => ({ description: 'A model.', ...model }))
+    { value: 'x'.repeat(201), displayName: 'Odd' },
+    { value: 'new', displayName: 'New', description: 'x'.repeat(301) },
+  ].map((model) => ({ description: '', ...model }))
   const { notes, ...agent } = await host.prepareWorkspace('')
   host.agents.order('initialize', { answer: { models } })
   host.post({ type: 'model-catalog', requestId: 'models', ...agent })
@@ -36,7 +38,9 @@ test('the agent tells its models without being prompted', async () => {
     ['Default · Opus 4.1', ['Light', 'Balanced', 'Deep']],
     ['Haiku', []],
     ['Sonnet', ['Maximum']],
+    ['New', []],
   ])
+  expect(catalog?.models.map(({ description }) => description.length)).toEqual([18, 5, 6, 300])
   // Even an empty prompt would begin a turn that the user pays for.
   expect(notes().asked).toEqual([])
 })

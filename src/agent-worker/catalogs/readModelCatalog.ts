@@ -1,4 +1,8 @@
-import type { ModelCatalogEntry } from '../../shared/records/runtimeStatus.ts'
+import { cutText } from '../../shared/memory/cutText.ts'
+import {
+  type ModelCatalogEntry,
+  modelCatalogEntrySchema,
+} from '../../shared/records/runtimeStatus.ts'
 import { formatModelDisplayName } from '../../shared/runtime/formatModelDisplayName.ts'
 import type { ModelInfo } from '../agentSdk.ts'
 import type { MainProcess } from '../MainProcess.ts'
@@ -21,7 +25,7 @@ export async function readModelCatalog(
       ...provider,
       status: 'ready' as const,
       message: null,
-      models: models.map(catalogEntry),
+      models: catalogEntries(models),
       generatedAt: new Date().toISOString(),
     }
     main.postToMain({ ...reply, catalog, error: null })
@@ -31,13 +35,22 @@ export async function readModelCatalog(
   }
 }
 
+/** A model that the catalog has no room for is left out: the others are of use without it. */
+function catalogEntries(models: readonly ModelInfo[]) {
+  return models
+    .map(catalogEntry)
+    .filter((entry) => modelCatalogEntrySchema.safeParse(entry).success)
+    .slice(0, 100)
+}
+
 function catalogEntry(model: ModelInfo): ModelCatalogEntry {
   const { value, resolvedModel, displayName, description, supportsEffort } = model
+  const name = formatModelDisplayName('anthropic', displayName, value, resolvedModel)
   return {
     id: value,
     resolvedId: resolvedModel ?? null,
-    displayName: formatModelDisplayName('anthropic', displayName, value, resolvedModel),
-    description,
+    displayName: name,
+    description: cutText((description ?? '').trim(), 300) || name,
     reasoningOptions: supportsEffort ? reasoningOptions(model.supportedEffortLevels) : [],
   }
 }

@@ -39,7 +39,8 @@ export function catalogEntries(skills: readonly SlashCommand[]): SkillCatalogEnt
   const entries = skills.map(catalogEntry).filter(({ id }) => isSkillId(id))
   // Of several skills with one name, the last one runs.
   const byId = new Map(entries.map((entry) => [entry.id, entry]))
-  return [...byId.values()].sort((a, b) => a.displayName.localeCompare(b.displayName))
+  const byName = [...byId.values()].sort((a, b) => a.displayName.localeCompare(b.displayName))
+  return byName.slice(0, 500)
 }
 
 function catalogEntry({ name, description, argumentHint, aliases = [] }: SlashCommand) {

@@ -62,7 +62,7 @@ function blockEvent({ type, text, id, name, input }: Record<string, unknown>): R
 }
 
 /** The runtime's own tools read no evidence. */
-function evidenceRoleOf(toolName: string) {
+export function evidenceRoleOf(toolName: string) {
   const isControl = toolName === 'ToolSearch' || toolName === 'StructuredOutput'
   return isControl ? { evidenceRole: 'control' as const } : {}
 }

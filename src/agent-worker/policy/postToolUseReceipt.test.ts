@@ -46,14 +46,18 @@ test("the ends of the product's and the provider's own tools are told without a 
   ])
 })
 
-test('what the run kept from another account leaves no trace', async () => {
+test('what the run kept from another account has failed, and leaves no receipt', async () => {
   const { run, before, failed, asked, events } = startHookedRun({ mode: 'daily-briefing' })
   run.nativeTools = ['ToolSearch']
   await before(search, {}, 'read')
   await before('ToolSearch', { query: search }, 'search')
   await failed(search, 'Denied', 'read')
   await failed('ToolSearch', 'Denied', 'search')
-  expect({ asked, events }).toEqual({ asked: [], events: [] })
+  expect(asked).toEqual([])
+  expect(events).toMatchObject([
+    { type: 'tool', toolCallId: 'read', phase: 'failed' },
+    { type: 'tool', toolCallId: 'search', phase: 'failed', evidenceRole: 'control' },
+  ])
 })
 
 test('a browser error is recorded as a failure and explained to the model', async () => {

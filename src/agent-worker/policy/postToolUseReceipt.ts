@@ -7,7 +7,6 @@ import { extractToolSearchNames } from './extractToolSearchNames.ts'
 import { isConnectorTool } from './isConnectorTool.ts'
 import { toToolCall } from './preToolUsePolicy.ts'
 import { readOffloadedToolResult } from './readOffloadedToolResult.ts'
-import type { ToolCall } from './toolRules.ts'
 
 /** Records the outcome of each connector and browser call that returned. */
 export function postToolUseReceipt(
@@ -18,7 +17,7 @@ export function postToolUseReceipt(
     if (input.hook_event_name !== 'PostToolUse') return {}
     const call = toToolCall(input, toolUseId)
     const { id, toolName } = call
-    if (endsWithoutReceipt(toolName, run)) emitToolEnd(run, call, 'completed')
+    if (endsWithoutReceipt(toolName, run)) run.endCall(call, 'completed')
     if (toolName === 'ToolSearch') {
       const names = extractToolSearchNames(input.tool_response)
       run.discovery.discovered(names)
@@ -35,10 +34,16 @@ export function postToolUseReceipt(
     const feedback = browserResearch ? run.browserGuard.after(call, output) : null
     const browserError =
       browserResearch && isBrowserTool(toolName) ? browserErrorText(output) : null
-    const receipt = await main.requestActionOutcome(id, toolName, output, error ?? browserError)
+    const receipt = await main.requestActionOutcome({
+      runId: run.request.runId,
+      toolCallId: id,
+      toolName,
+      output,
+      error: error ?? browserError,
+    })
     const succeeded = receipt.status === 'succeeded'
     run.emit({ type: 'receipt', receipt })
-    if (isBrowserTool(toolName)) emitToolEnd(run, call, succeeded ? 'completed' : 'failed')
+    if (isBrowserTool(toolName)) run.endCall(call, succeeded ? 'completed' : 'failed')
     run.discovery.finished(succeeded)
     if (succeeded) run.succeededReceipts += 1
     return tellModel('PostToolUse', {
@@ -58,19 +63,23 @@ export function postToolUseFailureReceipt(
     const call = toToolCall(input, toolUseId)
     const { id, toolName } = call
     if (run.deniedByIsolation.has(id)) return {}
-    const deniedByDeadline = run.deniedByDeadline.has(id)
-    if (endsWithoutReceipt(toolName, run) && !deniedByDeadline) emitToolEnd(run, call, 'failed')
+    if (endsWithoutReceipt(toolName, run)) run.endCall(call, 'failed')
     if (toolName === 'ToolSearch') run.discovery.searchFailed()
     // Calls that the run itself refused never reached their source.
-    if (!isConnectorTool(toolName) || deniedByDeadline || run.browserGuard.wasRejected(id)) {
-      return {}
-    }
+    const isRefused = run.deniedByDeadline.has(id) || run.browserGuard.wasRejected(id)
+    if (!isConnectorTool(toolName) || isRefused) return {}
 
     const feedback = run.traits.browserResearch
       ? run.browserGuard.failed(call, input.error, input.is_interrupt === true)
       : null
     run.discovery.finished(false)
-    const receipt = await main.requestActionOutcome(id, toolName, null, input.error)
+    const receipt = await main.requestActionOutcome({
+      runId: run.request.runId,
+      toolCallId: id,
+      toolName,
+      output: null,
+      error: input.error,
+    })
     run.emit({ type: 'receipt', receipt })
     return tellModel('PostToolUseFailure', { ...(feedback && { additionalContext: feedback }) })
   }
@@ -82,16 +91,6 @@ export function postToolUseFailureReceipt(
  */
 function endsWithoutReceipt(toolName: string, { nativeTools, productTools }: AgentRun) {
   return nativeTools.includes(toolName) || productTools.includes(toolName)
-}
-
-function emitToolEnd(run: AgentRun, { id, toolName }: ToolCall, phase: 'completed' | 'failed') {
-  run.emit({
-    type: 'tool',
-    toolCallId: id,
-    toolName,
-    phase,
-    ...(toolName === 'ToolSearch' && { evidenceRole: 'control' }),
-  })
 }
 
 function tellModel(

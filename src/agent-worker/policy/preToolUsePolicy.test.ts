@@ -64,7 +64,7 @@ test('only attached files are read with the native tool', async () => {
   run.nativeTools = ['Read']
   run.attachments = {
     directory: '/tmp/media',
-    pathsByContextId: new Map(),
+    paths: new Map(),
     allowedPaths: new Set(['/tmp/media/01-film.mp4']),
   }
   expect(await read('/tmp/media/../media/01-film.mp4')).toBe('allow')
@@ -153,7 +153,9 @@ test.each<[string, Partial<RunRequest>, string, RegExp]>([
   expect(await before('StructuredOutput')).toMatchObject({ decision: 'allow' })
   expect(events).toMatchObject([
     { type: 'policy', toolCallId: 'ToolSearch', decision: 'blocked', rule },
+    { type: 'tool', toolCallId: 'ToolSearch', phase: 'failed' },
     { type: 'policy', toolCallId: search, decision: 'blocked', rule },
+    { type: 'tool', toolCallId: search, phase: 'failed' },
   ])
   expect(asked).toEqual([])
 })
@@ -177,6 +179,7 @@ test('the main process refuses a call in its own words', async () => {
       rule: 'connector-write-disabled',
       policyVersion: 'policy-1',
     },
+    { type: 'tool', toolName: draft, phase: 'failed' },
   ])
 })
 
@@ -185,5 +188,6 @@ test('no answer about a call refuses it', async () => {
   expect(await before(draft)).toEqual({ decision: 'deny', reason: 'The policy is damaged.' })
   expect(events).toMatchObject([
     { type: 'policy', decision: 'blocked', rule: 'policy-service-unavailable' },
+    { type: 'tool', phase: 'failed' },
   ])
 })

@@ -14,7 +14,11 @@ export function preToolUsePolicy(
     if (input.hook_event_name !== 'PreToolUse') return {}
     const call = toToolCall(input, toolUseId)
     try {
-      return answer(call, decideByRunRules(call, run) ?? (await askMainProcess(call, run, main)))
+      return answer(
+        run,
+        call,
+        decideByRunRules(call, run) ?? (await askMainProcess(call, run, main)),
+      )
     } catch (failure) {
       // A hook that throws lets the call go ahead.
       run.emit({
@@ -25,7 +29,7 @@ export function preToolUsePolicy(
         policyVersion: 'unavailable',
       })
       const message = failure instanceof Error ? failure.message : ''
-      return answer(call, { allowed: false, reason: message || 'Policy service unavailable' })
+      return answer(run, call, { allowed: false, reason: message || 'Policy service unavailable' })
     }
   }
 }
@@ -36,7 +40,7 @@ export function attachmentReadPolicy(run: AgentRun): HookCallback {
     if (input.hook_event_name !== 'PreToolUse') return {}
     const call = toToolCall(input, toolUseId)
     const verdict = attachmentRead(call, run)
-    return verdict ? answer(call, verdict) : {}
+    return verdict ? answer(run, call, verdict) : {}
   }
 }
 
@@ -70,7 +74,10 @@ async function askMainProcess(
   return { allowed, reason: denialMessage || rule }
 }
 
-function answer({ plannedInput }: ToolCall, { allowed, reason }: Verdict): HookJSONOutput {
+function answer(run: AgentRun, call: ToolCall, { allowed, reason }: Verdict): HookJSONOutput {
+  const { plannedInput } = call
+  // Not every agent reports a refused call as failed.
+  if (!allowed) run.endCall(call, 'failed')
   return {
     hookSpecificOutput: {
       hookEventName: 'PreToolUse',

@@ -5,7 +5,9 @@ import type { Query } from '../agentSdk.ts'
 import type { StagedAttachments } from '../attachments/stageAttachments.ts'
 import { BrowserToolGuard } from '../browser/BrowserToolGuard.ts'
 import { ConnectorDiscoveryTracker } from '../events/ConnectorDiscoveryTracker.ts'
+import { evidenceRoleOf } from '../events/sdkMessageToRunEvents.ts'
 import { isConnectorTool } from '../policy/isConnectorTool.ts'
+import type { ToolCall } from '../policy/toolRules.ts'
 import { type RunTraits, runTraits } from './runTraits.ts'
 
 /** What the loop, the hooks and the tool server of one run share from its start to its end. */
@@ -23,6 +25,8 @@ export class AgentRun {
   attachments: StagedAttachments | null = null
   /** The agent program at work, once it was started. */
   agent: Query | undefined
+  /** Known once the agent speaks: it may not go on with the session that it was given. */
+  sessionId: string | null = null
 
   /** Ids of the tool calls that the run itself refused; no receipt is recorded for them. */
   readonly deniedByDeadline = new Set<string>()
@@ -36,6 +40,7 @@ export class AgentRun {
 
   #stamp: ReturnType<typeof runEventStamp>
   #ended = false
+  #endedCalls = new Set<string>()
   #emitEvent: (event: RunEvent) => void
 
   constructor(request: RunRequest, emitEvent: (event: RunEvent) => void) {
@@ -46,21 +51,13 @@ export class AgentRun {
     this.discovery = new ConnectorDiscoveryTracker(
       [...this.traits.allowedConnectorTools].filter(isConnectorTool),
     )
-    this.browserGuard = new BrowserToolGuard((toolCallId, toolName, failure) =>
-      this.emit({
-        type: 'tool',
-        toolCallId,
-        toolName,
-        phase: 'failed',
-        targetLabel: `Invalid browser arguments: ${failure.issues[0]?.field ?? 'request'}`.slice(
-          0,
-          120,
-        ),
-      }),
-    )
+    this.browserGuard = new BrowserToolGuard((call, { issues: [issue] }) => {
+      const targetLabel = `Invalid browser arguments: ${issue?.field ?? 'request'}`.slice(0, 120)
+      this.endCall(call, 'failed', { targetLabel })
+    })
   }
 
-  /** Ends the run early; its last event follows when the agent has stopped. */
+  /** Ends the run early. The agent leaves when it can. */
   cancel() {
     // Alone, the signal only closes the agent's input. It would work on for seconds, and a call that
     // it makes then goes ahead without being judged.
@@ -71,6 +68,24 @@ export class AgentRun {
   /** The run's end was told. Whatever the agent, a hook or a tool still has to say comes too late. */
   get ended() {
     return this.#ended
+  }
+
+  /** Tells how a tool call ended: once, since a call that was refused is reported as failed, too. */
+  endCall(
+    { id, toolName }: ToolCall,
+    phase: 'completed' | 'failed',
+    more?: { targetLabel: string },
+  ) {
+    if (this.#endedCalls.has(id)) return
+    this.#endedCalls.add(id)
+    this.emit({
+      type: 'tool',
+      toolCallId: id,
+      toolName,
+      phase,
+      ...evidenceRoleOf(toolName),
+      ...more,
+    })
   }
 
   /** Every event of the run goes through here, so that the sequence has no gap and one end. */

@@ -1,6 +1,7 @@
 import { asMap } from '../../shared/asMap.ts'
 import { extractRetryNotBefore } from '../../shared/errors/extractRetryNotBefore.ts'
 import { latestTimestamp } from '../../shared/errors/latestTimestamp.ts'
+import { ProductError } from '../../shared/errors/ProductError.ts'
 import { defaultRunProfile, type RunMode } from '../../shared/records/runProfiles.ts'
 import type { RunEventContent } from '../../shared/runtime/runEventStamp.ts'
 import type { SDKMessage } from '../agentSdk.ts'
@@ -24,7 +25,6 @@ const profiledModes: readonly RunMode[] = [
 export class RunStream {
   #run: AgentRun
   #main: Pick<MainProcess, 'reportConnectorObservation'>
-  #sessionId: string | null
   #profileReported = false
   #resultSeen = false
   /** From the provider's notices about the account's limits. */
@@ -33,7 +33,6 @@ export class RunStream {
   constructor(run: AgentRun, main: Pick<MainProcess, 'reportConnectorObservation'>) {
     this.#run = run
     this.#main = main
-    this.#sessionId = run.request.resumeSessionId ?? null
   }
 
   receive(message: SDKMessage) {
@@ -55,11 +54,11 @@ export class RunStream {
   finish() {
     if (this.#run.ended) return
     if (this.#resultSeen) {
-      this.#end({ type: 'completed', sessionId: this.#sessionId })
+      this.#end({ type: 'completed', sessionId: this.#run.sessionId })
       return
     }
     // A cancelled agent may also end in silence.
-    this.#run.abort.signal.throwIfAborted()
+    if (this.#run.abort.signal.aborted) return this.breakOff()
     this.#end({
       type: 'failed',
       code: 'provider',
@@ -69,15 +68,15 @@ export class RunStream {
   }
 
   /** The run broke off, in its preparation or in the stream. */
-  breakOff(cause: unknown) {
+  breakOff(cause?: unknown) {
     if (this.#run.ended) return
-    const message = messageOf(cause) || 'Claude runtime failed.'
     if (this.#run.abort.signal.aborted) {
+      const message = 'Run cancelled.'
       this.#end({ type: 'failed', code: 'cancelled', message, recoverable: true })
       return
     }
-    // A file's name may hold any word, which says nothing about the account or the network.
-    const code = namesFile(cause) ? 'provider' : runFailureCodeFromMessage(message)
+    const message = messageOf(cause) || 'Claude runtime failed.'
+    const code = runFailureCode(cause, message)
     this.#end({
       type: 'failed',
       code,
@@ -106,8 +105,8 @@ export class RunStream {
   }
 
   #noteSession(sessionId: unknown) {
-    if (typeof sessionId !== 'string' || sessionId === this.#sessionId) return
-    this.#sessionId = sessionId
+    if (typeof sessionId !== 'string' || sessionId === this.#run.sessionId) return
+    this.#run.sessionId = sessionId
     const resumed = this.#run.request.resumeSessionId !== undefined
     this.#run.emit({ type: 'session', sessionId, resumed })
   }
@@ -144,7 +143,7 @@ export class RunStream {
     const usage = extractTokenUsage(result)
     if (usage) this.#run.emit({ type: 'token-usage', usage })
     // What an interrupted agent gives as its result is no failure of its own.
-    this.#run.abort.signal.throwIfAborted()
+    if (this.#run.abort.signal.aborted) return this.breakOff()
 
     const { request, traits, discovery } = this.#run
     const failure = failureFromResult(result, request.outputSchema !== undefined)
@@ -195,8 +194,11 @@ function namesFile(failure: unknown) {
   return typeof (failure as NodeJS.ErrnoException | undefined)?.path === 'string'
 }
 
-/** A failure that reached the run as an exception has only its text to be told by. */
-function runFailureCodeFromMessage(message: string) {
+function runFailureCode(cause: unknown, message: string) {
+  if (cause instanceof ProductError) return cause.code
+  // A file's name may hold any word, which says nothing about the account or the network.
+  if (namesFile(cause)) return 'provider'
+  // Any other exception has only its text to be told by.
   if (/auth|login/i.test(message)) return 'authentication'
   if (/usage|limit|quota/i.test(message)) return 'usage-exhausted'
   if (/network|fetch|connect|offline/i.test(message)) return 'network'

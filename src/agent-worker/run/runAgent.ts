@@ -1,6 +1,7 @@
 import { rmSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { RunRequest } from '../../shared/records/runRequests.ts'
 import { buildToolList } from '../../shared/runtime/buildToolList.ts'
 import { localToolsForRun } from '../../shared/runtime/localToolsForRun.ts'
@@ -18,29 +19,47 @@ import { createProductToolServer } from '../tools/createProductToolServer.ts'
 import { AgentRun } from './AgentRun.ts'
 import { RunStream } from './RunStream.ts'
 import { nativeToolsForRun, runOptions } from './runOptions.ts'
+import { sessionExists } from './sessionExists.ts'
 
-/** The runs at work, by id. */
-export type ActiveRuns = Map<string, AgentRun>
+/** Each run until its agent is gone, which may be after its end was told. */
+export type ActiveRuns = Map<AgentRun, Promise<void>>
+
+interface Needs {
+  main: MainProcess
+  activeRuns: ActiveRuns
+}
 
 /** An agent takes a few seconds to leave; one that saves much, or waits for a server, up to this. */
 const leavingTimeMs = 60_000
+/** A stopped agent says at once what it has used. One that hangs must not hold up the user. */
+const lastWordsMs = 300
 
-/** Runs one request to its end. Never fails: every failure becomes the run's last event. */
-export async function runAgent(
-  request: RunRequest,
-  executablePath: string,
-  { main, activeRuns }: { main: MainProcess; activeRuns: ActiveRuns },
-) {
+/** Runs one request. Never fails: every failure becomes the run's last event. */
+export function runAgent(request: RunRequest, executablePath: string, needs: Needs) {
   const run = new AgentRun(
     rewriteCommunicationPreviewRun(rewriteAccountIdentityRun(request)),
-    (event) => emitRunEvent(main, event),
+    (event) => emitRunEvent(needs.main, event),
   )
+  const gone = followAgent(run, executablePath, needs)
+  needs.activeRuns.set(run, gone)
+  return gone.finally(() => needs.activeRuns.delete(run))
+}
+
+export function cancelRun(runId: string, activeRuns: ActiveRuns) {
+  for (const run of activeRuns.keys()) if (run.request.runId === runId) run.cancel()
+}
+
+async function followAgent(run: AgentRun, executablePath: string, { main, activeRuns }: Needs) {
   const stream = new RunStream(run, main)
   let overdue: NodeJS.Timeout | undefined
-  activeRuns.set(request.runId, run)
+  run.abort.signal.addEventListener('abort', () => {
+    setTimeout(() => stream.breakOff(), lastWordsMs)
+  })
   try {
-    emitOpening(run)
-    run.attachments = await stageAttachments(run.request.contexts)
+    await requireSession(run)
+    if (run.traits.mode === 'interactive') run.emit(userEvent(run.request))
+    run.attachments = await stageAttachments(run.request.contexts, run.abort.signal)
+    await sessionLeft(run, activeRuns)
     const agent = await startQuery(run, executablePath, main)
     run.agent = agent
     for await (const message of agent) {
@@ -56,22 +75,28 @@ export async function runAgent(
     clearTimeout(overdue)
     noteUnknownIdentity(run)
     await removeAttachments(run)
-    activeRuns.delete(request.runId)
   }
 }
 
 /** At the end of the process, which waits for nothing: only the copies of files are left to remove. */
 export function abandonRuns(activeRuns: ActiveRuns) {
-  for (const { attachments } of activeRuns.values()) {
+  for (const { attachments } of activeRuns.keys()) {
     if (attachments) rmSync(attachments.directory, { recursive: true, force: true })
   }
 }
 
-/** What the conversation shows before the agent says anything. */
-function emitOpening(run: AgentRun) {
-  const { resumeSessionId } = run.request
-  if (run.traits.mode === 'interactive') run.emit(userEvent(run.request))
-  if (resumeSessionId) run.emit({ type: 'session', sessionId: resumeSessionId, resumed: true })
+/** Comes before the run's first event, so that its caller can begin a new session unseen. */
+async function requireSession({ request: { resumeSessionId, workspacePath } }: AgentRun) {
+  if (!resumeSessionId || (await sessionExists(resumeSessionId, workspacePath))) return
+  throw new ProductError('not-found', 'Claude no longer has this conversation.')
+}
+
+/** Two agents in one session would each lose what the other writes. */
+async function sessionLeft({ request }: AgentRun, activeRuns: ActiveRuns) {
+  const leaving = [...activeRuns].filter(
+    ([{ ended, sessionId }]) => ended && sessionId === request.resumeSessionId,
+  )
+  await Promise.all(leaving.map(([, gone]) => gone))
 }
 
 async function startQuery(run: AgentRun, executablePath: string, main: MainProcess) {
@@ -88,7 +113,7 @@ async function startQuery(run: AgentRun, executablePath: string, main: MainProce
   const toolServer =
     productTools.length > 0 ? createProductToolServer(sdk, main, run, productTools) : null
   return sdk.query({
-    prompt: buildPromptWithContexts(request, attachments?.pathsByContextId ?? new Map()),
+    prompt: buildPromptWithContexts(request, attachments?.paths ?? new Map()),
     options: runOptions(run, executablePath, toolServer, hooksForRun(run, main)),
   })
 }

@@ -1,4 +1,5 @@
 import type { RunMode } from '../../shared/records/runProfiles.ts'
+import { operationAccess } from '../../shared/runtime/operationAccess.ts'
 import { agentEnvironment, type McpSdkServerConfigWithInstance, type Options } from '../agentSdk.ts'
 import { effortLevel } from '../catalogs/effortLevel.ts'
 import type { AgentRun } from './AgentRun.ts'
@@ -82,6 +83,7 @@ export function runOptions(
   const { request, traits, attachments, nativeTools, productTools } = run
   const { mode, discoveryEnabled, browserResearch, productToolsOffered } = traits
   const { effective } = request.runConfiguration ?? {}
+  const sources = settingSources(run)
   const usesConfiguration =
     mode === 'interactive' || mode === 'routine' || mode === 'daily-briefing' || traits.sourceMode
   return {
@@ -91,10 +93,11 @@ export function runOptions(
     pathToClaudeCodeExecutable: executablePath,
     resume: request.resumeSessionId,
     persistSession: unsavedModes.includes(mode) ? false : undefined,
-    settingSources: settingSources(run),
+    settingSources: sources,
     skills: nativeTools.includes('Skill') ? 'all' : [],
     systemPrompt: systemPrompt(request, traits, attachments !== null),
-    includePartialMessages: productToolsOffered,
+    // A briefing may go on past its time while its answer grows.
+    includePartialMessages: productToolsOffered || mode === 'daily-briefing',
     includeHookEvents: productToolsOffered,
     forwardSubagentText: productToolsOffered,
     model: (usesConfiguration && effective?.modelId) || undefined,
@@ -115,17 +118,24 @@ export function runOptions(
     tools: discoveryEnabled ? { type: 'preset', preset: 'claude_code' } : [...nativeTools],
     disallowedTools: disallowedTools(run),
     mcpServers: toolServer ? { tav: toolServer } : {},
+    // Otherwise the user's connectors come by themselves.
+    strictMcpConfig: traits.toolFree || request.allowedConnectorTools?.length === 0,
     allowedTools: [
       ...(request.outputSchema ? ['StructuredOutput'] : []),
       ...nativeTools,
       ...productTools,
-      ...traits.allowedConnectorTools,
+      // When nobody is left to judge the calls, this list alone decides about them.
+      ...[...traits.allowedConnectorTools].filter(
+        (name) => operationAccess(name.split('__').at(-1)!) === 'read',
+      ),
     ],
     hooks,
     extraArgs: browserResearch ? { chrome: null } : {},
     env: {
       ...agentEnvironment(),
       ENABLE_TOOL_SEARCH: String(discoveryEnabled),
+      // The agent's own notes about earlier work are no evidence.
+      ...(sources.length === 0 && { CLAUDE_CODE_DISABLE_AUTO_MEMORY: '1' }),
       // The run's caller decides about another attempt, within the time that the work has.
       ...((mode === 'daily-briefing' || request.routineExecution) && {
         CLAUDE_CODE_MAX_RETRIES: '0',
@@ -134,7 +144,7 @@ export function runOptions(
   }
 }
 
-function settingSources({ traits }: AgentRun): Options['settingSources'] {
+function settingSources({ traits }: AgentRun): NonNullable<Options['settingSources']> {
   const { mode, toolFree, linkedInMode, sourceMode } = traits
   const isolated: RunMode[] = ['obligation-capture', 'account-identity', 'daily-briefing']
   if (toolFree || linkedInMode || sourceMode || isolated.includes(mode)) return []

@@ -51,6 +51,12 @@ test('the main process gets a call with its defaults filled in, and never an inv
     ['run', 'memory_related', { documentId: 'budget', direction: 'both', offset: 0, limit: 20 }],
   ])
   expect(await callTool('memory_related', { documentId: '' })).toMatchObject({ isError: true })
+  // With the unknown name left out, nothing would be changed and the call would succeed.
+  const misnamed = { selector: 'Invoice', date: '2030-05-01' }
+  expect(await callTool('obligation_reschedule', misnamed)).toMatchObject({ isError: true })
+  expect(await callTool('memory_related', { documentId: 'd', max: 5 })).toMatchObject({
+    isError: true,
+  })
   expect(requests).toHaveLength(1)
 })
 

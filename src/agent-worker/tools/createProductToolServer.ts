@@ -27,7 +27,9 @@ export function createProductToolServer(
           if (run.traits.mode === 'interactive') run.emit({ type: 'artifact', artifact })
         },
       })
-      return sdk.tool(name, description, input.shape, handler)
+      // The SDK takes a whole record, too, though its types know only the fields: with these alone it
+      // would drop unknown ones.
+      return sdk.tool(name, description, input as unknown as typeof input.shape, handler)
     }),
   })
 }

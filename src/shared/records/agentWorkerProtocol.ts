@@ -90,6 +90,7 @@ export const agentWorkerOutboundMessageSchema = z.discriminatedUnion('type', [
   z.object({
     type: z.literal('action-outcome-request'),
     requestId: z.string(),
+    runId: z.string(),
     toolCallId: z.string(),
     toolName: z.string(),
     output: z.unknown(),

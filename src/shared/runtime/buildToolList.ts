@@ -74,5 +74,10 @@ function describeEach<Name extends string>(
   describe: (name: Name) => string,
 ): ProductTool[] {
   const names = Object.keys(inputs) as Name[]
-  return names.map((name) => ({ name, description: describe(name), input: inputs[name] }))
+  return names.map((name) => ({
+    name,
+    description: describe(name),
+    // A wrong name dropped in silence would make a call succeed that changes nothing.
+    input: inputs[name].strict(),
+  }))
 }
