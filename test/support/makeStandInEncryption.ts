@@ -21,7 +21,9 @@ export function makeStandInEncryption(userData: string) {
   const encryption: DesktopEncryption = {
     async unlock(mayCreateKey) {
       if (keyStore.state !== 'open') throw refusal(keyStore.state)
-      if (!keyStore.key && !(await mayCreateKey())) throw refusal('lost')
+      const mayCreate = keyStore.key !== null || (await mayCreateKey())
+      // Another one who asked at the same time may have made it meanwhile.
+      if (!keyStore.key && !mayCreate) throw refusal('lost')
       keyStore.key ??= randomBytes(32)
       return makeCipher(keyStore.key)
     },

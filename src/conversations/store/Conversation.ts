@@ -56,7 +56,7 @@ export class Conversation {
   }
 
   async create({ metadata, events }: StoredConversation) {
-    if (await this.describe()) throw new ProductError('conflict', 'Conversation already exists')
+    if (await this.load()) throw new ProductError('conflict', 'Conversation already exists')
     await this.#folder.putAside()
     await this.#writeWhole({ metadata, events })
   }

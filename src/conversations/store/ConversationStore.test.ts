@@ -11,7 +11,6 @@ import { makeConversationStores } from '../../../test/support/makeConversationSt
 import { conversationStatistics } from '../../shared/conversations/conversationStatistics.ts'
 import { setFileReplacer } from '../../shared/node/storage/fileReplacer.ts'
 import type { RunEvent } from '../../shared/records/runs.ts'
-import type { ConversationStore } from './ConversationStore.ts'
 
 async function makeStore() {
   const { store, reopen, userData, keyStore } = await makeConversationStores()
@@ -159,23 +158,26 @@ test('after a crash in the middle of a replacement, the conversation is back', a
   expect(await readdir(join(folder, 'home'))).toEqual(['other.conversation', 'talk.conversation'])
 })
 
-test('one that cannot be read is left out and kept, and its id can be used again', async () => {
+test('what cannot be read is left out and kept, and its id can be used again', async () => {
   const { store, reopen, folder } = await makeStore()
-  await store.createRecord(makeConversation())
-  await store.createRecord(makeConversation(1, { conversationId: 'other' }))
+  const ids = ['whole', 'without manifest', 'without events']
+  for (const conversationId of ids)
+    await store.createRecord(makeConversation(1, { conversationId }))
   const home = join(folder, 'home')
-  await writeFile(join(home, 'talk.conversation/manifest.enc'), 'damaged')
+  await writeFile(join(home, 'without_manifest.conversation/manifest.enc'), 'damaged')
+  const chunks = join(home, 'without_events.conversation/chunks')
+  await writeFile(join(chunks, (await readdir(chunks))[0]!), 'damaged')
 
   const later = reopen()
-  const ids = async (store: ConversationStore) =>
-    (await store.listMetadata('home')).map(({ conversationId }) => conversationId)
-  expect(await ids(later)).toEqual(['other'])
-  expect(await later.load('home', 'talk')).toBeNull()
-  await later.createRecord(makeConversation())
-  expect((await ids(reopen())).sort()).toEqual(['other', 'talk'])
-  expect(await readdir(home)).toContainEqual(
-    expect.stringMatching(/^talk.conversation.unreadable-/),
-  )
+  expect(await later.listMetadata('home')).toHaveLength(2)
+  for (const conversationId of ids.slice(1)) {
+    expect(await later.load('home', conversationId)).toBeNull()
+    await later.createRecord(makeConversation(1, { conversationId }))
+  }
+  const again = reopen()
+  for (const id of ids) expect((await again.load('home', id))!.events).toHaveLength(3)
+  const aside = (await readdir(home)).filter((name) => name.includes('.unreadable-'))
+  expect(aside).toHaveLength(2)
 })
 
 test('without a key nothing is read or written, and with it all is there again', async () => {

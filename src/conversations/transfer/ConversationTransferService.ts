@@ -1,4 +1,5 @@
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import { eachInParallel } from '../../shared/eachInParallel.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { ConversationBundleFile } from '../../shared/node/conversations/ConversationBundleFile.ts'
 import type { ConversationRecord } from '../../shared/records/conversations.ts'
@@ -14,6 +15,9 @@ import { compareHistories, fromTransferRecord, toTransferRecord } from './transf
 
 /** As many as one file takes. */
 const maximumExported = 10_000
+
+/** Most of the time goes into waiting for the disk, which takes several conversations as fast as one. */
+const restoredTogether = 16
 
 /** Takes whole conversations out of the store and, from a backup, brings them back. */
 export class ConversationTransferService {
@@ -70,10 +74,15 @@ export class ConversationTransferService {
       for (const id of created.reverse()) await this.#store.deletePermanently(workspaceId, id)
     }
     let conversationCount = 0
-    const restore = async (
-      record: ConversationTransferRecord,
-      header: ConversationBundleHeader,
-    ) => {
+    let waiting: ConversationTransferRecord[] = []
+    const restoreWaiting = async () => {
+      const restore = async (record: ConversationTransferRecord) => {
+        if (await this.#restore(workspaceId, record)) created.push(record.conversationId)
+      }
+      await eachInParallel(waiting, restore, restoredTogether)
+      waiting = []
+    }
+    const take = async (record: ConversationTransferRecord, header: ConversationBundleHeader) => {
       if (header.workspaceId !== workspaceId) {
         throw new ProductError(
           'validation-failed',
@@ -81,25 +90,31 @@ export class ConversationTransferService {
         )
       }
       conversationCount++
-      const { conversationId } = record
-      const stored = await this.#store.load(workspaceId, conversationId)
-      if (!stored) {
-        await this.#store.createRecord(fromTransferRecord(record, workspaceId, conversationId))
-        created.push(conversationId)
-      } else if (compareHistories(toTransferRecord(stored), record) !== 'present') {
-        throw new ProductError(
-          'conflict',
-          'This profile already has different history for this workspace. Restore on a separate installation, or import selected conversations to merge them without replacing current history.',
-        )
-      }
+      if (waiting.push(record) === restoredTogether) await restoreWaiting()
     }
     try {
-      await this.#backups.read(path, restore, signal)
+      await this.#backups.read(path, take, signal)
+      await restoreWaiting()
     } catch (error) {
       await rollback()
       throw error
     }
     return { conversationCount, rollback }
+  }
+
+  /** Answers whether the conversation was missing. */
+  async #restore(workspaceId: string, record: ConversationTransferRecord) {
+    const { conversationId } = record
+    const stored = await this.#store.load(workspaceId, conversationId)
+    if (!stored) {
+      await this.#store.createRecord(fromTransferRecord(record, workspaceId, conversationId))
+      return true
+    }
+    if (compareHistories(toTransferRecord(stored), record) === 'present') return false
+    throw new ProductError(
+      'conflict',
+      'This profile already has different history for this workspace. Restore on a separate installation, or import selected conversations to merge them without replacing current history.',
+    )
   }
 
   /**
