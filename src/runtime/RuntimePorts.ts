@@ -1,4 +1,4 @@
-import type { ActionReceipt } from '../shared/records/actionPolicy.ts'
+import type { ActionReceipt, PolicyRule } from '../shared/records/actionPolicy.ts'
 import type { PolicyResponse } from '../shared/records/agentWorkerProtocol.ts'
 import type { ConnectorObservation } from '../shared/records/connectors.ts'
 import type { LocalExecutionEnvironment } from '../shared/records/localTools.ts'
@@ -9,6 +9,9 @@ import type { RunEvent } from '../shared/records/runs.ts'
 /**
  * What both runtimes need of the rest of the application. A port may be missing: the runtime then
  * does without it, or refuses what only that port could allow.
+ *
+ * Once a run has ended or was stopped, its tool calls and its connector calls are refused with
+ * "This run is no longer active."; how an earlier call ended is still taken.
  */
 export interface RuntimePorts {
   /** Gets every event of every run, in the order of each run. */
@@ -54,7 +57,9 @@ export interface ConnectorCall {
   input: Record<string, unknown>
 }
 
-export type PolicyDecision = Omit<PolicyResponse, 'type' | 'requestId' | 'error'>
+export type PolicyDecision = Omit<PolicyResponse, 'type' | 'requestId' | 'error' | 'rule'> & {
+  rule: PolicyRule
+}
 
 export interface ConnectorOutcome {
   runId: string

@@ -155,6 +155,13 @@ export class RuntimeRegistry {
     return run?.stop.signal.aborted ? undefined : run?.request
   }
 
+  /** The same, for what only a run under way may do. */
+  requireActive(runId: string) {
+    const request = this.requestForRun(runId)
+    if (request) return request
+    throw new ProductError('cancelled', 'This run is no longer active.')
+  }
+
   /** Ends all runs and the agents' programs. Later work starts them again. */
   dispose() {
     for (const { stop } of this.#runs.values()) stop.abort(runCancelled())

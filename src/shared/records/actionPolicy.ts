@@ -42,6 +42,38 @@ export const actionReceiptSchema = z.object({
 })
 export type ActionReceipt = z.infer<typeof actionReceiptSchema>
 
+/** What a connector call was decided by, in the order of judging. */
+export type PolicyRule =
+  | 'unrecognized-connector-tool'
+  /** The run's mode reads and never changes anything. */
+  | 'obligation-capture-read-only'
+  | 'email-triage-read-only'
+  | 'calendar-refresh-read-only'
+  | 'linkedin-review-read-only'
+  | 'account-identity-read-only'
+  | 'daily-briefing-read-only'
+  | 'connector-operation-unmapped'
+  | 'connector-disabled'
+  | 'connector-read-disabled'
+  | 'connector-write-disabled'
+  | 'account-excluded'
+  | 'account-identity-changed'
+  | 'duplicate-success'
+  | 'global-pause'
+  | 'connector-paused'
+  | 'capability-paused'
+  | 'account-not-authorized'
+  | 'capability-not-enabled'
+  | 'financial-actions-disabled'
+  | 'anomaly-circuit-breaker'
+  | 'communication-daily-limit'
+  | 'calendar-daily-limit'
+  | 'target-not-authorized'
+  | 'action-already-reserved'
+  | 'routine-read-budget-reached'
+  /** The call is allowed. */
+  | 'standing-authority'
+
 /** The user's switches for one connector. */
 export const connectorAuthoritySchema = z.object({
   connectorId: recordIdSchema,

@@ -7,6 +7,7 @@ import { AccountChanges } from '../../../runtime/registry/AccountChanges.ts'
 import { AiCapacityArbiter } from '../../../runtime/registry/AiCapacityArbiter.ts'
 import { RuntimeRegistry } from '../../../runtime/registry/RuntimeRegistry.ts'
 import { type SourcePorts, scopeSources } from '../../../runtime/registry/scopeSources.ts'
+import { ToolDispatcher } from '../../../runtime/tools/ToolDispatcher.ts'
 import { ProductError } from '../../../shared/errors/ProductError.ts'
 import { Notices } from '../../../shared/Notices.ts'
 import type { Foundations } from '../../ApplicationServices.ts'
@@ -21,7 +22,13 @@ interface RuntimeNotices {
 /** The AI agents of this computer, and how many runs they bear at once. */
 export async function startRuntime({ desktop, shell, shutDown, settings, userData }: Foundations) {
   const { aiDefaults, workspace } = shell
-  const ports: RuntimePorts & SourcePorts = {}
+  const tools = new ToolDispatcher()
+  const ports: RuntimePorts & SourcePorts = {
+    async dispatchProductTool(name, input, context) {
+      registry.requireActive(context.runId)
+      return tools.execute(name, input, context)
+    },
+  }
   const notices = new Notices<RuntimeNotices>()
   const accountChanged = (providerId: string) => notices.emit('accountChanged', providerId)
 
@@ -63,6 +70,7 @@ export async function startRuntime({ desktop, shell, shutDown, settings, userDat
     capacity,
     accountActions,
     notices,
+    tools,
     /** Whoever offers something to AI runs puts it in when it starts, and takes it out at its end. */
     ports,
   }
