@@ -4,6 +4,7 @@ import { createServer, type Server, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { createInterface } from 'node:readline'
+import { installPlugin } from './browser/installPlugin.ts'
 import { buildAgents } from './buildAgents.js'
 import { type TestMessage, testSocket } from './model/decide.ts'
 import {
@@ -90,6 +91,11 @@ export class StandInAgents {
     this.world.change('orders', (orders) => orders.push({ at, ...order }))
   }
 
+  /** Gives a user's Codex home the browser plugin of ChatGPT, over the pages of this world. */
+  installBrowserPlugin(codexHome: string) {
+    installPlugin(this.folder, codexHome)
+  }
+
   /** Ends a sign-in in the browser, or changes the account behind everybody's back. */
   signIn(agent: Agent, email = 'anna.berg@birkholm.example') {
     endSignIn(this.world, agent, email)
@@ -106,7 +112,7 @@ export class StandInAgents {
   }
 
   /** All starts so far, the first one first. */
-  starts(agent?: Agent) {
+  starts(agent?: Agent | 'browser') {
     const starts = new Map<string, AgentStart>()
     for (const { start, ...note } of this.#lines('starts.jsonl').map((line) => JSON.parse(line))) {
       if ('agent' in note) starts.set(start, { ...note, received: [], asked: [], calls: [] })
@@ -124,27 +130,27 @@ export class StandInAgents {
 
   #lines(file: string) {
     const path = join(this.world.folder, file)
-    return existsSync(path) ? readFileSync(path, 'utf8').split('\n').filter(Boolean) : []
+    return existsSync(path) ? readFileSync(path, 'utf8').split('\n').slice(0, -1) : []
   }
 
-  async #playModel(socket: Socket) {
+  #playModel(socket: Socket) {
     const tell = (message: TestMessage) => socket.write(`${JSON.stringify(message)}\n`)
-    let settle: { resolve: (value: unknown) => void; reject: (error: Error) => void } | undefined
+    const steps: { resolve: (value: unknown) => void; reject: (error: Error) => void }[] = []
     const take: TakeStep = (step) =>
       new Promise((resolve, reject) => {
-        settle = { resolve, reject }
-        tell({ take: step })
+        tell({ id: steps.length, take: step })
+        steps.push({ resolve, reject })
       })
+    createInterface({ input: socket }).on('line', (line) => {
+      const message = JSON.parse(line)
+      if ('agent' in message) this.#follow(message, take).then((end) => tell({ end }))
+      else if ('error' in message) steps[message.id]!.reject(new StepFailed(message.error))
+      else steps[message.id]!.resolve(message.value)
+    })
     // An agent that was killed in the middle is no fault of the rule.
     socket.on('error', () => {})
-    socket.on('close', () => settle?.reject(new StepFailed('The agent has ended.')))
-    const lines = createInterface({ input: socket })
-    lines.on('error', () => {})
-    lines.on('line', (line) => {
-      const message = JSON.parse(line)
-      if ('error' in message) settle?.reject(new StepFailed(message.error))
-      else if ('agent' in message) this.#follow(message, take).then((end) => tell({ end }))
-      else settle?.resolve(message.value)
+    socket.on('close', () => {
+      for (const { reject } of steps) reject(new StepFailed('The agent has ended.'))
     })
   }
 

@@ -22,7 +22,7 @@ export class Start {
   readonly arguments = process.argv.slice(2)
   #id = crypto.randomUUID()
 
-  constructor(agent: 'claude' | 'codex') {
+  constructor(agent: 'claude' | 'codex' | 'browser') {
     this.note({
       agent,
       pid: process.pid,

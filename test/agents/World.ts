@@ -4,7 +4,7 @@ import {
   mkdirSync,
   readFileSync,
   renameSync,
-  rmdirSync,
+  rmSync,
   writeFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
@@ -15,7 +15,7 @@ import { ordinaryWorld, type WorldFiles } from './worldFiles.ts'
 /** A line of the notes that each start of an agent keeps. */
 export type Note =
   | {
-      agent: 'claude' | 'codex'
+      agent: 'claude' | 'codex' | 'browser'
       pid: number
       arguments: string[]
       folder: string
@@ -92,18 +92,21 @@ export class World {
   }
 }
 
-/** Long enough for any change, so that the lock of a killed agent doesn't stop the others. */
-const longestChangeMs = 2000
+/** Long enough for any change: an older lock was left by an agent that was killed. */
+const longestChangeMs = 5000
 
 function lock(folder: string) {
-  const deadline = Date.now() + longestChangeMs
+  let giveUp = Date.now() + longestChangeMs
   for (;;) {
     try {
       mkdirSync(folder)
-      return () => rmdirSync(folder)
+      return () => rmSync(folder, { recursive: true, force: true })
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
-      if (Date.now() > deadline) return () => rmdirSync(folder)
+      if (Date.now() > giveUp) {
+        rmSync(folder, { recursive: true, force: true })
+        giveUp = Date.now() + longestChangeMs
+      }
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 2)
     }
   }

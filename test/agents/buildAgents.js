@@ -4,13 +4,13 @@ import { build } from 'esbuild'
 
 /**
  * Builds both agents into a folder, each with a launcher that can be chosen as the agent's program:
- * `claude` and `codex`. They live in the world beside them.
+ * `claude` and `codex`. They live in the world beside them, like the browser plugin `cua-repl.mjs`.
  *
  * @param {string} folder
  */
 export async function buildAgents(folder) {
   await build({
-    entryPoints: ['test/agents/claude.ts', 'test/agents/codex.ts'],
+    entryPoints: ['claude', 'codex', 'cua-repl'].map((name) => `test/agents/${name}.ts`),
     outdir: folder,
     outExtension: { '.js': '.mjs' },
     bundle: true,

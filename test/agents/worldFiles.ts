@@ -3,6 +3,7 @@ import type {
   SDKControlGetUsageResponse,
   SlashCommand,
 } from '@anthropic-ai/claude-agent-sdk'
+import type { BrowserWorld } from './browser/Pages.ts'
 import type { Calendar } from './sources/calendars.ts'
 import type { DriveFile } from './sources/drive.ts'
 import type { Mailbox } from './sources/mailbox.ts'
@@ -15,6 +16,7 @@ export interface WorldFiles {
   mail: Mailbox[]
   calendar: Calendar[]
   files: DriveFile[]
+  browser: BrowserWorld
   /** What the agents have sent. */
   outbox: Sent[]
   orders: Order[]
@@ -237,6 +239,24 @@ export const ordinaryWorld: WorldFiles = {
     },
   ],
   files: [],
+  browser: {
+    isConnected: true,
+    tabs: ['https://news.example/'],
+    pages: [
+      {
+        url: 'https://news.example/',
+        title: 'News',
+        text: 'Oak prices fall for the third month.',
+        elements: [{ label: 'link Contact', leadsTo: 'https://news.example/contact' }],
+      },
+      {
+        url: 'https://news.example/contact',
+        title: 'Contact',
+        text: 'Write to the editors.',
+        elements: [{ label: 'text field Message' }, { label: 'button Send', sends: true }],
+      },
+    ],
+  },
   outbox: [],
   orders: [],
 }

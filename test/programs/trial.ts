@@ -1,5 +1,6 @@
 import { spawn } from 'node:child_process'
 import { join, resolve } from 'node:path'
+import { installPlugin } from '../agents/browser/installPlugin.ts'
 import { prepareDemonstration } from '../agents/demonstration/prepareDemonstration.ts'
 import { prepareStart } from '../support/prepareStart.ts'
 
@@ -7,6 +8,7 @@ import { prepareStart } from '../support/prepareStart.ts'
 const home = resolve('dist/trial')
 const userData = join(home, 'data')
 const agents = await prepareDemonstration(join(home, 'agents'))
+installPlugin(join(home, 'agents'), join(home, '.codex'))
 
 const options = [`--user-data-dir=${userData}`, ...process.argv.slice(2)]
 const application = spawn(process.execPath, ['dist/main.js', ...options], {

@@ -5,14 +5,22 @@ import { createInterface } from 'node:readline'
 import { pathToFileURL } from 'node:url'
 import type { Start } from '../Start.ts'
 import { habits } from './habits.ts'
-import { type Asked, type Ending, follow, isMeant, type Rule, type TakeStep } from './Model.ts'
+import {
+  type Asked,
+  type Ending,
+  follow,
+  isMeant,
+  type Rule,
+  type Step,
+  type TakeStep,
+} from './Model.ts'
 import { sampleOf } from './sampleOf.ts'
 
 /** Where a test listens that plays the model itself. */
 export const testSocket = (worldFolder: string) => join(worldFolder, 'test.sock')
 
 /** What the test says to an agent that asked it. */
-export type TestMessage = { take: Parameters<TakeStep>[0] } | { end: Ending | null }
+export type TestMessage = { id: number; take: Step } | { end: Ending | null }
 
 /** Lets the model answer: as the test says, else as the world's rules do, else in the plainest way. */
 export async function decide(start: Start, asked: Asked, take: TakeStep): Promise<Ending> {
@@ -53,9 +61,11 @@ async function askTest(worldFolder: string, asked: Asked, take: TakeStep) {
       socket.end()
       return message.end
     }
-    await take(message.take).then(
-      (value) => tell({ value }),
-      (error: Error) => tell({ error: error.message }),
+    // Not awaited: a model may make several calls at once.
+    const { id } = message
+    take(message.take).then(
+      (value) => tell({ id, value }),
+      (error: Error) => tell({ id, error: error.message }),
     )
   }
   return null
