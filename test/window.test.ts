@@ -1,7 +1,7 @@
-import { readdir, readFile, writeFile } from 'node:fs/promises'
+import { readdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { AxeResults } from 'axe-core'
 import { expect, test } from 'vitest'
+import { findAccessProblems } from './support/findAccessProblems.ts'
 import { openWorkspaceWindow } from './support/openWindow.ts'
 import { makeHome } from './support/startWorkspaceShell.ts'
 
@@ -42,7 +42,6 @@ test('a memory is written, found from anywhere and moved to the trash', async ()
 
 test('every page can be used by everyone, in every look', async () => {
   const { page, invoke } = await openWorkspaceWindow(await makeHome())
-  await page.evaluate(await readFile('node_modules/axe-core/axe.min.js', 'utf8'))
   const problems: string[] = []
   const links = [
     'Work',
@@ -63,17 +62,8 @@ test('every page can be used by everyone, in every look', async () => {
       })
       for (const name of links) {
         await page.getByRole('link', { name, exact: true }).click()
-        await page.evaluate(() =>
-          Promise.allSettled(document.getAnimations().map((animation) => animation.finished)),
-        )
-        const { violations } = await page.evaluate(() =>
-          (window as unknown as { axe: { run(): Promise<AxeResults> } }).axe.run(),
-        )
-        problems.push(
-          ...violations.map(
-            ({ id, nodes }) => `${themeFamily} ${appearance} ${name}: ${id} ${nodes[0]?.html}`,
-          ),
-        )
+        const found = await findAccessProblems(page)
+        problems.push(...found.map((problem) => `${themeFamily} ${appearance} ${name}: ${problem}`))
       }
     }
   }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { findAccessProblems } from './support/findAccessProblems.ts'
 import { openParts } from './support/openParts.ts'
 
 async function openSheet() {
@@ -41,7 +42,7 @@ test('a menu in a dialog is used from the keyboard, and its Escape closes nothin
   expect(await dialogs()).toBe(0)
 })
 
-test('a picker takes a choice from the open list, from the first letters, or none, also in a panel', async () => {
+test('a picker takes a choice from its open list alone, also in a panel', async () => {
   const { page, press, dialogs } = await openSheet()
   await page.getByRole('button', { name: 'Look' }).click()
   const color = page.getByRole('combobox', { name: 'Color' })
@@ -49,17 +50,47 @@ test('a picker takes a choice from the open list, from the first letters, or non
   await press('ArrowDown', 'option Green')
   await press('ArrowDown', 'option Red')
   await press('Enter', 'combobox Red')
-  await press('b', 'combobox Blue')
-  await press('Enter', 'option Blue')
-  await press('ArrowDown', 'option Green')
-  await press('Escape', 'combobox Blue')
+  await press('b', 'combobox Red')
+  await press('Enter', 'option Red')
+  await press('b', 'option Blue')
+  await press('Escape', 'combobox Red')
 
   await color.click()
-  await page.getByRole('option', { name: 'Blue' }).click()
+  await page.getByRole('option', { name: 'Red' }).click()
   expect(await page.getByRole('listbox').count()).toBe(0)
   await color.click()
   await page.getByRole('option', { name: 'Green' }).click()
   expect(await color.textContent()).toBe('Green')
   await press('Escape', 'Look')
   expect(await dialogs()).toBe(1)
+})
+
+test('a confirmation stays until its action has succeeded', async () => {
+  const { page, press, dialogs } = await openSheet()
+  await page.getByRole('button', { name: 'Actions' }).click()
+  await page.getByRole('menuitem', { name: 'Trash' }).click()
+  const confirmation = page.getByRole('dialog', { name: 'Empty the trash?' })
+  const button = confirmation.getByRole('button', { name: 'Empty trash' })
+  await button.click()
+  await confirmation.getByRole('alert').getByText('The disk is away.').waitFor()
+  await button.click()
+  await confirmation.waitFor({ state: 'detached' })
+  expect(await dialogs()).toBe(1)
+
+  await page.getByRole('tab', { name: 'Text' }).focus()
+  await press('ArrowRight', 'tab History3')
+  await page.getByRole('tabpanel', { name: 'History' }).getByText('The history of it').waitFor()
+  await press('ArrowRight', 'tab Text')
+})
+
+test('what is open can be used by everyone', async () => {
+  const { page } = await openSheet()
+  await page.getByRole('button', { name: 'Actions' }).click()
+  await page.getByRole('menuitem', { name: 'Rename' }).waitFor()
+  expect(await findAccessProblems(page)).toEqual([])
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'Look' }).click()
+  await page.getByRole('combobox', { name: 'Color' }).click()
+  await page.getByRole('option', { name: 'Green' }).waitFor()
+  expect(await findAccessProblems(page)).toEqual([])
 })

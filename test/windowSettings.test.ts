@@ -31,9 +31,10 @@ test('settings apply when they are changed, and hold after a restart', async () 
   await button(/Agentic Mission Control/).click()
   await page.getByText('Dark', { exact: true }).click()
   await open(/^Workspace/)
-  // Each key chooses a zone, and the next one still counts.
-  await page.getByRole('combobox', { name: 'Time zone' }).focus()
+  await page.getByRole('combobox', { name: 'Time zone' }).press('Enter')
+  await page.getByRole('option').first().waitFor()
   await page.keyboard.type('western eu')
+  await page.keyboard.press('Enter')
   await page.getByText('Western European Time', { exact: true }).waitFor()
 
   await open('6 collections')

@@ -6,19 +6,27 @@ import {
   DialogHeader,
 } from '../../src/renderer/main_window/shell/elements/AppDialog.tsx'
 import { Button } from '../../src/renderer/main_window/shell/elements/Button.tsx'
+import { ConfirmDialog } from '../../src/renderer/main_window/shell/elements/ConfirmDialog.tsx'
 import { Menu } from '../../src/renderer/main_window/shell/elements/Menu.tsx'
 import { Picker } from '../../src/renderer/main_window/shell/elements/Picker.tsx'
 import { Popover } from '../../src/renderer/main_window/shell/elements/Popover.tsx'
+import { TabPanel, Tabs } from '../../src/renderer/main_window/shell/elements/Tabs.tsx'
 
 const colors = ['Blue', 'Green', 'Red'].map((label) => ({ value: label, label }))
+const views = [
+  { id: 'text', label: 'Text' },
+  { id: 'history', label: 'History', count: 3 },
+]
 
 function Sheet({ title, onClose }: { title: string; onClose: () => void }) {
   const [color, setColor] = useState('Green')
-  const [dialog, setDialog] = useState<string | null>(null)
+  const [view, setView] = useState('text')
+  const [opened, setOpened] = useState<'rename' | 'trash' | null>(null)
+  const close = () => setOpened(null)
   const items = [
-    { label: 'Rename', onChoose: () => setDialog('Rename') },
-    { label: 'Archive', disabled: true, onChoose: () => setDialog('Archive') },
-    { label: 'Trash', danger: true, onChoose: () => setDialog('Trash') },
+    { label: 'Rename', onChoose: () => setOpened('rename') },
+    { label: 'Archive', disabled: true, onChoose: close },
+    { label: 'Trash', danger: true, onChoose: () => setOpened('trash') },
   ]
   return (
     <AppDialog ariaLabel={title} size="small" onRequestClose={onClose}>
@@ -32,19 +40,39 @@ function Sheet({ title, onClose }: { title: string; onClose: () => void }) {
         <Popover label="Look" renderButton={(button) => <Button {...button}>Look</Button>}>
           <Picker label="Color" value={color} options={colors} onChange={setColor} />
         </Popover>
+        <Tabs name="views" label="Views" tabs={views} chosen={view} onChoose={setView} />
+        <TabPanel name="views" chosen={view}>
+          The {view} of it
+        </TabPanel>
       </DialogBody>
-      {dialog && <Sheet title={dialog} onClose={() => setDialog(null)} />}
+      {opened === 'rename' && <Sheet title="Rename" onClose={close} />}
+      {opened === 'trash' && (
+        <ConfirmDialog
+          title="Empty the trash?"
+          actionLabel="Empty trash"
+          onConfirm={emptyTrash}
+          onClose={close}
+        >
+          This can’t be undone.
+        </ConfirmDialog>
+      )}
     </AppDialog>
   )
+}
+
+let tries = 0
+async function emptyTrash() {
+  if (tries++ === 0) throw new Error('The disk is away.')
 }
 
 function Window() {
   const [isOpen, setOpen] = useState(false)
   return (
-    <>
+    <main>
+      <h1>Elements</h1>
       <Button onClick={() => setOpen(true)}>Open</Button>
       {isOpen && <Sheet title="Sheet" onClose={() => setOpen(false)} />}
-    </>
+    </main>
   )
 }
 

@@ -1,5 +1,4 @@
 import { ChevronDown } from 'lucide-react'
-import { type KeyboardEvent, useRef } from 'react'
 import { Field, type FieldTexts } from './Field.tsx'
 import styles from './fields.module.css'
 import { joinClasses } from './joinClasses.ts'
@@ -21,7 +20,10 @@ interface Props<Value extends string> extends FieldTexts {
 const load = () => import('./PickerList.tsx')
 const PickerList = loadLate(async () => (await load()).PickerList)
 
-/** A choice of many, of which only the present one is in sight. */
+/**
+ * A choice of many, of which only the present one is in sight. Its list is searched by typing; while
+ * it is closed no key changes anything, since each choice may be saved at once.
+ */
 export function Picker<Value extends string>({
   options,
   value,
@@ -30,7 +32,6 @@ export function Picker<Value extends string>({
   ...texts
 }: Props<Value>) {
   const { isOpen, place, button } = usePopover('listbox', load)
-  const typeAhead = useTypeAhead(options, value, onChange)
   return (
     <>
       <Field {...texts}>
@@ -41,13 +42,8 @@ export function Picker<Value extends string>({
             {...control}
             {...button}
             aria-expanded={isOpen}
-            aria-controls={place.id}
             className={joinClasses(control.className, styles.picker)}
             disabled={disabled}
-            onKeyDown={(event) => {
-              typeAhead(event)
-              if (!event.defaultPrevented) button.onKeyDown(event)
-            }}
           >
             <span>{options.find((option) => option.value === value)?.label}</span>
             <ChevronDown size={16} aria-hidden />
@@ -65,33 +61,4 @@ export function Picker<Value extends string>({
       )}
     </>
   )
-}
-
-/** In milliseconds; whoever rests longer begins another word. */
-const typingPause = 1000
-
-/** Who knows what they want types its beginning, without opening the list. */
-function useTypeAhead<Value extends string>(
-  options: readonly PickerOption<Value>[],
-  value: Value,
-  onChange: (value: Value) => void,
-) {
-  const typed = useRef({ text: '', time: 0 })
-  return (event: KeyboardEvent) => {
-    const { key, timeStamp } = event
-    const { text, time } = typed.current
-    const next = timeStamp - time < typingPause ? text + key.toLowerCase() : key.toLowerCase()
-    if (key.length > 1 || next === ' ' || event.ctrlKey || event.metaKey || event.altKey) return
-    // A space within a word must not press the button.
-    event.preventDefault()
-    typed.current = { text: next, time: timeStamp }
-    // The same letter again goes on to the next option that begins with it.
-    const start = new Set(next).size === 1 ? next[0]! : next
-    const present = options.findIndex((option) => option.value === value)
-    const from = start.length === 1 ? present + 1 : present
-    const found = [...options.slice(from), ...options.slice(0, from)].find(({ label }) =>
-      label.toLowerCase().startsWith(start),
-    )
-    if (found) onChange(found.value)
-  }
 }

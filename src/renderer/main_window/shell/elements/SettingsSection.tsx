@@ -1,46 +1,28 @@
-import { ChevronRight } from 'lucide-react'
 import type { ReactNode } from 'react'
+import { Disclosure } from './Disclosure.tsx'
 import styles from './SettingsSection.module.css'
 
 interface Props {
   title: string
   /** The small line beside the title: the present value, where there is one. */
   summary?: ReactNode
-  icon?: ReactNode
   /** Links open the section by this name. */
   anchor?: string
-  defaultOpen?: boolean
-  open?: boolean
-  onOpenChange?: (open: boolean) => void
-  children: ReactNode
+  /** A function only draws while the section is open. */
+  children: ReactNode | (() => ReactNode)
 }
 
 /** One collapsible group of settings. */
-export function SettingsSection({
-  title,
-  summary,
-  icon,
-  anchor,
-  defaultOpen = false,
-  open,
-  onOpenChange,
-  children,
-}: Props) {
+export function SettingsSection({ title, summary, anchor, children }: Props) {
+  const body = (content: ReactNode) => <div className={styles.body}>{content}</div>
   return (
-    <details
+    <Disclosure
       id={anchor && `settings-${anchor}`}
       className={styles.section}
-      // React leaves the element alone while this value stays, so the user opens and closes it.
-      open={open ?? defaultOpen}
-      onToggle={(event) => onOpenChange?.(event.currentTarget.open)}
+      title={title}
+      note={summary}
     >
-      <summary className={styles.summary}>
-        {icon && <span className={styles.icon}>{icon}</span>}
-        <strong>{title}</strong>
-        <span className={styles.value}>{summary}</span>
-        <ChevronRight className={styles.chevron} size={16} aria-hidden />
-      </summary>
-      <div className={styles.body}>{children}</div>
-    </details>
+      {typeof children === 'function' ? () => body(children()) : body(children)}
+    </Disclosure>
   )
 }

@@ -36,7 +36,12 @@ export function MemoryExplorer(props: MemoryExplorerProps) {
   const explorer = useMemoryExplorer(props)
   const { stage, canDraw, view, documents, projection, isSparse } = explorer
   return (
-    <section aria-label="Visual Memory Explorer" className={styles.explorer} data-sparse={isSparse}>
+    <section
+      aria-label="Visual Memory Explorer"
+      className={styles.explorer}
+      data-sparse={isSparse}
+      data-fills-stage
+    >
       <MapToolbar {...explorer} hasSelection={props.selectedId !== null} />
       {canDraw ? (
         <div className={styles.map}>

@@ -4,6 +4,7 @@ import { useNavigate, useSearchParams } from 'react-router'
 import type { MemorySummary } from '../../../../shared/memory/memoryDocument.ts'
 import { Button } from '../elements/Button.tsx'
 import { EmptyState } from '../elements/EmptyState.tsx'
+import { FullPage } from '../elements/FullPage.tsx'
 import { SearchField } from '../elements/SearchField.tsx'
 import { VirtualList } from '../elements/VirtualList.tsx'
 import { AppRoutes } from '../state/AppRoutes.ts'
@@ -48,13 +49,16 @@ interface Props {
 
 function BrowseView({ documents, filter, onFilter, viewLabel, onClearView, onShowMap }: Props) {
   return (
-    <div className={styles.page}>
-      <header className={styles.head}>
+    <FullPage
+      className={styles.page}
+      title={
         <p className={styles.summary} role="status">
           <strong>{documents.length.toLocaleString()}</strong>{' '}
           {filter || viewLabel !== null ? 'matching memories' : 'memories in this workspace'}
         </p>
-        <div className={styles.actions}>
+      }
+      controls={
+        <>
           <SearchField
             label="Filter all memory"
             placeholder="Filter titles and paths"
@@ -70,30 +74,29 @@ function BrowseView({ documents, filter, onFilter, viewLabel, onClearView, onSho
           <Button icon={<Waypoints size={16} aria-hidden />} onClick={onShowMap}>
             View relationships
           </Button>
-        </div>
-      </header>
-      <div className={styles.scroller}>
-        {documents.length === 0 ? (
-          <EmptyState
-            title="No matching memory"
-            text="Try a different title, folder, or collection name."
+        </>
+      }
+    >
+      {documents.length === 0 ? (
+        <EmptyState
+          title="No matching memory"
+          text="Try a different title, folder, or collection name."
+        />
+      ) : (
+        <div className={styles.columns}>
+          <VirtualList
+            label="Memories"
+            items={documents}
+            rowHeight={documentRowHeight}
+            getKey={({ path }) => path}
+            renderRow={(document) => (
+              <DocumentRow document={document} detail={document.path}>
+                {memoryKindPluralLabel(document.kind)}
+              </DocumentRow>
+            )}
           />
-        ) : (
-          <div className={styles.columns}>
-            <VirtualList
-              label="Memories"
-              items={documents}
-              rowHeight={documentRowHeight}
-              getKey={({ path }) => path}
-              renderRow={(document) => (
-                <DocumentRow document={document} detail={document.path}>
-                  {memoryKindPluralLabel(document.kind)}
-                </DocumentRow>
-              )}
-            />
-          </div>
-        )}
-      </div>
-    </div>
+        </div>
+      )}
+    </FullPage>
   )
 }

@@ -5,9 +5,11 @@ import type { MemoryCollection, MemorySummary } from '../../../../shared/memory/
 import type { WorkspaceManifest } from '../../../../shared/records/workspaceManifest.ts'
 import { Button } from '../elements/Button.tsx'
 import { EmptyState } from '../elements/EmptyState.tsx'
+import { FullPage } from '../elements/FullPage.tsx'
 import { SearchField } from '../elements/SearchField.tsx'
 import { VirtualList } from '../elements/VirtualList.tsx'
 import { useAppStore } from '../state/AppStore.ts'
+import { useTimeFormat } from '../state/useTimeFormat.ts'
 import { DocumentRow, documentRowHeight } from './DocumentRow.tsx'
 import { documentsOfCollection } from './documentLists.ts'
 import { KindIcon } from './KindIcon.tsx'
@@ -16,7 +18,6 @@ import styles from './MemoryListPage.module.css'
 import { useSavedMemoryFilter } from './MemorySession.tsx'
 import { memoryKindDescription, memoryKindLabel, memoryKindRoleText } from './memoryKinds.ts'
 import { previewWithoutTitle } from './previewWithoutTitle.ts'
-import { shortChangeDate } from './shortChangeDate.ts'
 
 /** One collection: its documents, and a place to add to them. */
 export function MemoryCollectionPage() {
@@ -84,12 +85,15 @@ interface ViewProps {
 function CollectionView({ collection, documents, filter, onFilter, onCreate }: ViewProps) {
   const { label, color, semanticRole, paths } = collection
   return (
-    <div className={styles.page} data-color={color}>
-      <header className={styles.head}>
+    <FullPage
+      className={styles.page}
+      title={
         <p className={styles.summary} role="status">
           <strong>{documents.length.toLocaleString()}</strong> {label} in this workspace
         </p>
-        <div className={styles.actions}>
+      }
+      controls={
+        <>
           <SearchField
             label={`Filter ${label}`}
             placeholder={`Filter ${label.toLowerCase()}`}
@@ -103,48 +107,49 @@ function CollectionView({ collection, documents, filter, onFilter, onCreate }: V
               New {memoryKindLabel(semanticRole)}
             </Button>
           )}
-        </div>
-      </header>
-      <div className={styles.scroller}>
-        <div className={styles.columns}>
-          {documents.length === 0 ? (
-            <EmptyState
-              icon={<KindIcon kind={semanticRole} size={24} />}
-              title={`No ${label.toLowerCase()} found`}
-              text={
-                filter
-                  ? 'Try a different filter.'
-                  : 'This region will fill as your working memory develops.'
-              }
-            />
-          ) : (
-            <VirtualList
-              label={label}
-              items={documents}
-              rowHeight={documentRowHeight}
-              getKey={({ path }) => path}
-              renderRow={(document) => (
-                <DocumentRow document={document} detail={previewWithoutTitle(document)}>
-                  {statusOrDate(document)}
-                </DocumentRow>
-              )}
-            />
-          )}
-          <aside className={styles.region}>
-            <p className="eyebrow">{label} region</p>
-            <h2>{memoryKindRoleText(semanticRole)}</h2>
-            <p>{memoryKindDescription(semanticRole)}</p>
-            {paths.length > 0 && <p className={styles.paths}>{paths.join(' · ')}</p>}
-            <div className={styles.glyph} aria-hidden>
-              <KindIcon kind={semanticRole} size={96} />
-            </div>
-          </aside>
-        </div>
+        </>
+      }
+    >
+      <div className={styles.columns}>
+        {documents.length === 0 ? (
+          <EmptyState
+            icon={<KindIcon kind={semanticRole} size={24} />}
+            title={`No ${label.toLowerCase()} found`}
+            text={
+              filter
+                ? 'Try a different filter.'
+                : 'This region will fill as your working memory develops.'
+            }
+          />
+        ) : (
+          <VirtualList
+            label={label}
+            items={documents}
+            rowHeight={documentRowHeight}
+            getKey={({ path }) => path}
+            renderRow={(document) => (
+              <DocumentRow document={document} detail={previewWithoutTitle(document)}>
+                <StatusOrDate document={document} />
+              </DocumentRow>
+            )}
+          />
+        )}
+        <aside className={styles.region} data-color={color}>
+          <p className="eyebrow">{label} region</p>
+          <h2>{memoryKindRoleText(semanticRole)}</h2>
+          <p>{memoryKindDescription(semanticRole)}</p>
+          {paths.length > 0 && <p className={styles.paths}>{paths.join(' · ')}</p>}
+          <div className={styles.glyph} aria-hidden>
+            <KindIcon kind={semanticRole} size={96} />
+          </div>
+        </aside>
       </div>
-    </div>
+    </FullPage>
   )
 }
 
-function statusOrDate({ frontmatter: { status }, updatedAt }: MemorySummary) {
-  return typeof status === 'string' ? status : shortChangeDate(updatedAt)
+function StatusOrDate({ document: { frontmatter, updatedAt } }: { document: MemorySummary }) {
+  const format = useTimeFormat()
+  if (typeof frontmatter.status === 'string') return frontmatter.status
+  return updatedAt ? format(updatedAt, 'day') : 'No recorded change'
 }

@@ -1,7 +1,9 @@
-import { BadgeCheck, Check, ChevronRight } from 'lucide-react'
+import { BadgeCheck, Check } from 'lucide-react'
 import type { MemoryDocument } from '../../../../shared/memory/memoryDocument.ts'
 import { readMemoryTrust } from '../../../../shared/memory/memoryTrust.ts'
 import { Button } from '../elements/Button.tsx'
+import { Disclosure } from '../elements/Disclosure.tsx'
+import { useTimeFormat } from '../state/useTimeFormat.ts'
 import {
   documentHealthStates,
   HealthStateGlyphs,
@@ -24,10 +26,12 @@ export function MemoryTrustStamp({ document, isOpen, isAccepting, onAccept }: Pr
   const states = documentHealthStates(document)
   const trust = readMemoryTrust(document)
   const stamp = trust && trust.status !== 'needs-review' ? trust : null
+  const format = useTimeFormat()
+  const basis = stamp && trustBasisSentence(stamp, format)
   // A note without links is only young, not wrong.
   const isMild = states.every((state) => state === 'orphaned')
   const badge = stamp && (
-    <strong className={styles.badge} title={trustBasisSentence(stamp)}>
+    <strong className={styles.badge} title={basis!}>
       <BadgeCheck size={16} strokeWidth={1.75} />
       {trustStatusLabel(stamp)}
     </strong>
@@ -41,16 +45,18 @@ export function MemoryTrustStamp({ document, isOpen, isAccepting, onAccept }: Pr
       {states.length === 0 ? (
         <p className={styles.head}>
           Memory health {badge ?? <strong>No active flags</strong>}
-          {stamp && <span className="visuallyHidden">{trustBasisSentence(stamp)}</span>}
+          {basis && <span className="visuallyHidden">{basis}</span>}
         </p>
       ) : (
-        // React leaves the element alone while this value stays, so the user opens and closes it.
-        <details open={isOpen}>
-          <summary className={styles.head}>
-            Memory health <strong>{states.length} declared</strong>
-            {badge}
-            <ChevronRight size={16} className={styles.chevron} aria-hidden />
-          </summary>
+        <Disclosure
+          open={isOpen}
+          title={
+            <span className={styles.head}>
+              Memory health <strong>{states.length} declared</strong>
+              {badge}
+            </span>
+          }
+        >
           <DeclaredStates states={states} />
           {states.includes('unverified') && (
             <Button
@@ -63,7 +69,7 @@ export function MemoryTrustStamp({ document, isOpen, isAccepting, onAccept }: Pr
               {isAccepting ? 'Recording decision…' : 'I reviewed this — accept memory'}
             </Button>
           )}
-        </details>
+        </Disclosure>
       )}
       {trust?.evidence && <p className={styles.evidence}>Evidence: {trust.evidence}</p>}
     </section>

@@ -1,4 +1,5 @@
 import type { MemoryTrust, MemoryTrustBasis } from '../../../../shared/memory/memoryTrust.ts'
+import type { TimeFormat } from '../state/useTimeFormat.ts'
 
 const basisTexts: Record<MemoryTrustBasis, string> = {
   'trusted-import-policy': 'Accepted under the trusted-workspace policy',
@@ -17,12 +18,6 @@ export function trustStatusLabel({ status }: MemoryTrust) {
   return status === 'corroborated' ? 'Corroborated' : 'Accepted'
 }
 
-export function trustBasisSentence({ basis, assessedAt }: MemoryTrust) {
-  return `${basisTexts[basis]}${assessedAt ? ` on ${formatTime(assessedAt)}` : ''}.`
-}
-
-function formatTime(text: string) {
-  const time = new Date(text)
-  if (Number.isNaN(time.getTime())) return text
-  return time.toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' })
+export function trustBasisSentence({ basis, assessedAt }: MemoryTrust, format: TimeFormat) {
+  return `${basisTexts[basis]}${assessedAt ? ` on ${format(assessedAt, 'dateTime')}` : ''}.`
 }

@@ -86,7 +86,6 @@ export function AppShell(appearance: AppearanceControls) {
           <section
             ref={stage}
             className={styles.stage}
-            data-explorer={page.isExplorer}
             aria-label={`${page.title} content`}
             // biome-ignore lint/a11y/noNoninteractiveTabindex: a page without a control still scrolls by keyboard.
             tabIndex={0}

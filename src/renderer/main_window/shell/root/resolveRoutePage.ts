@@ -1,5 +1,5 @@
 import { titleCaseSlug } from '../helpers/titleCaseSlug.ts'
-import { AppRoutes, collectionIdFromPath, LegacyRouteRedirects } from '../state/AppRoutes.ts'
+import { collectionIdFromPath, LegacyRouteRedirects } from '../state/AppRoutes.ts'
 import { pages } from './pages.tsx'
 
 interface RoutePage {
@@ -7,8 +7,6 @@ interface RoutePage {
   title: string
   /** Memory pages stand under the memory's own navigation. */
   isMemory: boolean
-  /** The map fills the page, which then doesn't scroll. */
-  isExplorer: boolean
 }
 
 /** What the shell calls the page of a path, and how it frames it. */
@@ -20,10 +18,9 @@ export function resolveRoutePage(
   const collectionId = collectionIdFromPath(target)
   if (collectionId) {
     const title = collectionLabels.get(collectionId) ?? titleCaseSlug(collectionId)
-    return { section: 'Memory', title, isMemory: true, isExplorer: false }
+    return { section: 'Memory', title, isMemory: true }
   }
   const unknown = { section: 'Tavrin', title: 'Today' }
   const { section, title } = pages.find((page) => page.path === target) ?? unknown
-  const isExplorer = target === AppRoutes.memory || target === AppRoutes.memoryExplorer
-  return { section, title, isMemory: section === 'Memory', isExplorer }
+  return { section, title, isMemory: section === 'Memory' }
 }

@@ -3,6 +3,7 @@ import type { MemorySearchResult } from '../../../../shared/memory/memoryDocumen
 import { titleCaseSlug } from '../helpers/titleCaseSlug.ts'
 import { KindIcon } from '../memory/KindIcon.tsx'
 import { previewWithoutTitle } from '../memory/previewWithoutTitle.ts'
+import { useTimeFormat } from '../state/useTimeFormat.ts'
 import { findMatch } from './findMatch.ts'
 import styles from './SearchResultRow.module.css'
 
@@ -52,21 +53,13 @@ function Marked({ text, query }: { text: string; query: string }) {
   )
 }
 
-const shortTime = new Intl.DateTimeFormat(undefined, {
-  month: 'short',
-  day: 'numeric',
-  year: 'numeric',
-  hour: 'numeric',
-  minute: '2-digit',
-})
-
 function UpdatedTime({ time }: { time: string }) {
-  const date = new Date(time)
+  const format = useTimeFormat()
   return (
     <>
       {' · '}
-      <time dateTime={time} title={`Updated ${date.toLocaleString()}`}>
-        {shortTime.format(date)}
+      <time dateTime={time} title={`Updated ${format(time, 'exact')}`}>
+        {format(time, 'dateTime')}
       </time>
     </>
   )

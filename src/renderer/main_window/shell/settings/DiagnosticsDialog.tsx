@@ -3,11 +3,13 @@ import { type RefObject, useRef, useState } from 'react'
 import type { DiagnosticStatus } from '../../../../shared/records/diagnostics.ts'
 import { AppDialog, DialogBody, DialogFooter, DialogHeader } from '../elements/AppDialog.tsx'
 import { Button } from '../elements/Button.tsx'
+import { ConfirmDialog } from '../elements/ConfirmDialog.tsx'
 import { Notice } from '../elements/Notice.tsx'
 import { Picker } from '../elements/Picker.tsx'
+import { useTimeFormat } from '../state/useTimeFormat.ts'
 import styles from './DiagnosticsDialog.module.css'
 import { DiagnosticsPreview } from './DiagnosticsPreview.tsx'
-import { formatBytes, formatTime } from './formatDiagnostics.ts'
+import { formatBytes } from './formatBytes.ts'
 import { type DiagnosticPeriod, useDiagnostics } from './useDiagnostics.ts'
 
 type Period = `${DiagnosticPeriod}`
@@ -27,15 +29,10 @@ export function DiagnosticsDialog() {
   const [period, setPeriod] = useState<Period>('24')
   const [confirmsClear, setConfirmsClear] = useState(false)
   const reviewButton = useRef<HTMLButtonElement>(null)
-  const clearButton = useRef<HTMLButtonElement>(null)
 
   const close = () => {
     closePreview()
     focusWhenEnabled(reviewButton)
-  }
-  const closeConfirmation = () => {
-    setConfirmsClear(false)
-    focusWhenEnabled(clearButton)
   }
   const isDetailed = Boolean(status?.debugUntil)
 
@@ -74,16 +71,21 @@ export function DiagnosticsDialog() {
         <Button disabled={busy} onClick={() => setDetailed(!isDetailed)}>
           {isDetailed ? 'Stop detailed logging' : 'Enable detailed logging for 30 minutes'}
         </Button>
-        <Button
-          ref={clearButton}
-          kind="danger"
-          disabled={busy}
-          onClick={() => setConfirmsClear(true)}
-        >
+        <Button kind="danger" disabled={busy} onClick={() => setConfirmsClear(true)}>
           Clear logs
         </Button>
       </div>
-      {confirmsClear && <ClearConfirmation {...diagnostics} onClose={closeConfirmation} />}
+      {confirmsClear && (
+        <ConfirmDialog
+          title="Clear diagnostic logs?"
+          actionLabel="Clear logs"
+          onConfirm={diagnostics.clear}
+          onClose={() => setConfirmsClear(false)}
+        >
+          This removes local diagnostic history and pending previews. Workspace history and ZIP
+          files you saved are not affected.
+        </ConfirmDialog>
+      )}
       {page && <ExportReview {...diagnostics} page={page} onClose={close} />}
     </div>
   )
@@ -95,17 +97,18 @@ function focusWhenEnabled(button: RefObject<HTMLButtonElement | null>) {
 }
 
 function LogStatus({ status, loading }: { status: DiagnosticStatus | null; loading: boolean }) {
+  const format = useTimeFormat()
   return (
     <div role="status" className={styles.status}>
       <strong>{headline(status, loading)}</strong>
       {status && <p>{formatBytes(status.bytes)} of 10 MiB · Retained for up to seven days</p>}
-      {status?.oldestAt && (
+      {status?.oldestAt && status.newestAt && (
         <p>
-          {formatTime(status.oldestAt)} – {formatTime(status.newestAt)}
+          {format(status.oldestAt, 'exact')} – {format(status.newestAt, 'exact')}
         </p>
       )}
       {status?.availability === 'available' && !status.oldestAt && <p>No retained records yet</p>}
-      {status?.debugUntil && <p>Detailed logging ends {formatTime(status.debugUntil)}</p>}
+      {status?.debugUntil && <p>Detailed logging ends {format(status.debugUntil, 'exact')}</p>}
     </div>
   )
 }
@@ -115,32 +118,6 @@ function headline(status: DiagnosticStatus | null, loading: boolean) {
   if (!status || status.availability === 'unavailable') return 'Logging unavailable'
   if (status.availability === 'incomplete') return 'Some diagnostic records are missing'
   return 'Local logging active'
-}
-
-function ClearConfirmation({ busy, error, clear, onClose }: Diagnostics & { onClose: () => void }) {
-  const [isTried, setIsTried] = useState(false)
-  const clearLogs = () => {
-    setIsTried(true)
-    clear(onClose)
-  }
-  return (
-    <AppDialog ariaLabel="Clear diagnostic logs" size="small" onRequestClose={onClose}>
-      <DialogHeader title="Clear diagnostic logs?" />
-      <DialogBody>
-        <p>
-          This removes local diagnostic history and pending previews. Workspace history and ZIP
-          files you saved are not affected.
-        </p>
-        {isTried && error && <Notice tone="danger">{error}</Notice>}
-      </DialogBody>
-      <DialogFooter>
-        <Button onClick={onClose}>Cancel</Button>
-        <Button kind="primary" disabled={busy} onClick={clearLogs}>
-          Clear logs
-        </Button>
-      </DialogFooter>
-    </AppDialog>
-  )
 }
 
 interface ReviewProps extends Diagnostics {

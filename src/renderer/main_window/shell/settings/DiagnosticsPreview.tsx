@@ -1,7 +1,9 @@
 import type { DiagnosticPreview, DiagnosticRecord } from '../../../../shared/records/diagnostics.ts'
 import { Button } from '../elements/Button.tsx'
+import { Disclosure } from '../elements/Disclosure.tsx'
+import { useTimeFormat } from '../state/useTimeFormat.ts'
 import styles from './DiagnosticsPreview.module.css'
-import { formatBytes, formatTime } from './formatDiagnostics.ts'
+import { formatBytes } from './formatBytes.ts'
 
 interface Props {
   preview: DiagnosticPreview
@@ -16,6 +18,7 @@ const pageSize = 50
 /** All that an export of the log would tell somebody else. */
 export function DiagnosticsPreview({ preview, records, offset, busy, onPage }: Props) {
   const { recordCount, omitted, dropped, omittedEnvironments } = preview
+  const format = useTimeFormat()
   const end = Math.min(offset + pageSize, recordCount)
   return (
     <div className={styles.preview}>
@@ -24,7 +27,9 @@ export function DiagnosticsPreview({ preview, records, offset, busy, onPage }: P
           {recordCount.toLocaleString()} records · {formatBytes(preview.zipBytes)}
         </strong>
         <p>
-          {formatTime(preview.oldestAt)} – {formatTime(preview.newestAt)}
+          {preview.oldestAt && preview.newestAt
+            ? `${format(preview.oldestAt, 'exact')} – ${format(preview.newestAt, 'exact')}`
+            : 'No retained records'}
         </p>
       </div>
       <p>
@@ -40,21 +45,24 @@ export function DiagnosticsPreview({ preview, records, offset, busy, onPage }: P
       {omittedEnvironments > 0 && (
         <p>{omittedEnvironments.toLocaleString()} older app/system version summaries omitted.</p>
       )}
-      <details>
-        <summary>App and system details</summary>
+      <Disclosure title="App and system details">
         <Json value={{ current: preview.environment, recorded: preview.recordedEnvironments }} />
-      </details>
+      </Disclosure>
       <section className={styles.records} aria-label="Diagnostic records">
         {records.length === 0 && <p>No records in this period.</p>}
         {records.map((record) => (
-          <details key={`${record.launchId} ${record.sequence}`}>
-            <summary>
-              <time dateTime={record.timestamp}>{formatTime(record.timestamp)}</time>
-              <strong>{record.event}</strong>
-              <span data-level={record.level}>{record.level}</span>
-            </summary>
-            <Json value={record} />
-          </details>
+          <Disclosure
+            key={`${record.launchId} ${record.sequence}`}
+            title={
+              <>
+                <time dateTime={record.timestamp}>{format(record.timestamp, 'exact')}</time>
+                {record.event}
+              </>
+            }
+            note={<span data-level={record.level}>{record.level}</span>}
+          >
+            {() => <Json value={record} />}
+          </Disclosure>
         ))}
       </section>
       <nav className={styles.pages} aria-label="Diagnostic preview pages">

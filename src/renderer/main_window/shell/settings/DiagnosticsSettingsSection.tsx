@@ -1,19 +1,11 @@
-import { useState } from 'react'
 import { SettingsSection } from '../elements/SettingsSection.tsx'
 import { DiagnosticsDialog } from './DiagnosticsDialog.tsx'
 
 export function DiagnosticsSettingsSection() {
-  const [open, setOpen] = useState(false)
   return (
-    <SettingsSection
-      title="Diagnostics"
-      summary="Local application logs"
-      anchor="diagnostics"
-      open={open}
-      onOpenChange={setOpen}
-    >
+    <SettingsSection title="Diagnostics" summary="Local application logs" anchor="diagnostics">
       {/* Looks at the log only while somebody looks at it. */}
-      {open && <DiagnosticsDialog />}
+      {() => <DiagnosticsDialog />}
     </SettingsSection>
   )
 }

@@ -3,6 +3,7 @@ import { useRef } from 'react'
 import type { MemoryCollection } from '../../../../shared/memory/memoryDocument.ts'
 import { BridgeClient } from '../client/BridgeClient.ts'
 import { Button } from '../elements/Button.tsx'
+import { Disclosure } from '../elements/Disclosure.tsx'
 import { SettingsSection } from '../elements/SettingsSection.tsx'
 import { StatusPill } from '../elements/StatusPill.tsx'
 import { useAppStore } from '../state/AppStore.ts'
@@ -82,13 +83,12 @@ export function MemorySection() {
         </Button>
         <div role="status">{isSaved && <StatusPill tone="good">Regions updated</StatusPill>}</div>
       </div>
-      <details className={styles.help}>
-        <summary>How collections work</summary>
+      <Disclosure title="How collections work" className={styles.help}>
         <p>
           Collections organize your memories. A collection's role determines how Tavrin uses and
           updates them. Memories that do not match a collection appear in Unclassified.
         </p>
-      </details>
+      </Disclosure>
     </SettingsSection>
   )
 }

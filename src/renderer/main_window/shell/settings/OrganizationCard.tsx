@@ -1,7 +1,8 @@
-import { ChevronRight, Trash2 } from 'lucide-react'
+import { Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import type { MemoryCollection, MemoryKind } from '../../../../shared/memory/memoryDocument.ts'
 import { Checkbox } from '../elements/Checkbox.tsx'
+import { Disclosure } from '../elements/Disclosure.tsx'
 import { IconButton } from '../elements/IconButton.tsx'
 import { Picker } from '../elements/Picker.tsx'
 import { TextArea } from '../elements/TextArea.tsx'
@@ -23,15 +24,13 @@ interface Props {
 export function OrganizationCard({ collection, onChange, onRemove }: Props) {
   const { id, label, color, semanticRole, paths, matchKinds, tags, system } = collection
   return (
-    <details className={styles.card} data-color={color} open={!system}>
-      <summary>
-        <ChevronRight size={16} aria-hidden />
-        <span className={styles.swatch} />
-        <strong>{label}</strong>
-        <small>
-          {roleLabel(semanticRole)} · {paths[0] ?? 'No folder'}
-        </small>
-      </summary>
+    <Disclosure
+      className={styles.card}
+      data-color={color}
+      open={!system}
+      title={label}
+      note={`${roleLabel(semanticRole)} · ${paths[0] ?? 'No folder'}`}
+    >
       <div className={styles.fields}>
         <TextField
           label="Region name"
@@ -86,7 +85,7 @@ export function OrganizationCard({ collection, onChange, onRemove }: Props) {
           <small>Built-in behavior</small>
         )}
       </footer>
-    </details>
+    </Disclosure>
   )
 }
 

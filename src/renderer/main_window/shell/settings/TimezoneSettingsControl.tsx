@@ -3,15 +3,14 @@ import { BridgeClient } from '../client/BridgeClient.ts'
 import { Notice } from '../elements/Notice.tsx'
 import { SettingsSection } from '../elements/SettingsSection.tsx'
 import { timeZoneDisplayName } from '../helpers/timeZoneDisplayName.ts'
-import { setWorkspaceTimezone, useWorkspaceTimezone } from '../helpers/workspaceTimezone.ts'
 import { useAction } from '../state/useAction.ts'
+import { setWorkspaceTimezone, useWorkspaceTimezone } from '../state/workspaceTimezone.ts'
 import styles from './settings.module.css'
 import { TimezoneSelect } from './TimezoneSelect.tsx'
 
 /** The zone in which the workspace's days begin and end. */
 export function TimezoneSettingsControl() {
   const timezone = useWorkspaceTimezone()
-  const [open, setOpen] = useState(false)
   const { chosen, error, choose } = useTimezoneChoice()
 
   const zoneName = timezone && timeZoneDisplayName(timezone.effectiveTimezone)
@@ -21,32 +20,29 @@ export function TimezoneSettingsControl() {
       summary={
         timezone?.preference === 'system' ? `System · ${zoneName}` : (zoneName ?? 'Time zone')
       }
-      open={open}
-      onOpenChange={setOpen}
     >
       {/* Hundreds of names, made only for somebody who reads them. */}
-      {open && (
-        <div className={styles.fieldRow}>
-          <TimezoneSelect
-            value={chosen ?? timezone?.preference ?? 'system'}
-            systemTimezone={
-              timezone?.systemTimezone ?? Intl.DateTimeFormat().resolvedOptions().timeZone
-            }
-            disabled={!timezone}
-            onChange={choose}
-          />
-          <p role="status">{chosen && 'Saving…'}</p>
-        </div>
+      {() => (
+        <>
+          <div className={styles.fieldRow}>
+            <TimezoneSelect
+              value={chosen ?? timezone?.preference ?? 'system'}
+              systemTimezone={
+                timezone?.systemTimezone ?? Intl.DateTimeFormat().resolvedOptions().timeZone
+              }
+              disabled={!timezone}
+              onChange={choose}
+            />
+            <p role="status">{chosen && 'Saving…'}</p>
+          </div>
+          {error && <Notice tone="danger">{error}</Notice>}
+        </>
       )}
-      {error && <Notice tone="danger">{error}</Notice>}
     </SettingsSection>
   )
 }
 
-/**
- * Who goes through the list with the keyboard chooses a zone with every key. So it can't be disabled
- * while one is saved, and only the latest is saved next.
- */
+/** Another zone may be chosen while one is saved; only the latest is saved next. */
 function useTimezoneChoice() {
   const [chosen, setChosen] = useState<string | null>(null)
   const { run, failure } = useAction()

@@ -64,12 +64,10 @@ export function useDiagnostics() {
       }),
     setDetailed: (enabled: boolean) =>
       act(async () => log.take(await BridgeClient.setDetailedLogging(enabled))),
-    clear: (onCleared: () => void) =>
-      act(async () => {
-        setPage(null)
-        log.take(await BridgeClient.clearLogs())
-        onCleared()
-      }),
+    clear: async () => {
+      setPage(null)
+      log.take(await BridgeClient.clearLogs())
+    },
   }
 }
 

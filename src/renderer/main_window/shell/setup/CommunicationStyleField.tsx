@@ -1,8 +1,8 @@
 import type { CommunicationStyle } from '../../../../shared/records/communication.ts'
+import { Disclosure } from '../elements/Disclosure.tsx'
 import { TextArea } from '../elements/TextArea.tsx'
 import { ChoiceCard } from '../settings/ChoiceCard.tsx'
 import styles from './CommunicationStyleField.module.css'
-import { Disclosure } from './Disclosure.tsx'
 
 const presets: { style: CommunicationStyle['style']; label: string; text: string }[] = [
   {
@@ -48,6 +48,7 @@ export function CommunicationStyleField({ value, onChange }: Props) {
         <TextArea
           label="Communication style"
           hiddenLabel
+          className={styles.ownWords}
           rows={3}
           maxLength={2000}
           placeholder="In your own words: what should Tavrin always or never do?"

@@ -1,9 +1,9 @@
 import { useState } from 'react'
 import type { SetupDraft } from '../../../../shared/records/setupJourney.ts'
 import { Button } from '../elements/Button.tsx'
+import { Disclosure } from '../elements/Disclosure.tsx'
 import { TextField } from '../elements/TextField.tsx'
 import { timeZoneDisplayName } from '../helpers/timeZoneDisplayName.ts'
-import { Disclosure } from './Disclosure.tsx'
 import type { useFolderCheck } from './useFolderCheck.ts'
 import styles from './WorkspaceOptions.module.css'
 
@@ -33,37 +33,39 @@ export function WorkspaceOptions({
   return (
     <Disclosure
       title="Workspace options"
-      summary={open ? undefined : workspacePath}
+      note={!open && workspacePath}
       open={open}
       onOpenChange={setOpen}
     >
-      <div>
-        <div className={styles.place}>
-          <TextField
-            label="Workspace folder"
-            required
-            maxLength={4000}
-            spellCheck={false}
-            value={workspacePath}
-            onChange={(event) => onChange({ workspacePath: event.target.value })}
-          />
-          <Button onClick={onChooseFolder}>Choose folder</Button>
+      <div className={styles.options}>
+        <div>
+          <div className={styles.place}>
+            <TextField
+              label="Workspace folder"
+              required
+              maxLength={4000}
+              spellCheck={false}
+              value={workspacePath}
+              onChange={(event) => onChange({ workspacePath: event.target.value })}
+            />
+            <Button onClick={onChooseFolder}>Choose folder</Button>
+          </div>
+          <FolderNote {...folder} />
         </div>
-        <FolderNote {...folder} />
+        {/* A workspace that exists already has its time zone. */}
+        {state !== 'existing' && (
+          <TextField
+            label="Timezone"
+            placeholder="system"
+            maxLength={100}
+            spellCheck={false}
+            value={timezone}
+            hint={hasValidTimezone && zoneName(timezone.trim())}
+            error={hasValidTimezone ? null : 'Choose a valid time zone'}
+            onChange={(event) => onChange({ timezone: event.target.value })}
+          />
+        )}
       </div>
-      {/* A workspace that exists already has its time zone. */}
-      {state !== 'existing' && (
-        <TextField
-          label="Timezone"
-          placeholder="system"
-          maxLength={100}
-          spellCheck={false}
-          value={timezone}
-          hint={hasValidTimezone && zoneName(timezone.trim())}
-          error={hasValidTimezone ? null : 'Choose a valid time zone'}
-          onChange={(event) => onChange({ timezone: event.target.value })}
-        />
-      )}
     </Disclosure>
   )
 }

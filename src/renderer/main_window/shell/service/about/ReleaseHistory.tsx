@@ -1,8 +1,9 @@
-import { ChevronRight } from 'lucide-react'
 import { useId } from 'react'
+import { Disclosure } from '../../elements/Disclosure.tsx'
+import { formatTime } from '../../helpers/formatTime.ts'
 import styles from './ReleaseHistory.module.css'
 import { ReleaseNoteCard } from './ReleaseNoteCard.tsx'
-import { formatReleaseDate, releaseNotesFor } from './releaseNotesFor.ts'
+import { releaseNotesFor } from './releaseNotesFor.ts'
 
 interface Props {
   version: string
@@ -23,14 +24,13 @@ export function ReleaseHistory({ version, isPackaged }: Props) {
         <section aria-labelledby={headingId}>
           <h3 id={headingId}>Previous releases</h3>
           {previous.map((note) => (
-            <details key={note.version}>
-              <summary>
-                <ChevronRight size={16} aria-hidden />
-                <strong>v{note.version}</strong>
-                <span>{formatReleaseDate(note.date!)}</span>
-              </summary>
+            <Disclosure
+              key={note.version}
+              title={`v${note.version}`}
+              note={formatTime(note.date!, 'longDate')}
+            >
               <ReleaseNoteCard note={note} />
-            </details>
+            </Disclosure>
           ))}
         </section>
       )}

@@ -1,7 +1,7 @@
 import { StatusPill } from '../../elements/StatusPill.tsx'
+import { formatTime } from '../../helpers/formatTime.ts'
 import styles from './ReleaseNoteCard.module.css'
 import { type ReleaseNote, releaseSectionTitles } from './ReleaseNotes.ts'
-import { formatReleaseDate } from './releaseNotesFor.ts'
 
 interface Props {
   note: ReleaseNote
@@ -15,7 +15,7 @@ export function ReleaseNoteCard({ note, badge }: Props) {
       <header>
         <strong>v{version}</strong>
         {badge && <StatusPill tone="accent">{badge}</StatusPill>}
-        <span>{date ? formatReleaseDate(date) : 'Draft notes · Not yet released'}</span>
+        <span>{date ? formatTime(date, 'longDate') : 'Draft notes · Not yet released'}</span>
       </header>
       <h3>{title}</h3>
       {sections.map(({ kind, items }) => (

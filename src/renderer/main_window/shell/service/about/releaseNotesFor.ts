@@ -22,13 +22,3 @@ function compareReleaseVersions(first: string, second: string) {
   }
   return 0
 }
-
-/** The day in the user's own words, the same in every time zone. */
-export function formatReleaseDate(date: string) {
-  return new Date(`${date}T00:00:00Z`).toLocaleDateString(undefined, {
-    year: 'numeric',
-    month: 'long',
-    day: 'numeric',
-    timeZone: 'UTC',
-  })
-}

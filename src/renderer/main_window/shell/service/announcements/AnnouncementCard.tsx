@@ -3,6 +3,7 @@ import type { Announcement } from '../../../../../shared/records/announcements.t
 import { Button } from '../../elements/Button.tsx'
 import { StatusPill } from '../../elements/StatusPill.tsx'
 import { useAction } from '../../state/useAction.ts'
+import { useTimeFormat } from '../../state/useTimeFormat.ts'
 import styles from './AnnouncementCard.module.css'
 
 export interface AnnouncementActions {
@@ -17,12 +18,13 @@ interface Props extends AnnouncementActions {
 
 export function AnnouncementCard({ announcement, acknowledge, openLink }: Props) {
   const { id, title, body, importance, startsAt, action, read, dismissed } = announcement
+  const format = useTimeFormat()
   const { run, running } = useAction()
   const busy = running !== null
   return (
     <article className={styles.card} data-unread={!read}>
       <header>
-        <time dateTime={startsAt}>{new Date(startsAt).toLocaleDateString()}</time>
+        <time dateTime={startsAt}>{format(startsAt, 'date')}</time>
         {!read && <StatusPill tone="accent">Unread</StatusPill>}
         {dismissed && <StatusPill>Dismissed</StatusPill>}
         {importance === 'important' && <StatusPill tone="warning">Important</StatusPill>}

@@ -5,6 +5,7 @@ import { Button } from '../../elements/Button.tsx'
 import { Checkbox } from '../../elements/Checkbox.tsx'
 import { EmptyState } from '../../elements/EmptyState.tsx'
 import { Notice } from '../../elements/Notice.tsx'
+import { type TimeFormat, useTimeFormat } from '../../state/useTimeFormat.ts'
 import { type AnnouncementActions, AnnouncementCard } from './AnnouncementCard.tsx'
 import styles from './AnnouncementsDialog.module.css'
 
@@ -58,7 +59,7 @@ export function AnnouncementsDialog(props: Props) {
 
 function Feed({ inbox, showsDismissed, acknowledge, openLink }: Props) {
   const items = inbox?.items.filter(({ dismissed }) => showsDismissed || !dismissed) ?? []
-  const status = feedStatus(inbox)
+  const status = feedStatus(inbox, useTimeFormat())
   return (
     <>
       {status && (
@@ -97,10 +98,13 @@ function NotConnected() {
 }
 
 /** What the user must know to judge the list below it; nothing when the list is current. */
-function feedStatus(inbox: Pick<AnnouncementFeedState, 'availability' | 'checkedAt'> | null) {
+function feedStatus(
+  inbox: Pick<AnnouncementFeedState, 'availability' | 'checkedAt'> | null,
+  format: TimeFormat,
+) {
   if (!inbox || inbox.availability === 'checking') return 'Checking announcements…'
   if (inbox.availability !== 'offline' && inbox.availability !== 'unavailable') return undefined
   return inbox.checkedAt
-    ? `Showing saved announcements. Last checked ${new Date(inbox.checkedAt).toLocaleString()}.`
+    ? `Showing saved announcements. Last checked ${format(inbox.checkedAt, 'dateTime')}.`
     : 'Announcements are temporarily unavailable. Your other work can continue.'
 }

@@ -6,7 +6,3 @@ export function formatBytes(bytes: number) {
     ? `${(bytes / kibibyte).toFixed(1)} KiB`
     : `${(bytes / mebibyte).toFixed(1)} MiB`
 }
-
-export function formatTime(time: string | null) {
-  return time === null ? 'No retained records' : new Date(time).toLocaleString()
-}

@@ -1,0 +1,33 @@
+import type { ReactNode } from 'react'
+import styles from './FullPage.module.css'
+import { joinClasses } from './joinClasses.ts'
+
+interface Props {
+  /** A heading, or the count of what the page lists. */
+  title: ReactNode
+  /** Leads to the parts of the page. */
+  views?: ReactNode
+  /** A filter first, and at most one filled button, which comes last. */
+  controls?: ReactNode
+  /** Stays in sight below the content. */
+  footer?: ReactNode
+  className?: string
+  children: ReactNode
+}
+
+/** The frame of a page that fills the window: its head stays, and the content scrolls below it. */
+export function FullPage({ title, views, controls, footer, className, children }: Props) {
+  return (
+    <div className={joinClasses(styles.page, className)} data-fills-stage>
+      <header className={styles.head}>
+        <div className={styles.line}>
+          <div className={styles.title}>{typeof title === 'string' ? <h1>{title}</h1> : title}</div>
+          {views}
+          <div className={styles.controls}>{controls}</div>
+        </div>
+      </header>
+      <div className={styles.scroller}>{children}</div>
+      {footer}
+    </div>
+  )
+}

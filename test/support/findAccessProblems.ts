@@ -1,0 +1,15 @@
+import { readFile } from 'node:fs/promises'
+import type { AxeResults } from 'axe-core'
+import type { Page } from 'playwright-core'
+
+/** What keeps somebody from using the page as it stands: a rule, and the first element that breaks it. */
+export async function findAccessProblems(page: Page) {
+  if (!(await page.evaluate(() => 'axe' in window)))
+    await page.evaluate(await readFile('node_modules/axe-core/axe.min.js', 'utf8'))
+  const { violations } = await page.evaluate(async () => {
+    // Half-way in, a text has hardly any contrast yet.
+    await Promise.allSettled(document.getAnimations().map((animation) => animation.finished))
+    return (window as unknown as { axe: { run(): Promise<AxeResults> } }).axe.run()
+  })
+  return violations.map(({ id, nodes }) => `${id} ${nodes[0]?.html}`)
+}
