@@ -1,13 +1,24 @@
 import type { ShellState } from '../ShellState.ts'
-import type { RegisterChannel } from './registerChannel.ts'
-import { noWorkspace, registerWaiting } from './waiting.ts'
+import type { RegisterChannel, SendToWindow } from './registerChannel.ts'
 
-export function registerPolicyChannels(
-  register: RegisterChannel,
-  { shell }: { shell: ShellState },
-) {
-  registerWaiting(register, shell, {
-    'policy.get': noWorkspace,
-    'policy.update': noWorkspace,
+interface Needs {
+  shell: ShellState
+  sendToWindow: SendToWindow
+}
+
+export function registerPolicyChannels(register: RegisterChannel, { shell, sendToWindow }: Needs) {
+  const authority = () => shell.workspace.require('policy').authority
+
+  register('policy.get', () => authority().readPolicy())
+  register('policy.update', async (change) => {
+    const policy = await authority().updatePolicy(change)
+    announceAccessChange(sendToWindow)
+    return policy
   })
+}
+
+/** Meetings and mail show what may be read of them. */
+export function announceAccessChange(sendToWindow: SendToWindow) {
+  sendToWindow('calendar.changed', {})
+  sendToWindow('email.triage.changed', {})
 }

@@ -14,6 +14,8 @@ export const DefaultEnabledCapabilities: readonly string[] = [
   'email.search',
   'email.read',
   'calendar.search',
+  'files.read',
+  'external.read',
 ]
 
 export const DefaultConnectorAuthorities: readonly Readonly<ConnectorAuthority>[] = [
