@@ -143,6 +143,11 @@ describe('a request', () => {
       failure: new ServiceError('not-found'),
       message: '{"code":"not-found"}',
     },
+    {
+      name: 'a full disk in words of its own',
+      failure: Object.assign(new Error('ENOSPC: no space left on device'), { code: 'ENOSPC' }),
+      message: JSON.stringify({ message: 'The disk is full. Free some space, then try again.' }),
+    },
     { name: 'any other as it is', failure: new Error('Broken'), message: 'Broken' },
   ])('tells the page of $name', async ({ failure, message }) => {
     answers['setup.acknowledge'].mockRejectedValue(failure)

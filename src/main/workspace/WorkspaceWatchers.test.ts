@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import fs from 'node:fs'
-import { chown, cp, mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises'
+import { chmod, chown, cp, mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises'
 import { syncBuiltinESMExports } from 'node:module'
 import { join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
@@ -194,6 +194,11 @@ test.skipIf(process.platform === 'win32')(
     })
 
     execFileSync('chmod', ['-R', 'u+w', workspace])
+    const { path } = await application.request('memory.read', { documentId })
+    await chmod(join(workspace, 'vault', path), 0)
+    const reading = application.request('memory.read', { documentId })
+    await expect(reading).rejects.toThrow(/cannot use “.*kept/)
+    await chmod(join(workspace, 'vault', path), 0o600)
     await create('New')
     await writeFile(note('Outside.md'), '# Outside')
     await vi.waitFor(

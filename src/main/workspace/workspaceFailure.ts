@@ -3,6 +3,7 @@ import { ProductError } from '../../shared/errors/ProductError.ts'
 import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
 import { memoryRoot } from '../../shared/memory/workspaceLayout.ts'
 import { pathExists } from '../../shared/node/storage/pathExists.ts'
+import { isTemporaryFile } from '../../workspace/repository/writeTextFile.ts'
 import type { RegisterChannel } from '../channels/registerChannel.ts'
 import type { CurrentWorkspace } from './CurrentWorkspace.ts'
 
@@ -21,9 +22,15 @@ export async function explainWorkspaceFailure(workspace: string, failure: unknow
     const message = `The folder “${memoryRoot}” with your memory is missing from the workspace folder. Put it back.`
     return new ProductError('not-found', message, {}, { cause: failure })
   }
-  if (!lockedCodes.has(systemErrorCode(failure) ?? '')) return failure
+  if (!lockedCodes.has(systemErrorCode(failure) ?? '') || !isOfWriting(failure)) return failure
   const message = 'Tavrin may not change the workspace folder. Check who may write to it.'
   return new ProductError('runtime-unavailable', message, {}, { cause: failure })
+}
+
+/** What cannot be read is one file. What cannot be written is mostly all of the folder. */
+function isOfWriting(failure: unknown) {
+  const { path = '', syscall = '' } = Object(failure)
+  return isTemporaryFile(path) || ['mkdir', 'rename', 'unlink', 'rmdir'].includes(syscall)
 }
 
 /** For channels that work on the open workspace: their failures are explained to the user. */

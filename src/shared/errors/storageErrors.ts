@@ -38,7 +38,7 @@ export function describeStorageFailure(failure: unknown) {
   const { path } = Object(failure instanceof WorkspaceSaveError ? failure.cause : failure)
   const file = typeof path === 'string' ? `“${path}”` : 'a file that it needs'
   if (isBusyCode(code) || code === 'EROFS')
-    return `Tavrin may not use ${file} now. Close it in other programs, and check who may change it.`
+    return `Tavrin cannot use ${file} now. Close it in other programs, and check who may open it.`
   if (code === 'EIO') return `The disk did not give ${file}. Check whether it is damaged.`
   return undefined
 }
