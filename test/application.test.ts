@@ -5,6 +5,7 @@ import { sessionBus } from '@jellybrick/dbus-next'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { buildApplication } from './support/buildApplication.ts'
 import { runApplication } from './support/runApplication.ts'
+import { startKeyStore } from './support/startKeyStore.ts'
 import { startSessionBus } from './support/startSessionBus.ts'
 import { identity, makeHome } from './support/startWorkspaceShell.ts'
 import { TrayWatcher } from './support/TrayWatcher.ts'
@@ -64,6 +65,29 @@ test('a workspace survives its folder’s troubles, a dead page and a restart', 
   const notes = await second.invoke('memory.list', { kind: 'note' })
   expect(notes.map(({ title }) => title)).toEqual(
     expect.arrayContaining(['First', 'Unlocked', 'Back']),
+  )
+})
+
+test('the key of the conversations lies in the key store of the computer', async () => {
+  const busAddress = await startSessionBus()
+  const keyStore = await startKeyStore(busAddress)
+  const home = await makeHome()
+  const start = async () => {
+    const application = runApplication(built.program, join(home, 'data'), busAddress)
+    await application.nextPage()
+    return application
+  }
+  const first = await start()
+  await first.invoke('workspace.create', { path: join(home, 'Work'), personalization: identity })
+  expect(await first.invoke('runtime.conversations.list', {})).toMatchObject({ total: 0 })
+  first.quit()
+  await first.ended
+
+  await keyStore.lock()
+  const second = await start()
+  expect(await second.invoke('memory.list', { kind: 'note' })).toHaveLength(1)
+  await expect(second.invoke('runtime.conversations.list', {})).rejects.toThrow(
+    /key store is locked/,
   )
 })
 

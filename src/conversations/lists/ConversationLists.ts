@@ -13,6 +13,7 @@ import type { ConversationOperations } from '../ConversationOperations.ts'
 import type { ActiveConversationRuns } from '../runs/ActiveConversationRuns.ts'
 import { endAbandonedRun } from '../runs/endAbandonedRun.ts'
 import type { ConversationDescriptor, ConversationStore } from '../store/ConversationStore.ts'
+import { recordFailure } from '../store/recordFailure.ts'
 import { ConversationTexts } from './ConversationTexts.ts'
 import { conversationExcerpt } from './conversationExcerpt.ts'
 import { conversationListRow } from './conversationListRow.ts'
@@ -94,17 +95,12 @@ export class ConversationLists {
   ): Promise<ConversationPage> {
     const { store, operations, activeRuns } = this.#needs
     return operations.runConversationOperation(workspaceId, conversationId, async () => {
-      await endAbandonedRun(store, activeRuns, workspaceId, conversationId)
+      // A full disk must not keep the user from reading.
+      await endAbandonedRun(store, activeRuns, workspaceId, conversationId).catch(recordFailure)
+      if (request.markRead) await this.#markRead(workspaceId, conversationId).catch(recordFailure)
       const described = await store.describe(workspaceId, conversationId)
       if (!described) throw new ProductError('not-found', 'Conversation not found')
-      const { statistics } = described
-      const metadata = request.markRead
-        ? await store.updateMetadata(
-            workspaceId,
-            conversationId,
-            readStateUpdate(described.metadata, true, new Date().toISOString()),
-          )
-        : described.metadata
+      const { metadata } = described
       const { events, startRun, endRun, totalRuns } = await store.readEventPage(
         workspaceId,
         conversationId,
@@ -112,7 +108,7 @@ export class ConversationLists {
       )
       return {
         runProfile: metadata.runProfile,
-        summary: conversationListRow({ metadata, statistics }),
+        summary: conversationListRow(described),
         importOrigin: metadata.importOrigin ?? null,
         // An event that an older or newer version wrote must not hide all others.
         events: events.filter(
@@ -125,6 +121,14 @@ export class ConversationLists {
         hasNewer: endRun < totalRuns,
       }
     })
+  }
+
+  async #markRead(workspaceId: string, conversationId: string) {
+    const { store } = this.#needs
+    const described = await store.describe(workspaceId, conversationId)
+    if (!described) return
+    const change = readStateUpdate(described.metadata, true, new Date().toISOString())
+    await store.updateMetadata(workspaceId, conversationId, change)
   }
 
   /** Answers only once what has been said so far is stored. */

@@ -6,7 +6,7 @@ import type { ActiveConversationRuns } from './ActiveConversationRuns.ts'
  * without an end it would be shown as "Thinking…" for ever. To be called in the conversation's turn.
  */
 export async function endAbandonedRun(
-  store: Pick<ConversationStore, 'describe' | 'readEventPage' | 'appendRunEvent'>,
+  store: Pick<ConversationStore, 'describe' | 'readEventPage' | 'endRun'>,
   activeRuns: Pick<ActiveConversationRuns, 'ofConversation'>,
   workspaceId: string,
   conversationId: string,
@@ -20,8 +20,11 @@ export async function endAbandonedRun(
     limit: 1,
     markRead: false,
   })
-  const { runId, mode, sequence, occurredAt, parentRunId } = events.at(-1)!
-  await store.appendRunEvent(workspaceId, conversationId, {
+  const last = events.at(-1)!
+  // Its end was only waiting to be stored.
+  if (last.type === 'completed' || last.type === 'failed') return
+  const { runId, mode, sequence, occurredAt, parentRunId } = last
+  await store.endRun(workspaceId, conversationId, {
     schemaVersion: 1,
     runId,
     mode,

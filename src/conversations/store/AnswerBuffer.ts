@@ -1,7 +1,8 @@
 import { groupEventsByRun } from '../../shared/conversations/groupEventsByRun.ts'
 import { isFragment } from '../../shared/conversations/joinFragments.ts'
-import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import { WorkspaceSaveError } from '../../shared/errors/storageErrors.ts'
 import type { RunEvent } from '../../shared/records/runs.ts'
+import { recordFailure } from './recordFailure.ts'
 
 /** How long streamed text waits for more: each write repeats what the answer already holds. */
 const patienceMs = 1000
@@ -28,11 +29,7 @@ export class AnswerBuffer {
   add(event: RunEvent) {
     this.#events.push(event)
     if (!isFragment(event)) return this.write()
-    this.#timer ??= setTimeout(() => {
-      this.write().catch((error) =>
-        diagnostics.capture('storage.failed', error, { stage: 'storage', outcome: 'failed' }),
-      )
-    }, patienceMs)
+    this.#timer ??= setTimeout(() => this.write().catch(recordFailure), patienceMs)
     return Promise.resolve()
   }
 
@@ -45,12 +42,17 @@ export class AnswerBuffer {
     return this.#writing
   }
 
-  /** For who has the conversation's turn. What could not be stored waits for the next write. */
+  /** For who has the conversation's turn. After a failure of the disk, the next write tries again. */
   async writeNow() {
     this.#stopTimer()
     for (const { events } of groupEventsByRun(this.#events)) {
-      await this.#needs.store(events)
-      this.#events.splice(0, events.length)
+      const failure = await this.#needs.store(events).then(
+        () => undefined,
+        (error) => error,
+      )
+      // What can never be stored must not hold up all that comes later.
+      if (!(failure instanceof WorkspaceSaveError)) this.#events.splice(0, events.length)
+      if (failure) throw failure
     }
   }
 

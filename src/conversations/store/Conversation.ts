@@ -8,7 +8,6 @@ import { joinFragments } from '../../shared/conversations/joinFragments.ts'
 import { isMessageEvent } from '../../shared/conversations/messageEvents.ts'
 import { applyEventToRecord } from '../../shared/conversations/readState.ts'
 import { runPageWindow } from '../../shared/conversations/runPageWindow.ts'
-import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import {
   type ConversationPageRequest,
@@ -22,7 +21,8 @@ import type {
   ConversationFolder,
   ConversationManifest,
 } from './ConversationFolder.ts'
-import { hasRoom } from './cutIntoChunks.ts'
+import { hasRoom, maximumChunkEvents } from './cutIntoChunks.ts'
+import { recordFailure } from './recordFailure.ts'
 
 /** A whole conversation. */
 export interface StoredConversation {
@@ -78,18 +78,31 @@ export class Conversation {
     return chunks ? { metadata: manifest.metadata, events: chunks.flat() } : null
   }
 
+  /** Fewer runs than asked for when they hold more events than the window takes at once. */
   async readEventPage(page: ConversationPageRequest) {
     const { chunks, statistics } = await this.#require()
     const cursor = page.direction === 'around' ? await this.#findRun(page.target) : page.cursor
-    const { startRun, endRun } = runPageWindow(statistics.runCount, { ...page, cursor })
-    const events: RunEvent[] = []
+    let { startRun, endRun } = runPageWindow(statistics.runCount, { ...page, cursor })
+    const runs: RunEvent[][] = []
     for (const chunk of chunks) {
       const [first, end] = [startRun - chunk.startRun, endRun - chunk.startRun]
       if (end <= 0 || first >= chunk.runCount) continue
-      const runs = groupEventsByRun(await this.#folder.readChunk(chunk))
-      for (const run of runs.slice(Math.max(0, first), end)) events.push(...run.events)
+      const chunkRuns = groupEventsByRun(await this.#folder.readChunk(chunk))
+      runs.push(...chunkRuns.slice(Math.max(0, first), end).map(({ events }) => events))
     }
-    return { events, startRun, endRun, totalRuns: statistics.runCount }
+    const wanted = { newer: startRun, around: cursor!, latest: endRun, older: endRun }[
+      page.direction
+    ]
+    while (runs.length > 1 && runs.flat().length > maximumChunkEvents) {
+      if (wanted - startRun > endRun - 1 - wanted) {
+        runs.shift()
+        startRun++
+      } else {
+        runs.pop()
+        endRun--
+      }
+    }
+    return { events: runs.flat(), startRun, endRun, totalRuns: statistics.runCount }
   }
 
   async findTextEvent(text: string) {
@@ -233,7 +246,7 @@ async function readIfPossible<T>(read: () => Promise<T>) {
     return await read()
   } catch (error) {
     if (error instanceof ProductError) throw error
-    diagnostics.capture('storage.failed', error, { stage: 'read', outcome: 'failed' })
+    recordFailure(error)
     return undefined
   }
 }

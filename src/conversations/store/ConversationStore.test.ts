@@ -61,6 +61,25 @@ test('a long conversation comes back whole and page by page, also after a restar
   expect(await later.findTextEvent('home', 'talk', 'answer 99')).toBeNull()
 })
 
+test('a page holds as many runs as the window can take at once', async () => {
+  const { store } = await makeStore()
+  await store.create(makeConversationRecord())
+  const step = { type: 'tool', toolCallId: 'call', toolName: 'Read', phase: 'completed' } as const
+  for (let number = 0; number < 5; number++) {
+    await store.appendEvents('home', 'talk', makeRun(`run-${number}`, Array(7000).fill(step)))
+  }
+  const target = { runId: 'run-2', sequence: 9 }
+  for (const [direction, startRun, endRun] of [
+    ['latest', 3, 5],
+    ['newer', 0, 2],
+    ['around', 1, 3],
+  ] as const) {
+    const read = await store.readEventPage('home', 'talk', { ...page, direction, target })
+    expect(read).toMatchObject({ startRun, endRun, totalRuns: 5 })
+    expect(runIds(read.events)).toEqual([`run-${startRun}`, `run-${startRun + 1}`])
+  }
+})
+
 test('a streamed answer is written now and then, and becomes one piece when it ends', async () => {
   const { store, reopen } = await makeStore()
   await store.createRecord(makeConversation(2))

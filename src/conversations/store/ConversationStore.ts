@@ -14,6 +14,7 @@ import { ConversationFolder } from './ConversationFolder.ts'
 import type { EncryptedFiles } from './EncryptedFiles.ts'
 import { fileNameFor } from './fileNameFor.ts'
 import { conversationEnding, findConversations } from './findConversations.ts'
+import { recordFailure } from './recordFailure.ts'
 
 export type { StoredConversation } from './Conversation.ts'
 
@@ -136,6 +137,16 @@ export class ConversationStore {
     await answer.add(event)
   }
 
+  /**
+   * Gives the last run the end that it lacks. Unlike an event of a running answer it is not tried again,
+   * for the real end may then be waiting.
+   */
+  endRun(workspaceId: string, conversationId: string, end: RunEvent) {
+    return this.#inTurn(workspaceId, conversationId, (conversation) =>
+      conversation.appendToAnswer([end]),
+    )
+  }
+
   updateMetadata(workspaceId: string, conversationId: string, change: Partial<ConversationRecord>) {
     return this.#inTurn(workspaceId, conversationId, (conversation) =>
       conversation.updateMetadata(change),
@@ -164,7 +175,8 @@ export class ConversationStore {
   ) {
     const { path, conversation, answer } = await this.#place(workspaceId, conversationId)
     return runSerialByPath(path, async () => {
-      await answer.writeNow()
+      // A full disk must not keep the user from what is stored.
+      await answer.writeNow().catch(recordFailure)
       return work(conversation)
     })
   }
