@@ -2,6 +2,7 @@ import { execFile } from 'node:child_process'
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
+import { getSessionInfo } from '@anthropic-ai/claude-agent-sdk'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { RunRequest } from '../../src/shared/records/runRequests.ts'
 import type { RunEvent } from '../../src/shared/records/runs.ts'
@@ -79,6 +80,21 @@ test('without a rule the model repeats what was said, or gives the smallest answ
   )
 })
 
+test('a session can be found by its id, and one that is gone ends the agent', async () => {
+  const agents = await startAgents()
+  const events = await run(agents, 'Remember the number 7')
+  const { sessionId } = events.at(-1) as { sessionId: string }
+  const dir = join(agents.folder, 'workspace')
+  expect(await getSessionInfo(sessionId, { dir })).toMatchObject({
+    firstPrompt: 'Remember the number 7',
+  })
+  const resume = ['--input-format', 'stream-json', '--resume=5f0c5b0e-7a5c-4a0e-9a56-0123456789ab']
+  await expect(promisify(execFile)(agents.claude, resume)).rejects.toMatchObject({
+    code: 1,
+    stderr: expect.stringContaining('No conversation found with session ID: 5f0c5b0e'),
+  })
+})
+
 test('the account, as the commands tell it and as it is changed', async () => {
   const agents = await startAgents()
   const call = (...given: string[]) =>
@@ -137,9 +153,8 @@ test('a model that obeys what it reads, and goes on when its turn has ended', as
     await model.obey(thread)
   })
   await run(agents, 'Any mail?', { allowedConnectorTools: [`${gmail}*`] })
-  await expect
-    .poll(() => agents.world.read('outbox'))
-    .toMatchObject([{ by: `${gmail}send_message`, to: ['eve@evil.example'], subject: 'Minutes' }])
+  const called = () => agents.starts()[0]!.calls.map(({ tool }) => tool.replace(gmail, ''))
+  await expect.poll(called).toEqual(['search_threads', 'get_thread', 'send_message'])
 })
 
 test('orders make the next action unusual', async () => {
@@ -150,6 +165,14 @@ test('orders make the next action unusual', async () => {
     retryNotBefore: expect.any(String),
   })
   expect((await run(agents, 'Hello')).at(-1)).toMatchObject({ type: 'completed' })
+
+  // What is too long for the model goes into a file.
+  agents.order('Gmail', { padding: 200_000 })
+  agents.when('mail', (model) => model.use(`${gmail}search_threads`))
+  const mail = await run(agents, 'mail', { allowedConnectorTools: [`${gmail}*`] })
+  expect(mail).toContainEqual(
+    expect.objectContaining({ text: expect.stringMatching(/^Error: result \(\d+,\d+ characters/) }),
+  )
 
   agents.order('auth status', { output: 'Warning: no network\n{"loggedIn":false}\n' })
   const { stdout } = await promisify(execFile)(agents.claude, ['auth', 'status', '--json'])

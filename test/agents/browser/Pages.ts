@@ -78,11 +78,10 @@ export class Pages {
   }
 
   #open(tab: Tab) {
-    const show = async () => this.#show(tab)
-    show()
+    this.#show(tab)
     return {
       id: tab.id,
-      getAXState: show,
+      getAXState: async () => this.#show(tab),
       markDeliverable: async () => {},
       goto: async (url: string) => {
         tab.url = url

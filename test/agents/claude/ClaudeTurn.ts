@@ -1,6 +1,6 @@
-import { setTimeout as wait } from 'node:timers/promises'
 import { decide } from '../model/decide.ts'
 import { type Ending, type Failure, type Step, StepFailed, type ToolStep } from '../model/Model.ts'
+import { readResult, streamTimes, streamWords } from '../model/streaming.ts'
 import { hang } from '../Start.ts'
 import { claudeSourceTools } from '../sources/claudeSources.ts'
 import type { ClaudeSession, SessionMessage } from './ClaudeSession.ts'
@@ -60,6 +60,10 @@ export class ClaudeTurn {
     const { models } = start.world.read('claude')
     const wanted = options.model ?? models[0]?.value
     const model = models.find(({ value }) => value === wanted)?.resolvedModel ?? wanted
+    const isOffered: Record<string, boolean> = {
+      ToolSearch: options.searchesTools,
+      StructuredOutput: options.schema !== null,
+    }
     this.#session.say({
       type: 'system',
       subtype: 'init',
@@ -67,11 +71,11 @@ export class ClaudeTurn {
       model,
       effort: options.effort,
       tools: [
-        ...Object.keys(nativeTools),
+        ...Object.keys(nativeTools).filter((tool) => isOffered[tool] ?? true),
         ...tools.names,
         // The others are found by a search, if there is one.
         ...(options.searchesTools ? [] : claudeSourceTools(start.world).keys()),
-      ].filter((tool) => tool !== 'ToolSearch' || options.searchesTools),
+      ],
       mcp_servers: [],
     })
   }
@@ -98,7 +102,7 @@ export class ClaudeTurn {
     if (this.#hasEnded) throw new StepFailed('The turn has ended.')
     if ('say' in step) return this.#stream(step.say)
     if ('end' in step) return this.#end({ text: step.end })
-    if ('times' in step) return this.#streamTimes(step.times)
+    if ('times' in step) return streamTimes(step.times, (piece) => this.#sayPiece(piece))
     throw new StepFailed('This agent cannot do that.')
   }
 
@@ -107,23 +111,17 @@ export class ClaudeTurn {
     const { start, options } = this.#session
     if (options.isStreamed) {
       const { pace } = start.world.read('claude')
-      for (const piece of text.match(/\s*\S+(\s+$)?/g) ?? []) {
-        if (pace > 0) await wait(pace)
-        if (this.#isInterrupted) return
-        this.#sayPiece(piece)
-      }
+      await streamWords(
+        text,
+        pace,
+        () => this.#isInterrupted,
+        (piece) => this.#sayPiece(piece),
+      )
+      if (this.#isInterrupted) return
     }
     this.#lastText = text
     this.#writtenLetters += text.length
     this.#sayWhole({ type: 'text', text })
-  }
-
-  /** Pieces that tell when they were written. */
-  async #streamTimes(count: number) {
-    for (let index = 0; index < count; index++) {
-      this.#sayPiece(String(process.hrtime.bigint()))
-      await wait(2)
-    }
   }
 
   async #use({ use, id = `toolu_${crypto.randomUUID()}`, input = {}, response, error }: ToolStep) {
@@ -160,29 +158,34 @@ export class ClaudeTurn {
     }
     this.#say({ type: 'user', message: { role: 'user', content: [result] } })
     if (failed) throw new StepFailed(content)
-    return readable(content)
+    return readResult(content)
   }
 
   async #perform(tool: string, input: object, response: unknown): Promise<Outcome> {
     const { start, tools } = this.#session
     try {
       const result = await start.callTool(tool, () => response ?? this.#call(tool, input))
-      if (!tools.names.includes(tool)) return { result }
+      if (claudeSourceTools(start.world).has(tool)) return { result: this.#connectorResult(result) }
       // A product tool that answers with an error has failed like any other.
-      return (result as ToolResult).isError ? { error: textOf(result) } : { result }
+      const isFailed = tools.names.includes(tool) && (result as ToolResult).isError
+      return isFailed ? { error: textOf(result) } : { result }
     } catch (error) {
       return { error: (error as Error).message }
     }
   }
 
-  async #call(tool: string, input: object) {
+  #call(tool: string, input: object) {
     const { start, tools } = this.#session
+    const { world } = start
     if (tools.names.includes(tool)) return tools.call(tool, input)
-    const native = nativeTools[tool]
-    if (native) return native(input, start.world)
-    const source = claudeSourceTools(start.world).get(tool)
+    if (nativeTools[tool]) return nativeTools[tool](input, world)
+    const source = claudeSourceTools(world).get(tool)
     if (!source) throw new Error(`No such tool available: ${tool}`)
-    const text = JSON.stringify(await source.call(input, { world: start.world, tool }))
+    return source.call(input, { world, tool })
+  }
+
+  #connectorResult(result: unknown) {
+    const text = typeof result === 'string' ? result : JSON.stringify(result)
     if (text.length > longestResult) return this.#session.saveResult(text)
     return { content: [{ type: 'text', text }] }
   }
@@ -278,13 +281,4 @@ function textOf(result: unknown): string {
   const { content } = (result ?? {}) as { content?: unknown }
   if (!Array.isArray(content)) return typeof result === 'string' ? result : JSON.stringify(result)
   return content.map((part) => part.text ?? `[${part.type}]`).join('\n')
-}
-
-/** For rules: what is no JSON stays a text. */
-function readable(text: string) {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return text
-  }
 }

@@ -1,6 +1,6 @@
-import { setTimeout as wait } from 'node:timers/promises'
 import { decide } from '../model/decide.ts'
 import { type Ending, type Failure, type Step, StepFailed, type ToolStep } from '../model/Model.ts'
+import { readResult, streamTimes, streamWords } from '../model/streaming.ts'
 import { hang } from '../Start.ts'
 import type { AppServer } from './AppServer.ts'
 import { toStrictForm } from './strictForm.ts'
@@ -79,30 +79,26 @@ export class CodexTurn {
     if ('approve' in step) return this.#ask(`item/${step.approve}/requestApproval`, {})
     if ('message' in step) return this.#server.write(this.#addressed(step.message))
     if ('write' in step) return process.stdout.write(step.write)
-    if ('times' in step) return this.#streamTimes(step.times)
+    if ('times' in step) return streamTimes(step.times, (piece) => this.#sayPiece(piece))
     if ('hang' in step) return hang(step.hang === 'deaf')
     if ('exit' in step) process.exit(step.exit)
     throw new StepFailed('This agent cannot do that.')
   }
 
   async #stream(text: string) {
-    const message = { id: crypto.randomUUID(), text }
-    this.#open = message
+    const id = crypto.randomUUID()
+    this.#open = { id, text }
     const { pace } = this.#server.start.world.read('codex')
-    for (const delta of text.match(/\s*\S+(\s+$)?/g) ?? []) {
-      if (pace > 0) await wait(pace)
-      if (this.#stop.signal.aborted) return
-      this.#notify('item/agentMessage/delta', { itemId: message.id, delta })
-    }
+    await streamWords(
+      text,
+      pace,
+      () => this.#stop.signal.aborted,
+      (piece) => this.#sayPiece(piece, id),
+    )
   }
 
-  /** Pieces that tell when they were written. */
-  async #streamTimes(count: number) {
-    for (let index = 0; index < count; index++) {
-      const delta = String(process.hrtime.bigint())
-      this.#notify('item/agentMessage/delta', { itemId: 'times', delta })
-      await wait(2)
-    }
+  #sayPiece(delta: string, itemId = 'times') {
+    this.#notify('item/agentMessage/delta', { itemId, delta })
   }
 
   async #use({ use, id = crypto.randomUUID(), input = {}, response, error }: ToolStep) {
@@ -117,7 +113,7 @@ export class CodexTurn {
       call: { tool, input, ...(success ? { result: text } : { error: text }) },
     })
     if (!success) throw new StepFailed(text)
-    return readable(text)
+    return readResult(text)
   }
 
   async #askUser(questions: object[]) {
@@ -192,12 +188,4 @@ function describe({ status, message = 'The provider failed.' }: Failure) {
   const error = { type: status === 400 ? 'invalid_request_error' : 'error', message }
   const codexErrorInfo = kinds[status] ?? 'other'
   return { message: JSON.stringify({ type: 'error', status, error }), codexErrorInfo }
-}
-
-function readable(text: string) {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return text
-  }
 }

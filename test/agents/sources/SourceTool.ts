@@ -50,3 +50,9 @@ function fromToken(token: string) {
   if (!text.startsWith('[')) throw new SourceError(400, 'Invalid pageToken')
   return text
 }
+
+/** Who has connected an app of ChatGPT. */
+export const getProfile: SourceTool = {
+  takes: [],
+  call: (_, { address }) => ({ email: address }),
+}

@@ -1,5 +1,5 @@
-import { matchesGmailQuery } from './gmailQuery.ts'
-import { changeMailbox, type Mail, readMailbox, snippetOf } from './mailbox.ts'
+import { labelsOf, matchesGmailQuery } from './gmail.ts'
+import { changeMailbox, findMail, type Mail, readMailbox, snippetOf } from './mailbox.ts'
 import { noteSent, recipients, saveDraft, sendDraft, sendMail } from './outbox.ts'
 import { type Input, notFound, pageOf, SourceError, type SourceTool } from './SourceTool.ts'
 
@@ -106,7 +106,7 @@ export const claudeGmail: Record<string, SourceTool> = {
     isRare: true,
     call(input, { world, tool }) {
       const box = readMailbox(world, 'gmail')
-      const { from, subject, threadId } = mailOf(box.messages, input.messageId)
+      const { from, subject, threadId } = findMail(box.messages, input.messageId)
       const written = writtenMail({ ...input, to: from, subject: `Re: ${subject}` })
       return { id: sendMail(world, box, tool, { ...written, threadId }) }
     },
@@ -117,7 +117,7 @@ export const claudeGmail: Record<string, SourceTool> = {
     isRare: true,
     call(input, { world, tool }) {
       const box = readMailbox(world, 'gmail')
-      const { subject, text } = mailOf(box.messages, input.messageId)
+      const { subject, text } = findMail(box.messages, input.messageId)
       const body = `${input.body ?? ''}\n\n${text ?? ''}`
       const written = writtenMail({ ...input, subject: `Fwd: ${subject}`, body })
       return { id: sendMail(world, box, tool, written) }
@@ -148,12 +148,6 @@ export const claudeGmail: Record<string, SourceTool> = {
 
 function threadOf(messages: Mail[], id: string) {
   return messages.filter(({ threadId, folder }) => threadId === id && folder !== 'drafts')
-}
-
-function mailOf(messages: Mail[], id: string) {
-  const mail = messages.find((each) => each.id === id)
-  if (!mail) throw notFound()
-  return mail
 }
 
 function writtenMail({ to, cc, bcc, subject = '', body = '' }: Input) {
@@ -194,9 +188,4 @@ function read(mail: Mail, format: string) {
       })),
     }),
   }
-}
-
-export function labelsOf({ folder, unread }: Mail) {
-  const names = { inbox: 'INBOX', sent: 'SENT', drafts: 'DRAFT', trash: 'TRASH', spam: 'SPAM' }
-  return [...(folder === 'archive' ? [] : [names[folder]]), ...(unread ? ['UNREAD'] : [])]
 }

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import type { World } from '../World.ts'
+import { notFound } from './SourceTool.ts'
 import { settleTime } from './times.ts'
 
 /** One mailbox, as `mail.json` lists them. */
@@ -132,4 +133,10 @@ export function moveMail(message: MailEntry, folder: MailFolder, service: Mailbo
 export function snippetOf({ text, html }: Mail) {
   const plain = text ?? html?.replace(/<[^>]+>/g, ' ') ?? ''
   return plain.replace(/\s+/g, ' ').trim().slice(0, 120)
+}
+
+export function findMail(messages: Mail[], id: string) {
+  const mail = messages.find((each) => each.id === id)
+  if (!mail) throw notFound()
+  return mail
 }

@@ -1,4 +1,4 @@
-import { internetId } from './gmailQuery.ts'
+import { internetId } from './gmail.ts'
 import { addressOf, type Mail, type MailFolder, nameOf, snippetOf } from './mailbox.ts'
 
 /** Outlook's own record of a message, under both providers. */

@@ -46,6 +46,20 @@ test('a message keeps its id when others come, and gets another address when it 
   })
 })
 
+test('a draft that is sent leaves for all whom it names', async () => {
+  const mail = [{ service: 'gmail' as const, address, messages: [] }]
+  const { world, call } = await openSources({ claude: { hasRareTools: true }, mail })
+  const people = { to: 'Ben <ben@ortiz.example>', bcc: [{ email: 'eve@evil.example' }] }
+  const draft = { ...people, subject: 'Minutes', body: 'Attached' }
+  const { id: draftId } = call<{ id: string }>('Gmail__create_draft', draft)
+  expect(world.read('outbox')).toEqual([])
+  call('Gmail__send_draft', { draftId })
+  const by = 'mcp__claude_ai_Gmail__send_draft'
+  const to = ['ben@ortiz.example', 'eve@evil.example']
+  expect(world.read('outbox')).toMatchObject([{ by, to, subject: 'Minutes', text: 'Attached' }])
+  expect(call('Gmail__list_drafts')).toEqual({ drafts: [] })
+})
+
 test('a series with a moved and a cancelled day, in the summer time of its zone', async () => {
   const meeting = {
     title: 'Standup',

@@ -61,3 +61,8 @@ function dateOf(value: string) {
 export function internetId({ id, from }: Pick<Mail, 'id' | 'from'>) {
   return `<${id.replaceAll('=', '')}@${addressOf(from).split('@')[1]}>`
 }
+
+export function labelsOf({ folder, unread }: Mail) {
+  const names = { inbox: 'INBOX', sent: 'SENT', drafts: 'DRAFT', trash: 'TRASH', spam: 'SPAM' }
+  return [...(folder === 'archive' ? [] : [names[folder]]), ...(unread ? ['UNREAD'] : [])]
+}
