@@ -69,6 +69,7 @@ beforeAll(async () => {
     shell,
     settings: new SettingsStore(join(folder, 'settings.json')),
     maker: {},
+    runtime: {},
     trace,
     requestQuit,
   } as unknown as ApplicationServices)

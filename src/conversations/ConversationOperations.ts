@@ -25,6 +25,14 @@ export class ConversationOperations {
     }
   }
 
+  /**
+   * For whatever changes all conversations, and for the first record of a new one: slipping in
+   * between, it would be the only one to miss the change.
+   */
+  runWorkspaceOperation<T>(operation: () => T | Promise<T>) {
+    return this.#turns.run('workspace', operation)
+  }
+
   /** Resolves once all operations on the workspace's conversations that wait now have ended. */
   async waitForConversationOperations(workspaceId: string) {
     await Promise.allSettled(this.#pending.get(workspaceId) ?? [])

@@ -14,9 +14,11 @@ export function makeStandInDesktop(userData: string) {
   const handlers = new Map<string, ChannelHandler>()
   const windows: ReturnType<typeof makeWindow>[] = []
   const user = {
-    /** Where the next export is saved; null for a cancelled dialog. */
+    /** The answer to the next dialog about a file; null for a cancelled one. */
     chosenPath: null as string | null,
     dialogs: [] as SaveDialogOptions[],
+    openedLinks: [] as string[],
+    copiedTexts: [] as string[],
     quits: 0,
   }
   const application = Object.assign(new Notices<ApplicationNotices>(), {
@@ -39,8 +41,13 @@ export function makeStandInDesktop(userData: string) {
         user.dialogs.push(options)
         return user.chosenPath
       },
+      open: async () => user.chosenPath && [user.chosenPath],
     },
-    opener: { openPath: async () => null },
+    opener: {
+      openPath: async () => null,
+      openLink: async (url: string) => void user.openedLinks.push(url),
+    },
+    clipboard: { writeText: async (text: string) => void user.copiedTexts.push(text) },
     power: { onResume: () => () => {} },
     encryption,
   } as unknown as Desktop

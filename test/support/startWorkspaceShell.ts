@@ -20,7 +20,7 @@ import { defaultCommunicationStyle } from '../../src/shared/records/defaultCommu
 import type { OnboardingIdentity } from '../../src/shared/records/setupJourney.ts'
 import { WorkspaceWriteCoordinator } from '../../src/workspace/coordination/WorkspaceWriteCoordinator.ts'
 import { makeStandInDesktop } from './makeStandInDesktop.ts'
-import { prepareStart } from './prepareStart.ts'
+import { type ChosenAgents, prepareStart } from './prepareStart.ts'
 
 export const identity: OnboardingIdentity = {
   executiveName: 'Ada',
@@ -43,19 +43,22 @@ export async function makeHome() {
  * The application without its log and its real window: all services on real files, with the
  * window's end of the channels in hand. It ends with the test, or with `quit`.
  */
-export async function startWorkspaceShell(home: string) {
-  prepareStart(home)
+export async function startWorkspaceShell(home: string, agents?: ChosenAgents) {
+  prepareStart(home, { agents })
   const events: Event[] = []
   const { desktop, ask, openWindow, user, keyStore } = makeStandInDesktop(home)
   const window = openWindow()
   const shell = new ShellState()
   shell.mainWindow = window
   const shutDown = new ShutDown(shell)
+  const settings = new SettingsStore(join(home, 'settings.json'))
+  const stored = await settings.read()
+  shell.aiDefaults.load(stored)
   const services = await startSubsystems({
     desktop,
     shell,
     shutDown,
-    settings: new SettingsStore(join(home, 'settings.json')),
+    settings,
     setupDraft: new SetupDraftStore(home),
     sendToWindow: (channel, payload) => events.push({ channel, payload } as Event) > 0,
     diagnosticLog: { setWorkspace() {} },
@@ -69,8 +72,7 @@ export async function startWorkspaceShell(home: string) {
     requestQuit() {},
   })
   registerAllChannels(services)
-  const { activeWorkspacePath } = await services.settings.read()
-  if (activeWorkspacePath) void openLastWorkspace(activeWorkspacePath, services)
+  if (stored.activeWorkspacePath) void openLastWorkspace(stored.activeWorkspacePath, services)
 
   const quit = () => shutDown.shutdownApplication()
   onTestFinished(quit)

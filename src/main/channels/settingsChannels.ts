@@ -1,34 +1,26 @@
 import type { DesktopTheme } from '../../platform/Desktop.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import type { ApplicationServices } from '../ApplicationServices.ts'
 import type { ResidentModeController } from '../resident/ResidentModeController.ts'
-import type { ShellState } from '../ShellState.ts'
-import type { SettingsStore } from '../settings/SettingsStore.ts'
 import type { RegisterChannel } from './registerChannel.ts'
-import { inWorkspace, noRoutines, registerWaiting } from './waiting.ts'
 
-interface Needs {
-  shell: ShellState
-  settings: SettingsStore
+type Needs = Pick<
+  ApplicationServices,
+  'shell' | 'settings' | 'runtime' | 'conversations' | 'sendToWindow'
+> & {
   theme: DesktopTheme
   /** Null until the application has started. */
   residentMode: () => Pick<ResidentModeController, 'read' | 'update' | 'openLoginSettings'> | null
 }
 
-const routinesInWorkspace = inWorkspace(noRoutines)
-
 export function registerSettingsChannels(register: RegisterChannel, needs: Needs) {
   registerWindowSettings(register, needs)
   registerResidentMode(register, needs)
-  registerWaiting(register, needs.shell, {
-    'settings.aiDefaults.get': routinesInWorkspace,
-    'settings.aiDefaults.apply': routinesInWorkspace,
-    'settings.aiProvider.preview': routinesInWorkspace,
-    'settings.aiProvider.switch': routinesInWorkspace,
-  })
+  registerAiDefaults(register, needs)
 }
 
 function registerWindowSettings(register: RegisterChannel, needs: Needs) {
-  const { settings, shell, theme } = needs
+  const { settings, shell, theme, runtime } = needs
   const { aiDefaults, workspace } = shell
 
   register('settings.get', async () => {
@@ -72,9 +64,42 @@ function registerWindowSettings(register: RegisterChannel, needs: Needs) {
     if (backgroundDefaultProfile) aiDefaults.backgroundProfile = backgroundDefaultProfile
     if (claudeExecutablePath !== undefined) aiDefaults.claudeExecutablePath = claudeExecutablePath
     if (runtimeExecutablePaths) aiDefaults.runtimeExecutablePaths = runtimeExecutablePaths
+    // The next work starts with the new programs.
+    if (claudeExecutablePath !== undefined || runtimeExecutablePaths) runtime.registry.dispose()
     if (appearance) theme.setSource(appearance)
     return { saved: true }
   })
+}
+
+/** In turn with new conversations, so that none of them misses the change. */
+function registerAiDefaults(
+  register: RegisterChannel,
+  { shell, conversations, sendToWindow }: Needs,
+) {
+  const { workspace, aiDefaults } = shell
+  const inTurn = <T>(work: () => Promise<T>) => conversations.operations.runWorkspaceOperation(work)
+  const switchOf = (workspaceId: string) => {
+    if (workspaceId === workspace.require('memory').manifest.workspaceId) {
+      return workspace.require('runtime').providerSwitch
+    }
+    throw new ProductError('conflict', 'Return to the selected workspace before switching AI.')
+  }
+
+  register('settings.aiDefaults.get', () => workspace.require('runtime').profiles.read())
+  register('settings.aiDefaults.apply', (update) =>
+    inTurn(() => workspace.require('runtime').profiles.apply(update)),
+  )
+  register('settings.aiProvider.preview', ({ workspaceId, profile }) =>
+    inTurn(() => switchOf(workspaceId).preview(profile)),
+  )
+  register('settings.aiProvider.switch', ({ workspaceId, profile }) =>
+    inTurn(async () => {
+      const result = await switchOf(workspaceId).apply(profile)
+      aiDefaults.switches++
+      sendToWindow('settings.aiProvider.changed', { workspaceId, state: result.state })
+      return result
+    }),
+  )
 }
 
 function registerResidentMode(register: RegisterChannel, { residentMode }: Needs) {

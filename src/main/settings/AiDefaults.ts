@@ -9,6 +9,8 @@ export class AiDefaults {
   backgroundProfile: RunProfile = defaultRunProfile('anthropic')
   claudeExecutablePath: string | null = null
   runtimeExecutablePaths: AppSettings['runtimeExecutablePaths'] = {}
+  /** Counts the switches of all work to one AI: what began before the last one follows it. */
+  switches = 0
 
   /** At the start of the application, before any workspace is open. */
   load(settings: AppSettings) {
@@ -29,6 +31,7 @@ export class AiDefaults {
     this.backgroundProfile = defaultRunProfile(providerId)
   }
 
+  /** Those of the open workspace, at its opening and after each change. */
   adoptWorkspace({
     defaultProfile,
     conversationOverride,

@@ -99,11 +99,8 @@ export class SettingsStore {
     })
   }
 
-  async saveAiProfiles(
-    workspaceId: string,
-    profiles: WorkspaceAiProfiles,
-    { selectProvider = false } = {},
-  ) {
+  /** The provider of the default profile becomes the selected one: the window then looks after it. */
+  async saveAiProfiles(workspaceId: string, profiles: WorkspaceAiProfiles) {
     const { defaultProfile, conversationOverride, backgroundOverride } = structuredClone(profiles)
     await this.#change((settings) => ({
       aiDefaultProfiles: { ...settings.aiDefaultProfiles, [workspaceId]: defaultProfile },
@@ -113,7 +110,7 @@ export class SettingsStore {
         conversationOverride,
       ),
       backgroundProfiles: withEntry(settings.backgroundProfiles, workspaceId, backgroundOverride),
-      ...(selectProvider && { selectedRuntimeProviderId: defaultProfile.providerId }),
+      selectedRuntimeProviderId: defaultProfile.providerId,
     }))
   }
 

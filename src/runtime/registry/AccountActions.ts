@@ -20,6 +20,7 @@ interface Needs {
   capacity: Pick<AiCapacityArbiter, 'suspend' | 'waitForIdle'>
   /** The program that the user has chosen for a provider. */
   executablePath(providerId: string): string | null
+  checkProgram(providerId: string, path: string): Promise<RuntimeHealth>
   /** From now on work may have another account, or one again. */
   changed(providerId: string): void
 }
@@ -78,18 +79,25 @@ export class AccountActions {
     )
   }
 
-  /** Goes on with another program of the runtime, once the choice is saved. */
-  changeProgram(providerId: string, save: () => Promise<void>) {
-    return this.#withAccountChange(providerId, 'change-runtime', async ({ runtime }, change) => {
-      try {
-        await save()
-      } catch (failure) {
-        await settleStep(() => this.#needs.accounts.complete(change, 'unchanged'))
-        throw failure
-      }
-      runtime.dispose()
-      return this.#ask(providerId, (setup) => setup.inspect())
-    })
+  /** Goes on with another program of the runtime. One that is none changes nothing. */
+  async changeProgram(providerId: string, path: string, save: () => Promise<void>) {
+    const found = await this.#needs.checkProgram(providerId, path)
+    if (found.code !== 'ready' && found.code !== 'unauthenticated') return found
+    const { health } = await this.#withAccountChange(
+      providerId,
+      'change-runtime',
+      async ({ runtime }, change) => {
+        try {
+          await save()
+        } catch (failure) {
+          await settleStep(() => this.#needs.accounts.complete(change, 'unchanged'))
+          throw failure
+        }
+        runtime.dispose()
+        return this.#ask(providerId, (setup) => setup.inspect())
+      },
+    )
+    return health
   }
 
   async #withAccountChange(

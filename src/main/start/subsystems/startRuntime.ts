@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { CodexRuntime } from '../../../runtime/codex/CodexRuntime.ts'
+import { discoverCodexExecutable } from '../../../runtime/codex/discoverCodexExecutable.ts'
 import type { RuntimeConnection } from '../../../runtime/ProviderRuntime.ts'
 import type { RuntimePorts } from '../../../runtime/RuntimePorts.ts'
 import { AccountActions } from '../../../runtime/registry/AccountActions.ts'
@@ -63,6 +64,7 @@ export async function startRuntime({ desktop, shell, shutDown, settings, userDat
     accounts,
     capacity,
     executablePath: (providerId) => aiDefaults.executablePath(providerId),
+    checkProgram: (_, path) => discoverCodexExecutable(path),
     changed: accountChanged,
   })
   return {

@@ -1,13 +1,47 @@
+import { AiProfileDefaults } from '../../../runtime/profiles/AiProfileDefaults.ts'
+import { assertProfileReady } from '../../../runtime/profiles/assertProfileReady.ts'
+import { RuntimeProviderSwitch } from '../../../runtime/profiles/RuntimeProviderSwitch.ts'
+import { ProductError } from '../../../shared/errors/ProductError.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 
-export type WorkspaceRuntime = object
+export interface WorkspaceRuntime {
+  profiles: AiProfileDefaults
+  providerSwitch: RuntimeProviderSwitch
+}
 
-/** Lets AI work of this workspace end with it. The agents themselves serve every workspace. */
+/** Which AI this workspace uses. The agents themselves serve every workspace, but no run outlives it. */
 export async function openRuntime(opening: WorkspaceOpening): Promise<WorkspaceRuntime> {
-  const { registry, capacity } = opening.application.runtime
+  const { folder, signal, services, application } = opening
+  const { runtime, settings, shell, conversations } = application
+  const { aiDefaults } = shell
+  const { workspaceId } = opening.manifest
   opening.onEnd(() => {
-    registry.dispose()
-    capacity.reset()
+    runtime.registry.dispose()
+    runtime.capacity.reset()
   })
-  return {}
+
+  const profiles = new AiProfileDefaults({
+    read: () => settings.aiProfiles(workspaceId, aiDefaults.conversationProfile),
+    async save(defaults) {
+      await settings.saveAiProfiles(workspaceId, defaults)
+      aiDefaults.providerId = defaults.defaultProfile.providerId
+      if (!signal.aborted) aiDefaults.adoptWorkspace(defaults)
+    },
+    routines: () => services.routines?.scheduler,
+  })
+  const providerSwitch = new RuntimeProviderSwitch({
+    async assertReady(profile) {
+      await assertProfileReady(runtime, profile, folder)
+      if (!signal.aborted) return
+      const message = 'The workspace changed. Try again in the selected workspace.'
+      throw new ProductError('conflict', message)
+    },
+    defaults: profiles,
+    listConversations: () => conversations.store.listMetadata(workspaceId),
+    setConversationProfile: (conversationId, runProfile) =>
+      conversations.operations.runConversationOperation(workspaceId, conversationId, () =>
+        conversations.store.updateMetadata(workspaceId, conversationId, { runProfile }),
+      ),
+  })
+  return { profiles, providerSwitch }
 }

@@ -1,0 +1,64 @@
+import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import {
+  type AiProfileApplyResult,
+  type AiProfiles,
+  type AiProfileUpdate,
+  sameAiProfileSelection,
+} from '../../shared/records/aiProfiles.ts'
+import type { RoutineId } from '../../shared/records/routines.ts'
+import type { RunProfile } from '../../shared/records/runProfiles.ts'
+
+/** The profiles that a routine engine keeps; null where a routine uses the default. */
+export interface RoutineProfiles {
+  aiProfiles(): Promise<AiProfiles['routines']>
+  setAiProfile(routineId: RoutineId, profile: RunProfile | null): Promise<void>
+}
+
+type Defaults = Omit<AiProfiles, 'routines'>
+
+interface Needs {
+  read(): Promise<Defaults>
+  save(defaults: Defaults): Promise<void>
+  /** Missing while there are no routines. */
+  routines(): RoutineProfiles | undefined
+}
+
+/** Which AI the work of one workspace uses, where the user says nothing else. */
+export class AiProfileDefaults {
+  #needs: Needs
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  async read(): Promise<AiProfiles> {
+    const [defaults, routines = []] = await Promise.all([
+      this.#needs.read(),
+      this.#needs.routines()?.aiProfiles(),
+    ])
+    return { ...defaults, routines }
+  }
+
+  /** Saves all that it can, and names the routines whose choice is not saved. */
+  async apply({ routineOverrides, ...defaults }: AiProfileUpdate): Promise<AiProfileApplyResult> {
+    const { routines } = await this.read()
+    await this.#needs.save(defaults)
+    const failedRoutineIds: RoutineId[] = []
+    for (const { routineId, profile } of routineOverrides) {
+      const routine = routines.find((candidate) => candidate.routineId === routineId)
+      if (!routine || isSame(routine.profile, profile)) continue
+      try {
+        await this.#needs.routines()?.setAiProfile(routineId, profile)
+        routine.profile = profile
+      } catch (failure) {
+        diagnostics.capture('storage.failed', failure, { stage: 'storage' })
+        failedRoutineIds.push(routineId)
+      }
+    }
+    return { state: { ...defaults, routines }, failedRoutineIds }
+  }
+}
+
+function isSame(a: RunProfile | null, b: RunProfile | null) {
+  return a && b ? sameAiProfileSelection(a, b) : a === b
+}
