@@ -1,9 +1,7 @@
 import { spawn } from 'node:child_process'
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { Message, sessionBus } from '@jellybrick/dbus-next'
 import { expect, onTestFinished, vi } from 'vitest'
+import { makeTestFolder } from './bundlePrograms.ts'
 import { stop } from './runBundled.ts'
 
 const name = 'org.freedesktop.secrets'
@@ -13,8 +11,7 @@ const name = 'org.freedesktop.secrets'
  * that it never touches the keys of whoever runs the tests.
  */
 export async function startKeyStore(busAddress: string) {
-  const home = await mkdtemp(join(tmpdir(), 'keys-'))
-  onTestFinished(() => rm(home, { recursive: true }))
+  const home = await makeTestFolder()
   const options = ['--foreground', '--unlock', '--components=secrets']
   const daemon = spawn('gnome-keyring-daemon', options, {
     stdio: ['pipe', 'ignore', 'ignore'],

@@ -1,6 +1,11 @@
+import { fork } from 'node:child_process'
+import { randomBytes } from 'node:crypto'
+import { once } from 'node:events'
 import { cp, readdir, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
+import { bundlePrograms } from '../../../test/support/bundlePrograms.ts'
 import {
   makeConversation,
   makeConversationRecord,
@@ -8,14 +13,16 @@ import {
   makeRun,
 } from '../../../test/support/conversations.ts'
 import { makeConversationStores } from '../../../test/support/makeConversationStores.ts'
+import { stop } from '../../../test/support/runBundled.ts'
 import { conversationStatistics } from '../../shared/conversations/conversationStatistics.ts'
+import { isFinalAssistantEvent } from '../../shared/conversations/messageEvents.ts'
 import { setFileReplacer } from '../../shared/node/storage/fileReplacer.ts'
 import type { RunEvent } from '../../shared/records/runs.ts'
 
 async function makeStore() {
   const { store, reopen, userData, keyStore } = await makeConversationStores()
   const folder = join(userData, 'conversations')
-  return { store, reopen: () => reopen().store, folder, keyStore }
+  return { store, reopen: () => reopen().store, folder, userData, keyStore }
 }
 
 const page = { limit: 20, markRead: false, cursor: null }
@@ -157,6 +164,35 @@ test('what several callers do to one conversation at the same time all lasts', a
   await expect(store.appendEvents('home', 'talk', events)).rejects.toMatchObject({
     code: 'not-found',
   })
+})
+
+test('a process that is killed leaves every answer that it has stored', async () => {
+  const { folder, userData, keyStore, reopen } = await makeStore()
+  keyStore.key = randomBytes(32)
+  const key = keyStore.key.toString('hex')
+  const programs = await bundlePrograms({ answer: 'test/programs/answerWithoutEnd.ts' })
+  let stored = -1
+  for (let life = 0; life < 10; life++) {
+    const options = [userData, key, String(stored + 1)]
+    const child = fork(join(programs, 'answer.mjs'), options)
+    onTestFinished(() => stop(child))
+    child.on('message', (number) => {
+      stored = Number(number)
+    })
+    await once(child, 'message')
+    await wait(Math.random() * 50)
+    await stop(child)
+
+    const { events } = (await reopen().load('home', 'talk'))!
+    const answers = events.filter(isFinalAssistantEvent).map(({ text }) => text)
+    const expected = Array.from({ length: stored + 1 }, (_, number) => `Answer ${number}`)
+    expect(answers.slice(0, stored + 1)).toEqual(expected)
+    // Perhaps it was about to tell of one more.
+    stored = answers.length - 1
+    const { statistics } = (await reopen().describe('home', 'talk'))!
+    expect(statistics).toEqual(conversationStatistics(events, 'run-0'))
+    expect(await readdir(join(folder, 'home'))).toEqual(['talk.conversation'])
+  }
 })
 
 test('after a crash in the middle of a replacement, the conversation is back', async () => {
