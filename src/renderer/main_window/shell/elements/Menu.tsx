@@ -3,6 +3,8 @@ import { loadLate } from './loadLate.tsx'
 import { type PopoverButton, usePopover } from './usePopover.ts'
 
 export interface MenuEntry {
+  /** Tells it from others with the same label. */
+  id?: string
   label: string
   icon?: ReactNode
   /** Takes something away. */

@@ -14,8 +14,8 @@ export function MenuList({ place, label, items, align }: Props) {
       <Menu id={place.id} aria-label={label} className={styles.list} autoFocus="first">
         {items.map((item) => (
           <MenuItem
-            key={item.label}
-            id={item.label}
+            key={item.id ?? item.label}
+            id={item.id ?? item.label}
             textValue={item.label}
             className={styles.item}
             data-danger={item.danger}

@@ -37,6 +37,8 @@ export function VirtualList<T>({
   const takeFocus = useOneTabStop(list, first, last)
 
   const move = (event: KeyboardEvent) => {
+    // The key has opened a row's menu.
+    if (event.defaultPrevented) return
     const current = rowIndex(event.target as Element)
     const next = rowAfterKey(event.key, current, items.length, last - first - 2 * spareRows)
     if (next === undefined) return
@@ -80,7 +82,10 @@ function useOneTabStop(list: RefObject<HTMLElement | null>, first: number, last:
     for (const control of list.current!.querySelectorAll<HTMLElement>('li > :is(button, a)'))
       control.tabIndex = rowIndex(control) === stop ? 0 : -1
   })
-  return (event: FocusEvent) => setUsed(rowIndex(event.target))
+  return (event: FocusEvent) => {
+    // What opens at a row lies elsewhere.
+    if (list.current!.contains(event.target)) setUsed(rowIndex(event.target))
+  }
 }
 
 function rowIndex(control: Element) {

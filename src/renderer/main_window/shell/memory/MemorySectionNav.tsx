@@ -57,6 +57,7 @@ function CollectionMenu({ collections }: { collections: MemoryCollection[] }) {
   const navigate = useNavigate()
   const shown = collectionIdFromPath(useLocation().pathname)
   const items = collections.map(({ id, label, color }) => ({
+    id,
     label,
     icon: <span className={styles.dot} data-color={color} />,
     onChoose: () => navigate(memoryCollectionPath(id)),
