@@ -15,6 +15,7 @@ export interface ProviderRuntime {
   inspectHealth(): Promise<RuntimeHealth>
   /** A text that stands for the signed-in account; null when nobody is signed in. */
   inspectAccountScope(): Promise<string | null>
+  /** Known without asking the agent. */
   inspectCapabilities(): Promise<RuntimeCapabilities>
   /** Catalogs and usage never fail: a record that is `unavailable` says what went wrong. */
   inspectModelCatalog(workspacePath: string): Promise<ModelCatalog>

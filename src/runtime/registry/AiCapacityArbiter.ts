@@ -41,7 +41,7 @@ export interface CapacityLease {
 export interface CapacityOptions {
   /**
    * More urgent work needs the place: the holder should end its own at once, release the lease and
-   * ask for another. Without it nobody asks, and the place is kept to the end.
+   * wait for another. Perhaps called again until it has. Without it the place is kept to the end.
    */
   onWanted?(): void
   /** Waits for a place until this is aborted. */

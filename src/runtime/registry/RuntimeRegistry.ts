@@ -162,11 +162,14 @@ export class RuntimeRegistry {
     throw new ProductError('cancelled', 'This run is no longer active.')
   }
 
-  /** Ends all runs and the agents' programs. Later work starts them again. */
+  /** Ends all runs, sign-ins and the agents' programs. Later work starts them again. */
   dispose() {
     for (const { stop } of this.#runs.values()) stop.abort(runCancelled())
     this.#runs.clear()
-    for (const { runtime } of this.#needs.connections) runtime.dispose()
+    for (const { setup, runtime } of this.#needs.connections) {
+      setup.authentication.cancel()
+      runtime.dispose()
+    }
   }
 
   async #selectedAccount(connection: RuntimeConnection) {

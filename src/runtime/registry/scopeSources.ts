@@ -32,7 +32,7 @@ function asksForSources(request: ConfiguredRun) {
   return [allowedConnectorTools, externalAccounts, connectorReadPlan].some((list) => list?.length)
 }
 
-export function narrowRunToProviderTools(
+function narrowRunToProviderTools(
   request: ConfiguredRun,
   { tools, accountIds }: AllowedSources,
 ): ConfiguredRun {
