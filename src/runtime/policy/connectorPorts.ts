@@ -7,6 +7,7 @@ import type {
 } from '../../shared/records/connectors.ts'
 import type { AccountProviderFamily, AccountRole } from '../../shared/records/externalAccounts.ts'
 import type { RunMode } from '../../shared/records/runProfiles.ts'
+import type { ConnectorCall } from '../RuntimePorts.ts'
 
 /**
  * What a tool does, or null for one that isn't a connector's. Everything that asks this asks here, so
@@ -23,16 +24,20 @@ export type ClassifyTool = (
 export interface ConnectorPorts {
   classify: ClassifyTool
   /**
-   * Whether the user lets work use the account that a call goes to. Null when no such account is
-   * known: the accounts of the policy file then decide.
+   * Whether the user lets work use the account that a call goes to. Null when it should have an
+   * account and none is known: the accounts of the policy file then decide.
    */
   authorizeAccount(operation: ConnectorOperation, mode: RunMode): Promise<AccountDecision | null>
-  observeTools(observation: ConnectorObservation): Promise<void>
+  /** Gets the names of tools that a run was shown. */
+  observeTools(observation: ConnectorObservation): void | Promise<void>
+  /** Gets every call that was recognised, also when it is refused later. */
+  observeCall(operation: ConnectorOperation, call: ConnectorCall): void | Promise<void>
   /** Gets the receipt of every read, also of refused ones. */
-  recordRead(receipt: ConnectorReceipt): Promise<void>
+  recordRead(receipt: ConnectorReceipt): void | Promise<void>
 }
 
 export type AccountDecision =
+  /** Without an account for connectors that have none. */
   | { allowed: true; account: AccountContext | null }
   | { allowed: false; account: AccountContext; rule: AccountRule }
 
@@ -59,7 +64,10 @@ export interface ReadWatcher {
 
 export interface ConnectorRead {
   operation: ConnectorOperation
+  /** On whose behalf it is read: a run may have another one read for it. */
   runId: string
+  /** The run that calls the tool, and its mode. */
+  callerRunId: string
   mode: RunMode
   toolName: string
   input: Record<string, unknown>

@@ -1,11 +1,33 @@
+import { ActionRecords } from '../../../runtime/policy/ActionRecords.ts'
 import { AuthorityPolicyFile } from '../../../runtime/policy/AuthorityPolicyFile.ts'
+import { ConnectorActionGovernor } from '../../../runtime/policy/ConnectorActionGovernor.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 
 export interface WorkspacePolicy {
   authority: AuthorityPolicyFile
+  governor: ConnectorActionGovernor
 }
 
-/** What an AI run may do. Without it no run begins. */
-export async function openPolicy({ folder }: WorkspaceOpening): Promise<WorkspacePolicy> {
-  return { authority: new AuthorityPolicyFile(folder) }
+/** What an AI run may do. Without it, runs reach none of the user's accounts. */
+export async function openPolicy(opening: WorkspaceOpening): Promise<WorkspacePolicy> {
+  const { folder, services, application } = opening
+  const { registry, ports } = application.runtime
+  const authority = new AuthorityPolicyFile(folder)
+  const governor = new ConnectorActionGovernor({
+    policy: authority,
+    records: new ActionRecords(folder),
+    connectors: services.connectors?.ports,
+  })
+  ports.connectors = {
+    async preflight(call) {
+      registry.requireActive(call.runId)
+      return governor.preflight(call)
+    },
+    complete: (outcome) => governor.complete(outcome),
+    observeConnectorTools: (observation) => governor.observeConnectorTools(observation),
+  }
+  opening.onEnd(() => {
+    ports.connectors = undefined
+  })
+  return { authority, governor }
 }

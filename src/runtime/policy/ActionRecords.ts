@@ -1,0 +1,144 @@
+import { mkdir, readdir, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import * as z from 'zod'
+import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
+import { inParallel } from '../../shared/inParallel.ts'
+import { productFolder } from '../../shared/memory/workspaceLayout.ts'
+import { readRecordFile } from '../../shared/node/storage/readRecordFile.ts'
+import { removeFileSafely } from '../../shared/node/storage/removeFileSafely.ts'
+import { writeJsonAtomically } from '../../shared/node/storage/writeFileAtomically.ts'
+import {
+  type ActionIntent,
+  type ActionReceipt,
+  actionIntentSchema,
+  actionReceiptSchema,
+} from '../../shared/records/actionPolicy.ts'
+import { offsetDateTimeSchema } from '../../shared/records/scalars.ts'
+import { isDraft } from './buildActionIntent.ts'
+
+const recordSchema = z.object({
+  schemaVersion: z.literal(1),
+  intent: actionIntentSchema,
+  receipt: actionReceiptSchema,
+})
+export type ActionRecord = z.infer<typeof recordSchema>
+
+const reservationSchema = z.object({
+  schemaVersion: z.literal(1),
+  intent: actionIntentSchema,
+  reservedAt: offsetDateTimeSchema,
+  /** Only of a change that was made and must not be made again. */
+  receipt: actionReceiptSchema.optional(),
+})
+
+/**
+ * What was done on the user's behalf: a record of each change that was made, tried or refused, and a
+ * reservation of each that must not be made a second time. Neither holds what was written.
+ */
+export class ActionRecords {
+  #records: string
+  #reservations: string
+  /** Records never change, so that each is read once. */
+  #today = { date: '', records: new Map<string, ActionRecord | undefined>() }
+
+  constructor(workspace: string) {
+    const folder = join(workspace, productFolder, 'actions')
+    this.#records = join(folder, 'records')
+    this.#reservations = join(folder, 'reservations')
+  }
+
+  async add(intent: ActionIntent, receipt: ActionReceipt) {
+    const name = `${receipt.occurredAt.replaceAll(':', '-')}-${receipt.receiptId}.json`
+    const record = { schemaVersion: 1, intent: withoutTexts(intent), receipt }
+    await writeJsonAtomically(join(this.#records, name), record)
+  }
+
+  /** Of the current day in UTC. */
+  async today() {
+    const date = new Date().toISOString().slice(0, 10)
+    if (this.#today.date !== date) this.#today = { date, records: new Map() }
+    const { records } = this.#today
+    const names = (await listRecords(this.#records)).filter((name) => name.startsWith(date))
+    await inParallel(
+      names.filter((name) => !records.has(name)),
+      async (name) => records.set(name, await read(join(this.#records, name), recordSchema)),
+    )
+    return [...records.values()].filter((record) => record !== undefined)
+  }
+
+  /** False when the same change is under way, was made, or ended nobody knows how. */
+  async reserve(intent: ActionIntent) {
+    await mkdir(this.#reservations, { recursive: true })
+    const reservedAt = new Date().toISOString()
+    const reservation = { schemaVersion: 1, intent: withoutTexts(intent), reservedAt }
+    try {
+      const text = `${JSON.stringify(reservation)}\n`
+      // Of two calls at the same moment, only one can make the file.
+      await writeFile(this.#fileOf(intent), text, { flag: 'wx', mode: 0o600, flush: true })
+      return true
+    } catch (failure) {
+      if (systemErrorCode(failure) === 'EEXIST') return false
+      throw failure
+    }
+  }
+
+  /** The receipt of the same change, if it was made and is remembered. */
+  async successOf(intent: ActionIntent) {
+    return (await read(this.#fileOf(intent), reservationSchema))?.receipt
+  }
+
+  async remember(intent: ActionIntent, receipt: ActionReceipt) {
+    const reservedAt = receipt.occurredAt
+    const reservation = { schemaVersion: 1, intent: withoutTexts(intent), reservedAt, receipt }
+    await writeJsonAtomically(this.#fileOf(intent), reservation)
+  }
+
+  async release(intent: ActionIntent) {
+    await removeFileSafely(this.#fileOf(intent))
+  }
+
+  /** How the last change of a run ended, and whether the run was ever allowed to make one. */
+  async ofRun(runId: string) {
+    const isOfRun = (record: { intent: ActionIntent } | undefined) => record?.intent.runId === runId
+    const names = await listRecords(this.#records)
+    const records = await inParallel(names.sort(), (name) =>
+      read(join(this.#records, name), recordSchema),
+    )
+    const receipts = records.filter(isOfRun).map((record) => record!.receipt)
+    const reservations = await inParallel(await listRecords(this.#reservations), (name) =>
+      read(join(this.#reservations, name), reservationSchema),
+    )
+    return {
+      receipt: receipts.at(-1) ?? null,
+      wasAllowed: reservations.some(isOfRun) || receipts.some(({ status }) => status !== 'blocked'),
+    }
+  }
+
+  #fileOf({ idempotencyFingerprint }: ActionIntent) {
+    return join(this.#reservations, `${idempotencyFingerprint}.json`)
+  }
+}
+
+/** The folder may be shared, and what was written is the user's own business. */
+function withoutTexts(intent: ActionIntent): ActionIntent {
+  const targets = isDraft(intent.capability) ? [] : intent.targets
+  return { ...intent, targets, parameters: {} }
+}
+
+async function listRecords(folder: string) {
+  const names = await readdir(folder).catch((failure) => {
+    if (systemErrorCode(failure) === 'ENOENT') return []
+    throw failure
+  })
+  return names.filter((name) => name.endsWith('.json'))
+}
+
+/** A damaged record says nothing, and must not stop all others. */
+async function read<Schema extends z.ZodType>(path: string, schema: Schema) {
+  try {
+    return await readRecordFile(path, schema)
+  } catch (failure) {
+    if (failure instanceof SyntaxError || failure instanceof z.ZodError) return undefined
+    throw failure
+  }
+}

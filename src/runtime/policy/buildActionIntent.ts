@@ -1,0 +1,38 @@
+import { hashCanonicalJson } from '../../shared/node/hashCanonicalJson.ts'
+import type { ActionIntent } from '../../shared/records/actionPolicy.ts'
+import type { ConnectorOperation } from '../../shared/records/connectors.ts'
+import type { ConnectorCall } from '../RuntimePorts.ts'
+import { recipientsOf, withRecipientsInOrder } from './recipientsOf.ts'
+
+export function buildActionIntent(
+  { runId, toolCallId, input }: ConnectorCall,
+  { capability, connectorId, accountId, rawOperationName }: ConnectorOperation,
+  policyVersion: string,
+): ActionIntent {
+  const targets = recipientsOf(input)
+  return {
+    schemaVersion: 1,
+    capability,
+    connectorId,
+    accountId,
+    targets,
+    parameters: input,
+    policyVersion,
+    runId,
+    toolCallId,
+    idempotencyFingerprint: hashCanonicalJson({
+      connectorId,
+      accountId,
+      capability,
+      operation: rawOperationName,
+      targets: [...targets].sort(),
+      parameters: withRecipientsInOrder(input),
+      // The user may have deleted the draft of an earlier run, so that it has to be saved again.
+      ...(isDraft(capability) && { runId }),
+    }),
+  }
+}
+
+export function isDraft(capability: string) {
+  return capability.startsWith('email.draft.')
+}
