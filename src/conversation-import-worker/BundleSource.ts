@@ -5,6 +5,7 @@ import {
   maximumMessageLength,
   type SourceCandidate,
 } from '../shared/conversations/importProtocol.ts'
+import { importSourceNames } from '../shared/conversations/importSourceNames.ts'
 import { isMessageEvent } from '../shared/conversations/messageEvents.ts'
 import { normalizeImportTitle } from '../shared/conversations/normalizeImportTitle.ts'
 import { pageImportCandidates } from '../shared/conversations/pageImportCandidates.ts'
@@ -30,7 +31,7 @@ export class BundleSource implements ImportSourceAdapter {
   }
 
   async inspect(): Promise<ConversationImportSource> {
-    const description = { sourceId: 'tav-export', displayName: 'Tavrin' }
+    const description = { sourceId: 'tav-export', displayName: importSourceNames['tav-export'] }
     return (await this.#file.load())
       ? {
           ...description,

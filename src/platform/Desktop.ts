@@ -16,6 +16,7 @@ export interface Desktop {
   tray: DesktopTray
   clipboard: DesktopClipboard
   images: DesktopImages
+  foreignPages: DesktopForeignPages
   power: DesktopPower
   theme: DesktopTheme
   encryption: DesktopEncryption
@@ -326,6 +327,31 @@ export interface ResizedImage {
   bytes: Buffer
   width: number
   height: number
+}
+
+export interface DesktopForeignPages {
+  /**
+   * Opens a page from the web that nobody sees. It shares nothing with any other page, may ask for no
+   * right and download nothing, and leaves nothing behind.
+   */
+  open(url: string, options: ForeignPageOptions): Promise<ForeignPage>
+}
+
+export interface ForeignPageOptions {
+  width: number
+  height: number
+  userAgent: string
+  /** Whether the page may go to another address. */
+  mayGoTo(url: string): boolean
+}
+
+export interface ForeignPage {
+  isClosed(): boolean
+  /** Where the page is now. */
+  readonly url: string
+  /** Runs code beside the page's own, which can't change it, and answers its value. */
+  run(code: string): Promise<unknown>
+  close(): Promise<void>
 }
 
 export interface DesktopPower {

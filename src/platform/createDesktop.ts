@@ -53,6 +53,7 @@ export function createDesktop(): Desktop {
     tray,
     clipboard: browser.clipboard,
     images: browser.images,
+    foreignPages: browser.foreignPages,
     power,
     theme: browser.theme,
     encryption: createEncryption(() => application.name),

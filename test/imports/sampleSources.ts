@@ -9,8 +9,8 @@ import { writeCodexSessions } from './writeCodexSessions.ts'
 interface SampleSource {
   sourceId: string
   generation: Generation
-  /** Writes the conversations as the program would, into a folder of its own. */
-  write(folder: string, conversations: SampleConversation[]): Promise<WrittenSource>
+  /** Writes the conversations as the program would, below the user's home. */
+  write(home: string, conversations: SampleConversation[]): Promise<WrittenSource>
 }
 
 interface WrittenSource {
@@ -26,18 +26,19 @@ export const sampleSources: SampleSource[] = (['earlier', 'current'] as const).f
     {
       sourceId: 'codex',
       generation,
-      write: async (root, conversations) => ({
-        root,
-        metadataPath: null,
-        paths: await writeCodexSessions(root, conversations, generation),
-      }),
+      async write(home, conversations) {
+        const root = join(home, '.codex')
+        await mkdir(root, { recursive: true })
+        const paths = await writeCodexSessions(root, conversations, generation)
+        return { root, metadataPath: null, paths }
+      },
     },
     {
       sourceId: 'claude-code',
       generation,
-      async write(folder, conversations) {
-        const root = join(folder, 'projects')
-        const metadataPath = join(folder, 'metadata.json')
+      async write(home, conversations) {
+        const root = join(home, '.claude/projects')
+        const metadataPath = join(home, '.claude.json')
         await mkdir(root, { recursive: true })
         const paths = await writeClaudeCodeProjects(root, metadataPath, conversations, generation)
         return { root, metadataPath, paths }
@@ -46,18 +47,17 @@ export const sampleSources: SampleSource[] = (['earlier', 'current'] as const).f
     {
       sourceId: 'claude-desktop',
       generation,
-      write: async (root, conversations) => ({
-        root,
-        metadataPath: null,
-        paths: await writeClaudeDesktopSessions(root, conversations, generation),
-      }),
+      async write(home, conversations) {
+        const root = join(home, '.claude-desktop')
+        const paths = await writeClaudeDesktopSessions(root, conversations, generation)
+        return { root, metadataPath: null, paths }
+      },
     },
     {
       sourceId: 'chatgpt-export',
       generation,
-      async write(folder, conversations) {
-        await mkdir(folder, { recursive: true })
-        const root = join(folder, 'export.zip')
+      async write(home, conversations) {
+        const root = join(home, 'chosen.zip')
         await writeZip(root, chatGptFiles(conversations, generation))
         return { root, metadataPath: null, paths: [root] }
       },

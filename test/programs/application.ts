@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { startApplication } from '../../src/main/start/startApplication.ts'
 import { createDesktop } from '../../src/platform/createDesktop.ts'
 import { WindowGoneError } from '../../src/platform/WindowGoneError.ts'
@@ -23,5 +24,10 @@ process.on('message', (message: { id: number; order?: Order }) => {
     process.send!({ id, failure: error.message })
   }
 })
+
+// Nobody is there to choose a file, so it lies ready.
+desktop.dialogs.open = async ({ filters }) => [
+  join(process.env.TAVRIN_TEST!, `chosen.${filters![0]!.extensions[0]}`),
+]
 
 startApplication(desktop)

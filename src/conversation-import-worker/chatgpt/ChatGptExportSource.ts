@@ -1,5 +1,6 @@
 import type { ImportSourceAdapter } from '../../shared/conversations/ImportSourceAdapter.ts'
 import type { ExtractedConversation } from '../../shared/conversations/importProtocol.ts'
+import { importSourceNames } from '../../shared/conversations/importSourceNames.ts'
 import { pageImportCandidates } from '../../shared/conversations/pageImportCandidates.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type {
@@ -32,7 +33,10 @@ export class ChatGptExportSource implements ImportSourceAdapter {
   }
 
   async inspect(): Promise<ConversationImportSource> {
-    const description = { sourceId: 'chatgpt-export', displayName: 'ChatGPT export' }
+    const description = {
+      sourceId: 'chatgpt-export',
+      displayName: importSourceNames['chatgpt-export'],
+    }
     if (await this.#file.load()) {
       return {
         ...description,

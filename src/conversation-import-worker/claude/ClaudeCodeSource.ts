@@ -4,6 +4,7 @@ import type {
   SourceCandidate,
   SourceContainer,
 } from '../../shared/conversations/importProtocol.ts'
+import { importSourceNames } from '../../shared/conversations/importSourceNames.ts'
 import {
   pageImportCandidates,
   sessionPaging,
@@ -42,7 +43,7 @@ export class ClaudeCodeSource implements ImportSourceAdapter {
   inspect() {
     return inspectFolder(
       this.#root,
-      { sourceId, displayName: 'Claude Code' },
+      { sourceId, displayName: importSourceNames['claude-code'] },
       {
         available: 'Local Claude Code project sessions are available for read-only inspection.',
         unavailable: 'No local Claude Code project sessions were found on this device.',

@@ -1,5 +1,6 @@
 import type { ImportSourceAdapter } from '../../shared/conversations/ImportSourceAdapter.ts'
 import type { ExtractedConversation } from '../../shared/conversations/importProtocol.ts'
+import { importSourceNames } from '../../shared/conversations/importSourceNames.ts'
 import {
   pageImportCandidates,
   sessionPaging,
@@ -29,7 +30,7 @@ export class ClaudeDesktopSource implements ImportSourceAdapter {
   inspect() {
     return inspectFolder(
       this.#root,
-      { sourceId: 'claude-desktop', displayName: 'Claude Cowork' },
+      { sourceId: 'claude-desktop', displayName: importSourceNames['claude-desktop'] },
       {
         available:
           'Local Claude Desktop Cowork conversations are available for read-only inspection.',

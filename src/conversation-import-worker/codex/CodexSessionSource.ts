@@ -2,6 +2,7 @@ import { realpath } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ImportSourceAdapter } from '../../shared/conversations/ImportSourceAdapter.ts'
 import type { ExtractedConversation } from '../../shared/conversations/importProtocol.ts'
+import { importSourceNames } from '../../shared/conversations/importSourceNames.ts'
 import { pageImportCandidates } from '../../shared/conversations/pageImportCandidates.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type {
@@ -35,7 +36,7 @@ export class CodexSessionSource implements ImportSourceAdapter {
     const found = this.#root ? await Promise.all(folders.map(isRealFolder)) : []
     return {
       sourceId: 'codex',
-      displayName: 'Codex sessions',
+      displayName: importSourceNames.codex,
       ...(found.includes(true)
         ? {
             status: 'available',

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { isFragment } from '../../shared/conversations/joinFragments.ts'
-import { isFinalAssistantEvent } from '../../shared/conversations/messageEvents.ts'
 import { normalizeHistoryEvents } from '../../shared/conversations/normalizeHistoryEvents.ts'
+import { lastAnswerPosition } from '../../shared/conversations/readState.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import type { ConversationRecord } from '../../shared/records/conversations.ts'
 import type {
@@ -66,8 +66,7 @@ export function fromTransferRecord(
       runId: newRunId(event.runId),
     })),
   )
-  const answer = events.findLast(isFinalAssistantEvent)
-  const lastAssistantEvent = answer ? { runId: answer.runId, sequence: answer.sequence } : null
+  const lastAssistantEvent = lastAnswerPosition(events)
   const { title, createdAt, updatedAt, pinnedAt, archivedAt, trashedAt } = record
   return {
     metadata: {
@@ -127,21 +126,33 @@ export function compareHistories(
   stored: ConversationTransferRecord,
   incoming: ConversationTransferRecord,
 ): 'present' | 'newer' | 'different' {
-  const [known, offered] = [lastingEvents(stored.events), lastingEvents(incoming.events)]
+  const newEvents = findNewEvents(stored, incoming)
+  if (!newEvents) return 'different'
+  return newEvents.length > 0 ? 'newer' : 'present'
+}
+
+/** The events with which a bundle's history goes on after the stored one; nothing when they differ. */
+export function findNewEvents(
+  stored: ConversationTransferRecord,
+  incoming: ConversationTransferRecord,
+): TransferredEvent[] | undefined {
+  const known = normalizeHistoryEvents(stored.events.filter(isLasting))
+  const lasting = incoming.events.filter(isLasting)
+  const offered = normalizeHistoryEvents(lasting)
   const common = Math.min(known.length, offered.length)
   for (let index = 0; index < common; index++) {
-    if (JSON.stringify(known[index]) !== JSON.stringify(offered[index])) return 'different'
+    if (JSON.stringify(known[index]) !== JSON.stringify(offered[index])) return undefined
   }
-  if (offered.length <= known.length) return 'present'
-  return offered[common]!.type === 'user' ? 'newer' : 'different'
+  const next = lasting[common]
+  if (!next) return []
+  return next.type === 'user' ? incoming.events.slice(incoming.events.indexOf(next)) : undefined
 }
 
 /**
- * What stays as it is once it has happened: the fragments of an answer become one when it ends, and an
- * end that only an export has given is no part of the history.
+ * Whether it stays as it is once it has happened: the fragments of an answer become one when it ends,
+ * and an end that only an export has given is no part of the history.
  */
-function lastingEvents(events: TransferredEvent[]) {
-  const isAddedEnd = (event: TransferredEvent) =>
-    event.type === 'failed' && event.message === unfinishedMessage
-  return normalizeHistoryEvents(events.filter((event) => !isFragment(event) && !isAddedEnd(event)))
+function isLasting(event: TransferredEvent) {
+  const isAddedEnd = event.type === 'failed' && event.message === unfinishedMessage
+  return !isFragment(event) && !isAddedEnd
 }

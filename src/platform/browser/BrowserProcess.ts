@@ -103,12 +103,30 @@ export class BrowserProcess extends Notices<BrowserNotices> {
   }
 
   /** A page that is in no window. */
-  async openHiddenPage(): Promise<OpenedPage> {
+  async openHiddenPage(browserContextId?: string): Promise<OpenedPage> {
     const pipe = await this.#runningPipe()
-    const page = { url: 'about:blank', hidden: true }
+    const page = { url: 'about:blank', hidden: true, browserContextId }
     const { targetId } = await pipe.send('Target.createTarget', page)
     const { sessionId } = await pipe.send('Target.attachToTarget', { targetId, flatten: true })
     return { targetId, session: pipe.session(sessionId) }
+  }
+
+  /** A hidden page that shares nothing with the others. What it has stored goes with it. */
+  async openPrivatePage() {
+    const pipe = await this.#runningPipe()
+    const { browserContextId } = await pipe.send('Target.createBrowserContext')
+    const close = () => pipe.send('Target.disposeBrowserContext', { browserContextId })
+    try {
+      await Promise.all([
+        pipe.send('Browser.setDownloadBehavior', { behavior: 'deny', browserContextId }),
+        // Whatever is not granted is refused.
+        pipe.send('Browser.grantPermissions', { permissions: [], browserContextId }),
+      ])
+      return { ...(await this.openHiddenPage(browserContextId)), close }
+    } catch (error) {
+      await close().catch(() => {})
+      throw error
+    }
   }
 
   /** Ends the browser, the hard way if it takes long. */

@@ -5,6 +5,7 @@ import { BrowserProcess } from './BrowserProcess.ts'
 import { Channels } from './Channels.ts'
 import { Clipboard } from './Clipboard.ts'
 import { Dialogs } from './Dialogs.ts'
+import { ForeignPages } from './ForeignPages.ts'
 import { HiddenPage } from './HiddenPage.ts'
 import { Images } from './Images.ts'
 import { Session } from './Session.ts'
@@ -61,6 +62,7 @@ export function createBrowser(options: BrowserOptions) {
     theme,
     dialogs: new Dialogs(windows),
     clipboard: new Clipboard(windows),
+    foreignPages: new ForeignPages(browser),
     images: new Images(new HiddenPage({ browser, session, pageScript })),
   }
 }

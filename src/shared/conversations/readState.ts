@@ -17,6 +17,12 @@ export function applyEventToRecord(record: ConversationRecord, event: RunEvent) 
   return next
 }
 
+/** The newest answer, up to which a conversation that arrives as read has been seen. */
+export function lastAnswerPosition(events: readonly RunEvent[]): EventPosition | null {
+  const answer = events.findLast(isFinalAssistantEvent)
+  return answer ? { runId: answer.runId, sequence: answer.sequence } : null
+}
+
 export function isConversationUnread(record: ConversationRecord) {
   const { manuallyUnread, lastAssistantEvent, readThroughEvent } = record
   if (manuallyUnread) return true

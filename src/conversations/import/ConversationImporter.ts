@@ -1,0 +1,367 @@
+import { randomUUID } from 'node:crypto'
+import { isDeepStrictEqual } from 'node:util'
+import type { ExtractedConversation } from '../../shared/conversations/importProtocol.ts'
+import { lastAnswerPosition } from '../../shared/conversations/readState.ts'
+import { ProductError } from '../../shared/errors/ProductError.ts'
+import type {
+  ImportLifecycle,
+  ImportPreview,
+  ImportReceiptItem,
+} from '../../shared/records/conversationImports.ts'
+import type { ConversationRecord } from '../../shared/records/conversations.ts'
+import type { ConversationTransferRecord } from '../../shared/records/conversationTransfers.ts'
+import type { RunEvent } from '../../shared/records/runs.ts'
+import type { ConversationOperations } from '../ConversationOperations.ts'
+import type { ConversationStore, StoredConversation } from '../store/ConversationStore.ts'
+import {
+  compareHistories,
+  findNewEvents,
+  fromTransferRecord,
+  toTransferRecord,
+} from '../transfer/transferRecords.ts'
+import { compareWithSource } from './compareWithSource.ts'
+import { importedMessagesToEvents } from './importedMessagesToEvents.ts'
+import { buildImportOrigin } from './importOrigin.ts'
+
+interface Needs {
+  store: ConversationStore
+  operations: ConversationOperations
+}
+
+interface Order {
+  workspaceId: string
+  extraction: ExtractedConversation
+  lifecycle: ImportLifecycle
+  /** The conversation that the source's one became before. */
+  conversationId: string | undefined
+}
+
+export interface ImportOutcome {
+  operation: ImportReceiptItem['operation']
+  message: string
+  conversationId: string
+  change?: ImportChange
+}
+
+/** What the import of one conversation has changed. */
+export interface ImportChange {
+  isNew: boolean
+  /** Brings back what was there before; for a new conversation, nothing. */
+  undo(): Promise<unknown>
+}
+
+const maximumEvents = 20_000
+
+/** Writes what a source has told into the workspace's conversations, each in one step. */
+export class ConversationImporter {
+  #needs: Needs
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  async import(order: Order): Promise<ImportOutcome> {
+    const { workspaceId, extraction, conversationId } = order
+    if (!conversationId) return this.#create(order)
+    const { store, operations } = this.#needs
+    return operations.runConversationOperation(workspaceId, conversationId, async () => {
+      const stored = await store.describe(workspaceId, conversationId)
+      // It can have been deleted for good while the source was read.
+      if (!stored) return this.#create(order)
+      return extraction.nativeRecord
+        ? this.#mergeBundle(stored.metadata, extraction.nativeRecord, order)
+        : this.#followSource(stored.metadata, order)
+    })
+  }
+
+  /** How a source's conversation stands to the one that came from it. */
+  async compare(
+    metadata: ConversationRecord,
+    extraction: ExtractedConversation,
+  ): Promise<ImportPreview['updateCompatibility']> {
+    const { nativeRecord } = extraction
+    if (!nativeRecord) return compareWithSource(metadata, extraction)
+    const stored = await this.#needs.store.load(metadata.workspaceId, metadata.conversationId)
+    if (!stored) return 'new'
+    const comparison = compareHistories(toTransferRecord(stored), nativeRecord)
+    return ({ present: 'current', newer: 'append-only', different: 'incompatible' } as const)[
+      comparison
+    ]
+  }
+
+  async #create(order: Order): Promise<ImportOutcome> {
+    const { workspaceId, extraction } = order
+    const conversation = extraction.nativeRecord
+      ? fromBundle(extraction.nativeRecord, order)
+      : fromMessages(order)
+    const { store } = this.#needs
+    await store.createRecord(conversation)
+    const { conversationId } = conversation.metadata
+    return {
+      operation: 'imported',
+      message: extraction.nativeRecord
+        ? 'Imported TAV conversation.'
+        : 'Imported complete visible transcript',
+      conversationId,
+      change: {
+        isNew: true,
+        undo: () =>
+          store.updateMetadata(workspaceId, conversationId, {
+            trashedAt: new Date().toISOString(),
+            archivedAt: null,
+            pinnedAt: null,
+          }),
+      },
+    }
+  }
+
+  async #followSource(metadata: ConversationRecord, order: Order): Promise<ImportOutcome> {
+    const { extraction, lifecycle } = order
+    const { conversationId } = metadata
+    const now = new Date().toISOString()
+    const { lastActivityAt, archived } = extraction.candidate
+    const archivedAt = lifecycleArchivedAt(lifecycle, archived, metadata.archivedAt, now)
+    switch (compareWithSource(metadata, extraction)) {
+      case 'append-only':
+        return this.#append(conversationId, archivedAt, order)
+      case 'incompatible': {
+        const importOrigin = { ...metadata.importOrigin!, incompatibleAt: now }
+        return {
+          operation: 'incompatible',
+          message: 'Source changed outside the safe append-only update boundary',
+          conversationId,
+          change: await this.#organize(metadata, { archivedAt: metadata.archivedAt, importOrigin }),
+        }
+      }
+      default: {
+        const importOrigin = {
+          ...metadata.importOrigin!,
+          sourceUpdatedAt: lastActivityAt,
+          incompatibleAt: null,
+        }
+        const change = await this.#organize(metadata, { archivedAt, importOrigin })
+        return change
+          ? {
+              operation: 'updated',
+              message: 'Updated the imported conversation lifecycle',
+              conversationId,
+              change,
+            }
+          : { operation: 'current', message: 'Already imported and current', conversationId }
+      }
+    }
+  }
+
+  /** Adds what was said at the source since. */
+  async #append(
+    conversationId: string,
+    archivedAt: string | null,
+    { workspaceId, extraction }: Order,
+  ): Promise<ImportOutcome> {
+    const { store } = this.#needs
+    const stored = (await store.load(workspaceId, conversationId))!
+    const origin = stored.metadata.importOrigin!
+    const imported = extraction.messages.slice(0, origin.importedMessageCount)
+    const { events, latestRunId } = importedMessagesToEvents(extraction)
+    const known = importedMessagesToEvents({ ...extraction, messages: imported }).events.length
+    const allEvents = [...stored.events, ...events.slice(known)]
+    if (allEvents.length > maximumEvents) {
+      throw new ProductError(
+        'validation-failed',
+        'This updated conversation produces too many events to store safely',
+      )
+    }
+    const now = new Date().toISOString()
+    const change = await this.#replace(stored, {
+      metadata: {
+        ...stored.metadata,
+        ...asRead(allEvents),
+        latestRunId,
+        updatedAt: now,
+        archivedAt,
+        trashedAt: null,
+        importOrigin: buildImportOrigin(extraction, origin.importedAt, now),
+      },
+      events: allEvents,
+    })
+    const newCount = extraction.messages.length - imported.length
+    const message = `Appended ${newCount} newer messages`
+    return { operation: 'updated', message, conversationId, change }
+  }
+
+  async #mergeBundle(
+    { conversationId }: ConversationRecord,
+    record: ConversationTransferRecord,
+    { workspaceId, extraction, lifecycle }: Order,
+  ): Promise<ImportOutcome> {
+    const stored = (await this.#needs.store.load(workspaceId, conversationId))!
+    const { metadata } = stored
+    const newEvents = findNewEvents(toTransferRecord(stored), record)
+    if (!newEvents) {
+      return {
+        operation: 'incompatible',
+        message: 'Both copies have different history. Neither was overwritten.',
+        conversationId,
+        change: await this.#organize(metadata, metadata),
+      }
+    }
+    const now = new Date().toISOString()
+    const isArchived = record.archivedAt !== null
+    if (newEvents.length === 0) {
+      const archivedAt = lifecycleArchivedAt(lifecycle, isArchived, metadata.archivedAt, now)
+      const change = await this.#organize(metadata, { ...metadata, archivedAt })
+      return change
+        ? {
+            operation: 'updated',
+            message: 'Updated conversation organization; history was unchanged.',
+            conversationId,
+            change,
+          }
+        : {
+            operation: 'current',
+            message: 'Already present; no duplicate was created.',
+            conversationId,
+          }
+    }
+    const incoming = fromTransferRecord(record, workspaceId, conversationId)
+    // Only what is new: a bundle lacks much of what the stored history has, such as its documents.
+    const events = [
+      ...stored.events,
+      ...incoming.events.slice(record.events.length - newEvents.length),
+    ]
+    const change = await this.#replace(stored, {
+      metadata: {
+        ...incoming.metadata,
+        ...asRead(events),
+        title: metadata.title,
+        titleSource: metadata.titleSource,
+        runProfile: metadata.runProfile,
+        pinnedAt: metadata.pinnedAt,
+        archivedAt: lifecycleArchivedAt(
+          lifecycle,
+          isArchived,
+          metadata.archivedAt,
+          record.updatedAt,
+        ),
+        trashedAt: null,
+        // One that came from another program is still known by that.
+        importOrigin: isFromElsewhere(metadata)
+          ? metadata.importOrigin
+          : buildImportOrigin(extraction, metadata.importOrigin?.importedAt ?? now, now),
+      },
+      events,
+    })
+    return {
+      operation: 'updated',
+      message: 'Added newer history without overwriting existing messages.',
+      conversationId,
+      change,
+    }
+  }
+
+  async #replace(stored: StoredConversation, next: StoredConversation): Promise<ImportChange> {
+    const { store } = this.#needs
+    await store.replace(next)
+    return { isNew: false, undo: () => store.replace(stored) }
+  }
+
+  /**
+   * Takes the conversation out of the trash, and sets where it is kept and what it knows of its source.
+   * Answers nothing when the user would see no difference.
+   */
+  async #organize(
+    metadata: ConversationRecord,
+    { archivedAt, importOrigin }: Pick<ConversationRecord, 'archivedAt' | 'importOrigin'>,
+  ): Promise<ImportChange | undefined> {
+    const { workspaceId, conversationId, ...before } = metadata
+    const next = { archivedAt, trashedAt: null, importOrigin }
+    const previous = {
+      archivedAt: before.archivedAt,
+      trashedAt: before.trashedAt,
+      importOrigin: before.importOrigin,
+    }
+    if (isDeepStrictEqual(previous, next)) return undefined
+    const { store } = this.#needs
+    await store.updateMetadata(workspaceId, conversationId, next)
+    if (previous.archivedAt === archivedAt && previous.trashedAt === null) return undefined
+    return {
+      isNew: false,
+      undo: () => store.updateMetadata(workspaceId, conversationId, previous),
+    }
+  }
+}
+
+function isFromElsewhere({ importOrigin }: ConversationRecord) {
+  return importOrigin && importOrigin.sourceId !== 'tav-export'
+}
+
+function fromMessages({ workspaceId, extraction, lifecycle }: Order): StoredConversation {
+  const { candidate } = extraction
+  const { events, latestRunId } = importedMessagesToEvents(extraction)
+  if (events.length > maximumEvents) {
+    throw new ProductError(
+      'validation-failed',
+      'This conversation produces too many native events to import safely',
+    )
+  }
+  const now = new Date().toISOString()
+  return {
+    metadata: {
+      schemaVersion: 2,
+      conversationId: randomUUID(),
+      workspaceId,
+      latestRunId,
+      title: candidate.title,
+      titleSource: 'user',
+      createdAt: candidate.createdAt,
+      updatedAt: now,
+      lastViewedAt: now,
+      pinnedAt: null,
+      archivedAt: lifecycleArchivedAt(lifecycle, candidate.archived, null, now),
+      trashedAt: null,
+      providerSessions: [],
+      ...asRead(events),
+      importOrigin: buildImportOrigin(extraction, now, null),
+    },
+    events,
+  }
+}
+
+function fromBundle(
+  record: ConversationTransferRecord,
+  { workspaceId, extraction, lifecycle }: Order,
+): StoredConversation {
+  const { metadata, events } = fromTransferRecord(record, workspaceId)
+  const isArchived = record.archivedAt !== null
+  return {
+    metadata: {
+      ...metadata,
+      archivedAt: lifecycleArchivedAt(lifecycle, isArchived, null, record.updatedAt),
+      trashedAt: null,
+      importOrigin: buildImportOrigin(extraction, new Date().toISOString(), null),
+    },
+    events,
+  }
+}
+
+/** Whoever brings a conversation in knows it. */
+function asRead(events: RunEvent[]) {
+  const lastAssistantEvent = lastAnswerPosition(events)
+  return {
+    lastAssistantEvent,
+    readThroughEvent: lastAssistantEvent,
+    manuallyUnread: false,
+    attention: 'none',
+  } as const
+}
+
+/** When the conversation was archived, or null when it shall not be. */
+function lifecycleArchivedAt(
+  lifecycle: ImportLifecycle,
+  isArchivedAtSource: boolean,
+  archivedAt: string | null,
+  now: string,
+) {
+  const isArchived = lifecycle === 'archived' || (lifecycle === 'preserve' && isArchivedAtSource)
+  return isArchived ? (archivedAt ?? now) : null
+}

@@ -1,0 +1,82 @@
+import { createHash } from 'node:crypto'
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { importAll } from './imports/importAll.ts'
+import { makeConversations } from './imports/makeConversations.ts'
+import { sampleSources } from './imports/sampleSources.ts'
+import { buildApplication } from './support/buildApplication.ts'
+import { runApplication } from './support/runApplication.ts'
+import { startKeyStore } from './support/startKeyStore.ts'
+import { startSessionBus } from './support/startSessionBus.ts'
+import { identity, makeHome } from './support/startWorkspaceShell.ts'
+
+let built: Awaited<ReturnType<typeof buildApplication>>
+beforeAll(async () => {
+  built = await buildApplication()
+})
+afterAll(() => built?.remove())
+
+test('what is brought in is counted as it is seen, also after the application was killed', async () => {
+  const userData = await makeHome()
+  const bus = await startSessionBus()
+  await startKeyStore(bus)
+  const samples = sampleSources.filter(({ generation }) => generation === 'current')
+  const conversations = makeConversations(60)
+  const written = []
+  for (const { write } of samples) written.push(...(await write(userData, conversations)).paths)
+  const before = await digestOf(written)
+
+  const start = async () => {
+    const application = runApplication(built.program, userData, bus)
+    await application.nextPage()
+    return application
+  }
+  const first = await start()
+  await first.invoke('workspace.create', {
+    path: join(userData, 'Work'),
+    personalization: identity,
+  })
+  expect(await first.invoke('runtime.conversationImports.chooseExport', {})).toMatchObject({
+    items: [{ eligibleConversationCount: 60 }],
+  })
+  const statuses = async () =>
+    (await first.invoke('runtime.conversationImports.sources', {})).map(({ status }) => status)
+  expect(await statuses()).toEqual(['unavailable', ...samples.map(() => 'available'), 'available'])
+  for (const { sourceId } of samples.slice(0, 2)) {
+    expect((await importAll(first, sourceId)).count('imported')).toBe(60)
+  }
+  void importAll(first, samples[2]!.sourceId)
+  const soon = { timeout: 30_000, interval: 10 }
+  await vi.waitFor(async () => expect(await libraryOf(first)).toBeGreaterThan(130), soon)
+  for (const id of first.processes()) process.kill(id, 'SIGKILL')
+  await first.ended
+
+  const second = await start()
+  const kept = await libraryOf(second)
+  expect(kept).toBeGreaterThan(130)
+  const third = await importAll(second, samples[2]!.sourceId)
+  expect([third.count('current'), third.count('imported')]).toEqual([kept - 120, 180 - kept])
+  expect(await libraryOf(second)).toBe(180)
+
+  const { receipts } = third
+  for (const { batchId, importedCount } of receipts) {
+    if (importedCount === 0) continue
+    await second.invoke('runtime.conversationImports.undoBatch', { batchId })
+  }
+  expect(await libraryOf(second)).toBe(kept)
+  expect(await digestOf(written)).toBe(before)
+})
+
+/** How many conversations the user sees. */
+async function libraryOf({ invoke }: Pick<ReturnType<typeof runApplication>, 'invoke'>) {
+  const active = await invoke('runtime.conversations.list', { limit: 1 })
+  const archived = await invoke('runtime.conversations.list', { limit: 1, scope: 'archived' })
+  return active.total + archived.total
+}
+
+async function digestOf(paths: string[]) {
+  const hash = createHash('sha256')
+  for (const path of paths) hash.update(path).update(await readFile(path))
+  return hash.digest('hex')
+}
