@@ -3,7 +3,6 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { createServer, type Server, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
-import { createInterface } from 'node:readline'
 import { installPlugin } from './browser/installPlugin.ts'
 import { buildAgents } from './buildAgents.js'
 import { type TestMessage, testSocket } from './model/decide.ts'
@@ -17,6 +16,7 @@ import {
   type TakeStep,
   type When,
 } from './model/Model.ts'
+import { messagesOf } from './model/messagesOf.ts'
 import { endSignIn } from './signIn.ts'
 import { type Note, type ToolNote, World } from './World.ts'
 import type { Order } from './worldFiles.ts'
@@ -133,7 +133,7 @@ export class StandInAgents {
     return existsSync(path) ? readFileSync(path, 'utf8').split('\n').slice(0, -1) : []
   }
 
-  #playModel(socket: Socket) {
+  async #playModel(socket: Socket) {
     const tell = (message: TestMessage) => socket.write(`${JSON.stringify(message)}\n`)
     const steps: { resolve: (value: unknown) => void; reject: (error: Error) => void }[] = []
     const take: TakeStep = (step) =>
@@ -141,17 +141,12 @@ export class StandInAgents {
         tell({ id: steps.length, take: step })
         steps.push({ resolve, reject })
       })
-    createInterface({ input: socket }).on('line', (line) => {
-      const message = JSON.parse(line)
+    for await (const message of messagesOf(socket)) {
       if ('agent' in message) this.#follow(message, take).then((end) => tell({ end }))
       else if ('error' in message) steps[message.id]!.reject(new StepFailed(message.error))
       else steps[message.id]!.resolve(message.value)
-    })
-    // An agent that was killed in the middle is no fault of the rule.
-    socket.on('error', () => {})
-    socket.on('close', () => {
-      for (const { reject } of steps) reject(new StepFailed('The agent has ended.'))
-    })
+    }
+    for (const { reject } of steps) reject(new StepFailed('The agent has ended.'))
   }
 
   async #follow(asked: Asked, take: TakeStep) {

@@ -1,7 +1,6 @@
 import { existsSync } from 'node:fs'
 import { connect } from 'node:net'
 import { join } from 'node:path'
-import { createInterface } from 'node:readline'
 import { pathToFileURL } from 'node:url'
 import type { Start } from '../Start.ts'
 import { habits } from './habits.ts'
@@ -14,6 +13,7 @@ import {
   type Step,
   type TakeStep,
 } from './Model.ts'
+import { messagesOf } from './messagesOf.ts'
 import { sampleOf } from './sampleOf.ts'
 
 /** Where a test listens that plays the model itself. */
@@ -49,14 +49,10 @@ async function askTest(worldFolder: string, asked: Asked, take: TakeStep) {
   const path = testSocket(worldFolder)
   if (!existsSync(path)) return null
   const socket = connect(path)
-  // A test that has ended leaves its socket behind.
-  socket.on('error', () => socket.destroy())
   const tell = (message: object) => socket.write(`${JSON.stringify(message)}\n`)
   tell(asked)
-  const lines = createInterface({ input: socket })
-  socket.on('close', () => lines.close())
-  for await (const line of lines) {
-    const message: TestMessage = JSON.parse(line)
+  // Nothing comes when the test has ended and left its socket behind.
+  for await (const message of messagesOf(socket) as AsyncIterable<TestMessage>) {
     if ('end' in message) {
       socket.end()
       return message.end
