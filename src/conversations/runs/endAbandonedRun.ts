@@ -1,3 +1,4 @@
+import { isEndOfRun } from '../../shared/conversations/isEndOfRun.ts'
 import type { ConversationStore } from '../store/ConversationStore.ts'
 import type { ActiveConversationRuns } from './ActiveConversationRuns.ts'
 
@@ -22,7 +23,7 @@ export async function endAbandonedRun(
   })
   const last = events.at(-1)!
   // Its end was only waiting to be stored.
-  if (last.type === 'completed' || last.type === 'failed') return
+  if (isEndOfRun(last)) return
   const { runId, mode, sequence, occurredAt, parentRunId } = last
   await store.endRun(workspaceId, conversationId, {
     schemaVersion: 1,

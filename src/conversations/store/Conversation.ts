@@ -4,6 +4,7 @@ import {
   conversationStatistics,
 } from '../../shared/conversations/conversationStatistics.ts'
 import { groupEventsByRun } from '../../shared/conversations/groupEventsByRun.ts'
+import { isEndOfRun } from '../../shared/conversations/isEndOfRun.ts'
 import { joinFragments } from '../../shared/conversations/joinFragments.ts'
 import { isMessageEvent } from '../../shared/conversations/messageEvents.ts'
 import { applyEventToRecord } from '../../shared/conversations/readState.ts'
@@ -136,7 +137,7 @@ export class Conversation {
     const goesOn = last && statistics.lastRunId === events[0]!.runId
     const kept = goesOn ? chunks.slice(0, -1) : chunks
     const answer = goesOn ? [...(await this.#readOpenChunk(last)), ...events] : events
-    if (events.some(({ type }) => type === 'completed' || type === 'failed')) {
+    if (events.some(isEndOfRun)) {
       this.#openChunk = undefined
       await this.#endAnswer(kept, answer, events)
     } else {

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { isEndOfRun } from '../../shared/conversations/isEndOfRun.ts'
 import { isFragment } from '../../shared/conversations/joinFragments.ts'
 import { normalizeHistoryEvents } from '../../shared/conversations/normalizeHistoryEvents.ts'
 import { lastAnswerPosition } from '../../shared/conversations/readState.ts'
@@ -100,7 +101,7 @@ const unfinishedMessage =
 /** Gives a run an end that had none: where the history arrives, nothing goes on with it. */
 function closeUnfinishedRun(events: TransferredEvent[]): TransferredEvent[] {
   const last = events.at(-1)
-  if (!last || last.type === 'completed' || last.type === 'failed') return events
+  if (!last || isEndOfRun(last)) return events
   return [
     ...events,
     {

@@ -2,10 +2,13 @@ import { ConversationOperations } from '../../../conversations/ConversationOpera
 import { ConversationLists } from '../../../conversations/lists/ConversationLists.ts'
 import { ConversationOrganizer } from '../../../conversations/lists/ConversationOrganizer.ts'
 import { ActiveConversationRuns } from '../../../conversations/runs/ActiveConversationRuns.ts'
+import { RunEventSink } from '../../../conversations/runs/RunEventSink.ts'
 import { openConversationStores } from '../../../conversations/store/openConversationStores.ts'
 import { ConversationTransferService } from '../../../conversations/transfer/ConversationTransferService.ts'
 import { HistoryChangeGuard } from '../../../conversations/transfer/HistoryChangeGuard.ts'
-import type { Foundations } from '../../ApplicationServices.ts'
+import type { EndOfRun } from '../../../shared/conversations/isEndOfRun.ts'
+import type { ApplicationServices, Foundations } from '../../ApplicationServices.ts'
+import type { MakerService } from '../../maker/MakerService.ts'
 
 export type ApplicationConversations = Awaited<ReturnType<typeof startConversations>>
 
@@ -15,7 +18,9 @@ export async function startConversations({
   shutDown,
   userData,
   sendToWindow,
-}: Foundations) {
+  runtime,
+  maker,
+}: Foundations & Pick<ApplicationServices, 'runtime' | 'maker'>) {
   const stores = openConversationStores(desktop.encryption, userData)
   shutDown.onEnd(() => stores.store.close())
   const shared = {
@@ -27,10 +32,28 @@ export async function startConversations({
     queueChanged: (conversationId: string) =>
       void sendToWindow('runtime.queue.changed', { conversationId }),
   }
+  const runEvents = new RunEventSink({
+    ...shared,
+    sendToWindow: (notice) => void sendToWindow('runtime.event', notice),
+  })
+  runtime.ports.onEvent = (event) => runEvents.handleRunEvent(event)
+  runEvents.notices.on('ended', (_, end) => reportOutcome(end, maker))
   return {
     ...shared,
+    runNotices: runEvents.notices,
     lists: new ConversationLists(shared),
     organizer: new ConversationOrganizer(shared),
     transfers: new ConversationTransferService(stores.store),
+  }
+}
+
+function reportOutcome(end: EndOfRun, maker: MakerService) {
+  const report = { feature: 'conversations', mode: 'interactive' } as const
+  if (end.type === 'completed') {
+    maker.recordUsageEvent({ name: 'result.completed', ...report })
+    maker.recordUsageEvent({ name: 'feature.outcome', ...report, outcome: 'completed' })
+  } else if (end.code !== 'cancelled') {
+    const failure = { outcome: 'failed', failure: 'unknown' } as const
+    maker.recordUsageEvent({ name: 'feature.outcome', ...report, ...failure })
   }
 }

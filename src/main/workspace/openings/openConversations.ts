@@ -14,8 +14,10 @@ const nextPurgeMs = 6 * 60 * 60_000
 export async function openConversations(
   opening: WorkspaceOpening,
 ): Promise<WorkspaceConversations> {
-  const { organizer } = opening.application.conversations
+  const { organizer, activeRuns } = opening.application.conversations
   const { workspaceId } = opening.manifest
+  opening.onEnd(() => activeRuns.endAll())
+
   const purge = () => inBackground(organizer.purgeExpiredTrash(workspaceId), 'storage.failed')
   const first = setTimeout(purge, firstPurgeMs).unref()
   const next = setInterval(purge, nextPurgeMs).unref()

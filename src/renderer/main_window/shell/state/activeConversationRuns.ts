@@ -1,4 +1,5 @@
 import { compareTexts } from '../../../../shared/compareTexts.ts'
+import { isEndOfRun } from '../../../../shared/conversations/isEndOfRun.ts'
 import type { ActiveRun, RunEvent, RunEventNotice } from '../../../../shared/records/runs.ts'
 
 /** Follows a run from its first event to its end. */
@@ -8,7 +9,7 @@ export function applyRunEventToActiveRuns(
 ) {
   const { runId } = event
   if (event.mode !== 'interactive' || !conversationId) return runs
-  if (isEnd(event)) return runs.filter((run) => run.runId !== runId)
+  if (isEndOfRun(event)) return runs.filter((run) => run.runId !== runId)
   if (runs.some((run) => run.runId === runId)) return runs
   return [...runs, { runId, conversationId, startedAt: event.occurredAt }]
 }
@@ -24,7 +25,7 @@ export function mergeActiveConversationRuns(
 ) {
   const ended = new Set(
     runEvents
-      .filter((event) => event.mode === 'interactive' && isEnd(event))
+      .filter((event) => event.mode === 'interactive' && isEndOfRun(event))
       .map(({ runId }) => runId),
   )
   let merged: ActiveRun[] = []
@@ -40,5 +41,3 @@ export function mergeActiveConversationRuns(
 
 export const findActiveRunForConversation = (runs: ActiveRun[], conversationId?: string | null) =>
   runs.find((run) => run.conversationId === conversationId) ?? null
-
-const isEnd = ({ type }: RunEvent) => type === 'completed' || type === 'failed'
