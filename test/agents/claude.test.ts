@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process'
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { promisify } from 'node:util'
+import { promisify, stripVTControlCharacters } from 'node:util'
 import { getSessionInfo } from '@anthropic-ai/claude-agent-sdk'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { RunRequest } from '../../src/shared/records/runRequests.ts'
@@ -107,6 +107,19 @@ test('the account, as the commands tell it and as it is changed', async () => {
   await call('auth', 'logout')
   const status = await call('auth', 'status', '--json')
   expect([JSON.parse(status.stdout).loggedIn, status.code]).toEqual([false, 1])
+
+  agents.world.change('claude', (claude) => {
+    claude.signInTakes = 50
+  })
+  const { stdout } = await call('auth', 'login', '--claudeai')
+  expect(stripVTControlCharacters(stdout)).toMatch(
+    /https:\/\/claude\.com\/cai\/oauth\/authorize\?\S+/,
+  )
+  expect(stdout).toContain('Login successful.')
+  // A browser of this computer must not open the page.
+  const link = 'https://claude.com/?a=1&b=2'
+  await promisify(execFile)('xdg-open', [link], { env: { ...process.env, ...agents.environment } })
+  expect(agents.openedLinks()).toEqual([link])
 })
 
 const gmail = 'mcp__claude_ai_Gmail__'
