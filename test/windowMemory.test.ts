@@ -4,6 +4,19 @@ import { expect, test } from 'vitest'
 import { openWorkspaceWindow } from './support/openWindow.ts'
 import { makeHome } from './support/startWorkspaceShell.ts'
 
+test('the memory says which files it cannot show', async () => {
+  const home = await makeHome()
+  const { page } = await openWorkspaceWindow(home)
+  const notes = join(home, 'Harbor/vault/Notes')
+  await page.getByRole('link', { name: 'Memory' }).click()
+  await writeFile(join(notes, 'Plan.md'), 'One')
+  await writeFile(join(notes, 'plan.md'), 'Another')
+  const notice = page.getByRole('status').filter({ hasText: '“Notes/Plan.md” and “Notes/plan.md”' })
+  await notice.waitFor()
+  await notice.getByRole('button', { name: 'Dismiss' }).click()
+  await notice.waitFor({ state: 'detached' })
+})
+
 test('a draft outlives whatever happens to its document', async () => {
   const home = await makeHome()
   const { page, invoke, reload } = await openWorkspaceWindow(home)

@@ -52,6 +52,7 @@ test('a new user makes a workspace, and returns to it past a failed start and ne
   await rename(path, join(home, 'Moved'))
   await reload()
   await page.getByText('Your workspace could not be opened.').waitFor()
+  await page.getByText('The workspace folder is no longer at its place.').waitFor()
   await page.getByText('Workspace options').click()
   await page.getByLabel('Workspace folder').fill(join(home, 'Moved'))
   await button('Use existing workspace').click()

@@ -33,6 +33,7 @@ test('a burst becomes one batch, 200 ms after its first change', async () => {
   change('deleted', 'Plan.md', 'first.md')
   change('added', 'new.md')
   await vi.advanceTimersByTimeAsync(150)
+  change('added', 'Plan.md')
   change('added', 'plan.md')
   await vi.advanceTimersByTimeAsync(50)
   expect(refreshed()).toEqual([
@@ -40,8 +41,9 @@ test('a burst becomes one batch, 200 ms after its first change', async () => {
       before: [memoryDocument('first.md')],
       changedPath: '/vault/plan.md',
       changes: [
-        { type: 'changed', relativePath: 'plan.md' },
+        { type: 'changed', relativePath: 'Plan.md' },
         { type: 'added', relativePath: 'new.md' },
+        { type: 'added', relativePath: 'plan.md' },
       ],
     },
   ])

@@ -84,9 +84,10 @@ function mergeBatches(earlier: FileChangeBatch | undefined, later: FileChangeBat
   if (!earlier || !later) return earlier ?? later
   const changes = new Map<string, MemoryFileChange>()
   for (const change of [...earlier.changes, ...later.changes]) {
-    const key = change.relativePath.toLowerCase()
-    const isReplaced = changes.get(key)?.type === 'deleted' && change.type === 'added'
-    changes.set(key, isReplaced ? { ...change, type: 'changed' } : change)
+    // Paths that differ in letter case alone may be two files.
+    const path = change.relativePath
+    const isReplaced = changes.get(path)?.type === 'deleted' && change.type === 'added'
+    changes.set(path, isReplaced ? { ...change, type: 'changed' } : change)
   }
   return {
     before: earlier.before.length ? earlier.before : later.before,

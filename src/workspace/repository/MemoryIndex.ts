@@ -191,7 +191,7 @@ export class MemoryIndex {
     const known = nameClashes.get(key) ?? (indexed ? [indexed.path] : [])
     const found = new Set<string>()
     let document: MemoryDocument | undefined
-    for (const path of new Set([...known, ...changed])) {
+    for (const path of new Set([...known, ...changed.sort()])) {
       try {
         const file = await this.#folder.readUnlinked(path)
         unreadable.delete(path)

@@ -27,6 +27,7 @@ export function AppRoot() {
         <OnboardingScreen
           legalAccepted={start.legalAccepted}
           isReturning={start.isReturning}
+          openingFailure={start.openingFailure}
           onComplete={start.completeOnboarding}
         />
       )

@@ -6,6 +6,7 @@ import { describeBridgeError } from '../client/bridgeErrors.ts'
 import { Notice } from '../elements/Notice.tsx'
 import { PageTitle } from '../elements/PageFrame.tsx'
 import { MemoryDestinationTracker } from '../memory/MemoryDestinationTracker.tsx'
+import { MemoryProblems } from '../memory/MemoryProblems.tsx'
 import { MemorySectionNav } from '../memory/MemorySectionNav.tsx'
 import { GlobalSearchDialog } from '../search/GlobalSearchDialog.tsx'
 import { AppRoutes } from '../state/AppRoutes.ts'
@@ -83,6 +84,7 @@ export function AppShell(appearance: AppearanceControls) {
               {error}
             </Notice>
           )}
+          <MemoryProblems hidden={!page.isMemory} />
           <section
             ref={stage}
             className={styles.stage}

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
+import type { ResponseOf } from '../../../../shared/contract/ChannelContract.ts'
 import { isLegalAcceptanceCurrent } from '../../../../shared/records/legal.ts'
 import type { WindowSettings } from '../../../../shared/records/windowSettings.ts'
 import type { WorkspaceManifest } from '../../../../shared/records/workspaceManifest.ts'
@@ -14,16 +15,18 @@ export function useStart(onSettings: (settings: WindowSettings) => void) {
   const [stage, setStage] = useState<Stage>('booting')
   const [legalAccepted, setLegalAccepted] = useState(false)
   const [isReturning, setIsReturning] = useState(false)
+  const [openingFailure, setOpeningFailure] = useState<string>()
   const [failure, setFailure] = useState<string | null>(null)
 
   async function read() {
     setFailure(null)
     try {
-      const [settings, { path, manifest }] = await Promise.all([
+      const [settings, { path, manifest, failure }] = await Promise.all([
         BridgeClient.settings(),
         readWorkspace(),
       ])
       onSettings(settings)
+      setOpeningFailure(failure)
       const accepted = isLegalAcceptanceCurrent(settings.legalAcceptance)
       setLegalAccepted(accepted)
       setIsReturning(settings.onboardingComplete)
@@ -43,6 +46,8 @@ export function useStart(onSettings: (settings: WindowSettings) => void) {
     legalAccepted,
     /** There was a workspace once, so its absence needs a word. */
     isReturning,
+    /** Why it could not be opened, as far as that is known. */
+    openingFailure,
     /** Why the first reads failed. */
     failure,
     retry: read,
@@ -59,12 +64,13 @@ export function useStart(onSettings: (settings: WindowSettings) => void) {
 }
 
 /** A workspace whose folder is gone counts as none, or the user could never choose another one. */
-async function readWorkspace() {
+async function readWorkspace(): Promise<ResponseOf<'workspace.current'>> {
   try {
     return await BridgeClient.currentWorkspace()
   } catch (error) {
-    if (decodeBridgeError(error).code !== 'not-found') throw error
-    return { path: null, manifest: null }
+    const { code, message: failure } = decodeBridgeError(error)
+    if (code !== 'not-found') throw error
+    return { path: null, manifest: null, failure }
   }
 }
 

@@ -40,8 +40,8 @@ export function OnboardingScreen(props: OnboardingProps) {
                 </Button>
               }
             >
-              Its folder may have been moved, or its drive may be away. Show where it is now, or
-              begin a new workspace below.
+              {props.openingFailure ??
+                'Its folder may have been moved, or its drive may be away. Show where it is now, or begin a new workspace below.'}
             </Notice>
           )}
           {error && (

@@ -17,6 +17,8 @@ export interface OnboardingProps {
   legalAccepted: boolean
   /** The user had a workspace, which could not be opened. */
   isReturning: boolean
+  /** Why, as far as that is known. */
+  openingFailure: string | undefined
   onComplete: (path: string, manifest: WorkspaceManifest) => Promise<void>
 }
 
