@@ -57,7 +57,7 @@ export class AccountChanges {
       state: 'pending',
       proof: null,
     }
-    await twice(() => this.#needs.selections.beginRuntimeAccountChange(change))
+    await tryTwice(() => this.#needs.selections.beginRuntimeAccountChange(change))
     return change
   }
 
@@ -69,7 +69,7 @@ export class AccountChanges {
 
   /** For a change that left nobody signed in, or changed nothing. */
   complete(change: RuntimeAccountChange, state: 'signed-out' | 'unchanged') {
-    return this.#complete(change, { state, verifiedAt: new Date().toISOString() })
+    return this.#record(change, { state, verifiedAt: new Date().toISOString() })
   }
 
   /** The chosen account, or null when there is none yet. Fails while a change is unproved. */
@@ -94,7 +94,7 @@ export class AccountChanges {
     return this.#proofs.run(connection.connectionId, async () => {
       const change = await this.#needs.selections.pendingRuntimeAccountChange(connection)
       if (!change) return false
-      await this.#complete(change, change.proof ?? (await this.#prove(connection, change)))
+      await this.#record(change, change.proof ?? (await this.#prove(connection, change)))
       return true
     })
   }
@@ -113,10 +113,10 @@ export class AccountChanges {
     }
   }
 
-  async #complete(change: RuntimeAccountChange, proof: AccountChangeProof) {
+  async #record(change: RuntimeAccountChange, proof: AccountChangeProof) {
     const { selections } = this.#needs
-    await twice(() => selections.recordRuntimeAccountChangeProof(change, proof))
-    await twice(() => selections.completeRuntimeAccountChange(change))
+    await tryTwice(() => selections.recordRuntimeAccountChangeProof(change, proof))
+    await tryTwice(() => selections.completeRuntimeAccountChange(change))
     this.#readyForProof.delete(change.id)
   }
 }
@@ -132,6 +132,6 @@ export async function signedInAccount({ runtime }: RuntimeConnection) {
 }
 
 /** A write may fail after it has reached the disk; repeated, it then finds its work done. */
-function twice(write: () => Promise<void>) {
+function tryTwice(write: () => Promise<void>) {
   return write().catch(write)
 }

@@ -126,16 +126,6 @@ export class RuntimeRegistry {
     if (run) await this.#cancel(run)
   }
 
-  async #cancel(run: Run) {
-    run.stop.abort(runCancelled())
-    run.cancellation ??= run.runtime.cancel(run.request.runId)
-    try {
-      await Promise.all([run.cancellation, ...this.#cancelChildren(run)])
-    } finally {
-      this.#end(run)
-    }
-  }
-
   async respondToInteraction(runId: string, requestId: string, answers: Record<string, string[]>) {
     const run = this.#runs.get(runId)
     if (!run?.runtime.respondToInteraction || run.stop.signal.aborted) {
@@ -219,6 +209,16 @@ export class RuntimeRegistry {
     } finally {
       // Whoever leaves early would otherwise pay for work that nobody reads.
       if (!isOver) stopInBackground(this.#cancel(run))
+      this.#end(run)
+    }
+  }
+
+  async #cancel(run: Run) {
+    run.stop.abort(runCancelled())
+    run.cancellation ??= run.runtime.cancel(run.request.runId)
+    try {
+      await Promise.all([run.cancellation, ...this.#cancelChildren(run)])
+    } finally {
       this.#end(run)
     }
   }
