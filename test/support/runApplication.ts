@@ -8,7 +8,7 @@ import type {
 } from '../../src/shared/contract/ChannelContract.ts'
 import type { Order } from '../programs/application.ts'
 import { findProcesses } from './findProcesses.ts'
-import { prepareStart } from './prepareStart.ts'
+import { type ChosenAgents, prepareStart } from './prepareStart.ts'
 
 interface Answer {
   id: number
@@ -25,9 +25,14 @@ export function runApplication(
   program: string,
   userData: string,
   bus = 'unix:path=/there/is/no/desktop',
+  agents?: ChosenAgents,
 ) {
   const child = spawn(command!, [...before, program, '--headless', `--user-data-dir=${userData}`], {
-    env: { ...prepareStart(userData), DBUS_SESSION_BUS_ADDRESS: bus, TAVRIN_TEST: userData },
+    env: {
+      ...prepareStart(userData, { agents }),
+      DBUS_SESSION_BUS_ADDRESS: bus,
+      TAVRIN_TEST: userData,
+    },
     stdio: ['ignore', 'inherit', 'pipe', 'ipc'],
   })
   let errors = ''

@@ -1,0 +1,47 @@
+import { spawnSync } from 'node:child_process'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { startAgents } from './agents/startAgents.ts'
+import { buildApplication } from './support/buildApplication.ts'
+import { runApplication } from './support/runApplication.ts'
+import { makeHome } from './support/startWorkspaceShell.ts'
+
+let built: Awaited<ReturnType<typeof buildApplication>>
+beforeAll(async () => {
+  built = await buildApplication()
+})
+afterAll(() => built?.remove())
+
+test.each([{ agent: 'codex', providerId: 'openai' }] as const)(
+  'after a crash in the middle of a sign-in with $agent one click is enough',
+  async ({ agent, providerId }) => {
+    const agents = await startAgents({ [agent]: { account: null } })
+    const userData = join(await makeHome(), 'data')
+    const start = async () => {
+      const application = runApplication(built.program, userData, undefined, agents)
+      await application.nextPage()
+      const health = async () =>
+        (await application.invoke('runtime.setup.inspect', { providerId })).health.code
+      return { ...application, health }
+    }
+
+    const first = await start()
+    expect(await first.health()).toBe('unauthenticated')
+    first.invoke('runtime.setup.authenticate', { providerId }).catch(() => {})
+    const progress = () =>
+      first.invoke('runtime.setup.authentication', { providerId, action: 'inspect' })
+    await expect.poll(progress, { timeout: 10_000 }).toMatchObject({ canOpen: true })
+    spawnSync('kill', ['-KILL', ...first.processes(built.program).map(String)])
+    expect(await first.ended).toMatchObject({ signal: 'SIGKILL' })
+    await expect.poll(() => first.processes(), { timeout: 10_000 }).toEqual([])
+
+    // The page in the browser still works, and nobody knows who came through it.
+    agents.signIn(agent)
+    const next = await start()
+    expect(await next.health()).toBe('unauthenticated')
+    const opened = agents.openedLinks()
+    await next.invoke('runtime.setup.authenticate', { providerId })
+    expect(await next.health()).toBe('ready')
+    expect(agents.openedLinks()).toEqual(opened)
+  },
+)
