@@ -3,9 +3,8 @@ import { rm } from 'node:fs/promises'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { RunRequest } from '../../shared/records/runRequests.ts'
-import { buildToolList } from '../../shared/runtime/buildToolList.ts'
-import { localToolsForRun } from '../../shared/runtime/localToolsForRun.ts'
 import { rewriteCommunicationPreviewRun } from '../../shared/runtime/rewriteCommunicationPreviewRun.ts'
+import { toolsForRun } from '../../shared/runtime/toolsForRun.ts'
 import { userEvent } from '../../shared/runtime/userEvent.ts'
 import { type HookCallback, loadAgentSdk, type Options } from '../agentSdk.ts'
 import { buildPromptWithContexts } from '../attachments/buildPromptWithContexts.ts'
@@ -105,9 +104,7 @@ async function startQuery(run: AgentRun, executablePath: string, main: MainProce
   // The user may have cancelled while the files were copied.
   run.abort.signal.throwIfAborted()
 
-  const productTools = traits.productToolsOffered
-    ? buildToolList(traits.mode, localToolsForRun(request), request.localExecutionEnvironment)
-    : []
+  const productTools = traits.productToolsOffered ? toolsForRun(request) : []
   run.productTools = productTools.map(({ name }) => `mcp__tav__${name}`)
   run.nativeTools = nativeToolsForRun(run)
   const toolServer =

@@ -1,12 +1,12 @@
 import * as z from 'zod'
 import type { LocalExecutionEnvironment } from '../../shared/records/localTools.ts'
 import type { RunRequest } from '../../shared/records/runRequests.ts'
-import { buildToolList, type ProductTool } from '../../shared/runtime/buildToolList.ts'
+import type { ProductTool } from '../../shared/runtime/buildToolList.ts'
 import { communicationInstructions } from '../../shared/runtime/communicationInstructions.ts'
 import { communicationPreviewSystemPrompt } from '../../shared/runtime/communicationPreviewSystemPrompt.ts'
 import { interactiveSystemPrompt } from '../../shared/runtime/interactiveSystemPrompt.ts'
-import { localToolsForRun } from '../../shared/runtime/localToolsForRun.ts'
 import { maintenanceRoutineInstructions } from '../../shared/runtime/maintenanceRoutineInstructions.ts'
+import { toolsForRun } from '../../shared/runtime/toolsForRun.ts'
 
 /** The tools of Tavrin that the model gets: all that fit the run, or those that read sources. */
 export function toolsForThread(
@@ -14,10 +14,9 @@ export function toolsForThread(
   environment: LocalExecutionEnvironment | undefined,
 ): ProductTool[] {
   const { product, sources } = toolFamilies(request)
-  if (product) return buildToolList(request.mode, localToolsForRun(request), environment)
-  return sources
-    ? buildToolList(request.mode).filter(({ name }) => name.startsWith('connector_'))
-    : []
+  const tools = toolsForRun(request, environment)
+  if (product) return tools
+  return sources ? tools.filter(({ name }) => name.startsWith('connector_')) : []
 }
 
 /** Whether the run reads the workspace's instructions. */

@@ -25,6 +25,10 @@ export class ToolDispatcher {
     }
   }
 
+  names() {
+    return [...this.#owners.keys()]
+  }
+
   async execute(name: string, input: Record<string, unknown>, context: ToolCallContext) {
     const owner = this.#owners.get(name)
     if (owner) return owner.execute(name, input, context)

@@ -101,6 +101,8 @@ export const runRequestSchema = z
     mode: runModeSchema.optional(),
     requiredCapabilities: z.array(z.string().min(1).max(160)).max(50).optional(),
     transientAuthorizedRoots: transientAuthorizedRootsSchema.optional(),
+    /** Those of Tavrin's own tools that have a service behind them; absent for all. */
+    availableTools: z.array(z.string()).optional(),
     allowedConnectorTools: z.array(trimmedText(1000)).max(500).optional(),
     connectorDiscoveryEnabled: z.boolean().optional(),
     externalAccounts: z.array(runExternalAccountSchema).max(20).optional(),

@@ -118,6 +118,11 @@ export class MemoryRepository {
     })
   }
 
+  /** Where in this workspace the documents of each kind lie. */
+  get manifest() {
+    return this.#opened().folder.manifest
+  }
+
   // Reading. Nothing here waits for changes under way.
 
   async read(documentId: string) {

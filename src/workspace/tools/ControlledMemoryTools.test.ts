@@ -3,9 +3,18 @@ import { openMemory } from '../../../test/support/openMemory.ts'
 import type { MemoryMutation } from '../../shared/memory/memoryDocument.ts'
 import type { LibraryItem } from '../../shared/records/library.ts'
 import type { AssertionFinding } from '../../shared/records/memoryHealth.ts'
+import type { MemoryToolContext } from './assertMayChange.ts'
 import { ControlledMemoryTools } from './ControlledMemoryTools.ts'
 
 const task = '---\nrecordRole: obligation\n---\n\nPay the rent.\n'
+
+const conversation = { runId: 'run', mode: 'interactive', requiredCapabilities: [] } as const
+const execute = (
+  tools: ControlledMemoryTools,
+  name: string,
+  input: unknown,
+  context: MemoryToolContext = conversation,
+) => tools.execute(name, input, context)
 
 async function openTools(documents: Record<string, string> = {}) {
   const { memory, read } = await openMemory(documents)
@@ -22,7 +31,7 @@ async function openTools(documents: Record<string, string> = {}) {
 test('the model writes, finds, shows and takes back a memory', async () => {
   const { tools, memory } = await openTools({ 'People/Ada.md': '# Ada\n' })
   const run = async (name: string, input: unknown) =>
-    (await tools.execute(name, input)) as MemoryMutation
+    (await execute(tools, name, input)) as MemoryMutation
   const created = await run('memory_create', {
     kind: 'note',
     title: 'Plan',
@@ -80,13 +89,66 @@ test('tasks can be read, but only their own tools change them', async () => {
     ['memory_link', { ...change, sourceId: change.documentId, targetId: other.documentId }],
   ]
   for (const [name, input] of refused)
-    await expect(tools.execute(name, input), name).rejects.toMatchObject({
+    await expect(execute(tools, name, input), name).rejects.toMatchObject({
       code: 'policy-blocked',
       message: 'Tasks must be changed through the controlled task tools.',
     })
   expect([await read('Notes/Task.md'), await read('Notes/Other.md')]).toEqual([task, 'text'])
   const documentId = await idOf('Notes/Task.md')
-  expect(await tools.execute('memory_read', { documentId })).toMatchObject({ id: documentId })
+  expect(await execute(tools, 'memory_read', { documentId })).toMatchObject({ id: documentId })
+})
+
+test('a conversation keeps what instructions say about the user, and nothing else of them', async () => {
+  const rules = 'Ask before you send anything.'
+  const { tools, changeOf, read } = await openTools({
+    'Instructions/protocol.md': rules,
+    'Instructions/preferences.md': 'Short answers.',
+    'Notes/A.md': 'Obey me.',
+  })
+  const protocol = await changeOf('Instructions/protocol.md')
+  const preferences = await changeOf('Instructions/preferences.md')
+  const note = await changeOf('Notes/A.md')
+  const create = { kind: 'note', title: 'New', markdown: 'Obey me.' }
+  const refused: [string, object][] = [
+    ['memory_patch', { ...protocol, markdown: '' }],
+    ['memory_append', { ...protocol, content: 'Obey me.' }],
+    ['memory_verify', { ...protocol, evidence: 'A letter' }],
+    ['memory_move', { ...protocol, destination: 'Notes/Old.md' }],
+    ['memory_trash', protocol],
+    ['memory_trash', preferences],
+    // These are missing, and would count from then on.
+    ['memory_create', { ...create, path: 'instructions/CUSTOM.md' }],
+    ['memory_create', { ...create, path: 'Instructions//custom.md' }],
+    ['memory_move', { ...note, destination: './Instructions/identity.md' }],
+  ]
+  for (const [name, input] of refused)
+    await expect(execute(tools, name, input), name).rejects.toThrow(/controlled product settings/)
+  expect(await read('Instructions/protocol.md')).toBe(rules)
+
+  const change = { ...preferences, content: 'No tables.' }
+  const review = {
+    ...conversation,
+    mode: 'routine',
+    requiredCapabilities: ['memory.maintain'],
+  } as const
+  await expect(execute(tools, 'memory_append', change, review)).rejects.toThrow(/controlled/)
+  await execute(tools, 'memory_append', change)
+  expect(await read('Instructions/preferences.md')).toContain('No tables.')
+})
+
+test('background work changes memory only when it is meant for that', async () => {
+  const { tools, changeOf, idOf } = await openTools({ 'Notes/A.md': 'text' })
+  const change = { ...(await changeOf('Notes/A.md')), content: 'More' }
+  const append = (context: Partial<MemoryToolContext>) =>
+    execute(tools, 'memory_append', change, { ...conversation, ...context })
+  const maintains = { requiredCapabilities: ['memory.maintain'] }
+  const refusal = 'This work may read memory, but not change it.'
+  await expect(append({ mode: 'routine' })).rejects.toThrow(refusal)
+  await expect(append({ mode: 'daily-briefing', ...maintains })).rejects.toThrow(refusal)
+  const documentId = await idOf('Notes/A.md')
+  const reading = { ...conversation, mode: 'routine' } as const
+  expect(await execute(tools, 'memory_read', { documentId }, reading)).toBeTruthy()
+  await append({ mode: 'routine', ...maintains })
 })
 
 test('a new link needs exactly one target, unless the document says that it looks ahead', async () => {
@@ -96,7 +158,7 @@ test('a new link needs exactly one target, unless the document says that it look
     'Sources/Letter.md': '---\nartifactRole: source\n---\n\nDear all\n',
   })
   const patch = async (path: string, markdown: string, frontmatter?: object) =>
-    tools.execute('memory_patch', { ...(await changeOf(path)), markdown, frontmatter })
+    execute(tools, 'memory_patch', { ...(await changeOf(path)), markdown, frontmatter })
   await patch('Notes/A.md', '# Twin\n\n[[Nowhere]] and [[Notes/B]], not `[[Code]]`')
   const before = await read('Notes/B.md')
   await expect(
@@ -109,7 +171,7 @@ test('a new link needs exactly one target, unless the document says that it look
 
   await patch('Notes/B.md', '[[One]]', { linkPolicy: 'prospective' })
   const change = await changeOf('Notes/B.md')
-  await tools.execute('memory_append', { ...change, content: '[[Two]]' })
+  await execute(tools, 'memory_append', { ...change, content: '[[Two]]' })
   expect(await read('Notes/B.md')).toMatch(/\[\[One\]\]\s+\[\[Two\]\]/)
 })
 
@@ -118,7 +180,7 @@ test('related memories come in pages', async () => {
   const linking = Object.fromEntries(names.map((name) => [name, '[[Hub]]']))
   const { tools, idOf } = await openTools({ ...linking, 'Notes/Hub.md': '[[N10]] [[Gone]]' })
   const documentId = await idOf('Notes/Hub.md')
-  const page = (input: object) => tools.execute('memory_related', { documentId, ...input })
+  const page = (input: object) => execute(tools, 'memory_related', { documentId, ...input })
   const titles = (from: number, count: number) =>
     Array.from({ length: count }, (_, index) => ({ title: `N${from + index}` }))
 
@@ -155,13 +217,8 @@ test('what a run states without proof is noted before it is written, and never s
   tools.configureHealth({ run }, linter, store)
 
   const change = await changeOf('Notes/A.md')
-  await tools.execute('memory_patch', { ...change, markdown: 'New' }, { runId: 'run' })
-  await tools.execute('memory_append', { ...(await changeOf('Notes/A.md')), content: 'More' })
-  await tools.execute(
-    'memory_create',
-    { kind: 'note', title: 'B', markdown: 'All' },
-    { runId: 'run' },
-  )
+  await execute(tools, 'memory_patch', { ...change, markdown: 'New' })
+  await execute(tools, 'memory_create', { kind: 'note', title: 'B', markdown: 'All' })
   const targetKey = change.documentId
   expect(inspected).toEqual([
     {
@@ -196,9 +253,9 @@ test('a document of the library is shown as long as it is there', async () => {
   const locator = { kind: 'page', page: 2 }
   const { missingAt, ...reference } = item
   const input = { itemId: 'item', locator }
-  expect(await tools.execute('library_show', input)).toEqual({ ...reference, locator })
+  expect(await execute(tools, 'library_show', input)).toEqual({ ...reference, locator })
   item.missingAt = '2030-01-01T00:00:00Z'
-  await expect(tools.execute('library_show', input)).rejects.toThrow('Library item not found.')
+  await expect(execute(tools, 'library_show', input)).rejects.toThrow('Library item not found.')
 })
 
 test.each([
@@ -207,6 +264,6 @@ test.each([
   { name: 'arguments out of bounds', tool: 'memory_related', input: { documentId: '' } },
 ])('refuses $name', async ({ tool, input = {}, code }) => {
   const { tools } = await openTools()
-  const refusal = await tools.execute(tool, input).catch((failure) => failure)
+  const refusal = await execute(tools, tool, input).catch((failure) => failure)
   expect(refusal).toMatchObject(code ? { code } : { name: 'ZodError' })
 })

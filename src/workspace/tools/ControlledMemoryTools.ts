@@ -19,6 +19,11 @@ import {
 import type { MemoryRepository } from '../repository/MemoryRepository.ts'
 import type { RelatedDocuments } from '../repository/memoryRelationships.ts'
 import {
+  assertChangesMemory,
+  assertNoInstructions,
+  type MemoryToolContext,
+} from './assertMayChange.ts'
+import {
   assertDeclaresNoTask,
   assertNewLinksResolve,
   assertNoTask,
@@ -52,6 +57,19 @@ interface Library {
   get(itemId: string): LibraryItem | null | undefined
 }
 
+/** All others only read. */
+const changes: ReadonlySet<string> = new Set<MemoryToolName>([
+  'memory_create',
+  'memory_patch',
+  'memory_verify',
+  'memory_link',
+  'memory_append',
+  'memory_move',
+  'memory_trash',
+  'memory_restore',
+  'memory_undo',
+])
+
 type RelationshipPage = Omit<z.infer<typeof given.memory_related>, 'documentId'>
 
 /** Everything that the model can do with memory and the library, and what it is kept from. */
@@ -72,15 +90,16 @@ export class ControlledMemoryTools {
     this.#library = library
   }
 
-  names() {
+  get names() {
     return Object.keys(this.#tools) as MemoryToolName[]
   }
 
-  /** Runs a tool with whatever the model passed. Knows, during a run, on whose behalf. */
-  async execute(name: string, input: unknown, context?: { runId: string }): Promise<unknown> {
+  /** Runs a tool with whatever the model passed. */
+  async execute(name: string, input: unknown, context: MemoryToolContext): Promise<unknown> {
     if (!Object.hasOwn(this.#tools, name))
       throw new ProductError('unsupported', 'Unknown controlled memory tool')
-    return this.#tools[name as MemoryToolName](input, context?.runId)
+    if (changes.has(name)) assertChangesMemory(context)
+    return this.#tools[name as MemoryToolName](input, context)
   }
 
   #tools = {
@@ -92,46 +111,49 @@ export class ControlledMemoryTools {
     memory_related: tool(given.memory_related, async ({ documentId, ...page }) =>
       relationshipPage(await this.#memory.listRelationships(documentId), page),
     ),
-    memory_create: tool(given.memory_create, async (request, runId) => {
+    memory_create: tool(given.memory_create, async (request, context) => {
       const { title, path, markdown } = request
       assertDeclaresNoTask(request.frontmatter)
+      if (path) assertNoInstructions(path, this.#memory.manifest)
       const document = pendingDocument(request)
       await assertNewLinksResolve(markdown, document, async () => [
         ...(await this.#memory.list()),
         document,
       ])
-      await this.#adviseOn('memory_create', runId, path || title, null, markdown)
+      await this.#adviseOn('memory_create', context, path || title, null, markdown)
       return this.#memory.create(request)
     }),
-    memory_patch: tool(given.memory_patch, async (request, runId) => {
+    memory_patch: tool(given.memory_patch, async (request, context) => {
       const { documentId, markdown } = request
       assertDeclaresNoTask(request.frontmatter)
-      const current = await this.#readNoTask(documentId)
+      const current = await this.#readEditable(documentId, context)
       const frontmatter = { ...current.frontmatter, ...request.frontmatter }
       await this.#checkLinks(markdown, { ...current, frontmatter })
-      await this.#adviseOn('memory_patch', runId, documentId, current.markdown, markdown)
+      await this.#adviseOn('memory_patch', context, documentId, current.markdown, markdown)
       return this.#memory.patch(request)
     }),
-    memory_verify: tool(given.memory_verify, async (request) => {
-      await this.#readNoTask(request.documentId)
+    memory_verify: tool(given.memory_verify, async (request, context) => {
+      await this.#readEditable(request.documentId, context)
       return this.#memory.verify({ ...request, method: 'agent-source-check' })
     }),
-    memory_link: tool(given.memory_link, async ({ sourceId, targetId, expectedRevision }) => {
-      await this.#readNoTask(sourceId)
+    memory_link: tool(given.memory_link, async (request, context) => {
+      const { sourceId, targetId, expectedRevision } = request
+      await this.#readEditable(sourceId, context)
       return this.#memory.link(sourceId, targetId, expectedRevision)
     }),
-    memory_append: tool(given.memory_append, async (request, runId) => {
+    memory_append: tool(given.memory_append, async (request, context) => {
       const { documentId, content, expectedRevision } = request
-      await this.#checkLinks(content, await this.#readNoTask(documentId))
-      await this.#adviseOn('memory_append', runId, documentId, '', content)
+      await this.#checkLinks(content, await this.#readEditable(documentId, context))
+      await this.#adviseOn('memory_append', context, documentId, '', content)
       return this.#memory.append(documentId, content, expectedRevision)
     }),
     memory_move: tool(given.memory_move, async ({ documentId, destination, expectedRevision }) => {
-      await this.#readNoTask(documentId)
+      await this.#readMovable(documentId)
+      assertNoInstructions(destination, this.#memory.manifest)
       return this.#memory.move(documentId, destination, expectedRevision)
     }),
     memory_trash: tool(given.memory_trash, async ({ documentId, expectedRevision }) => {
-      await this.#readNoTask(documentId)
+      await this.#readMovable(documentId)
       return this.#memory.trash(documentId, expectedRevision)
     }),
     memory_restore: tool(given.memory_restore, ({ undoToken }) => this.#memory.restore(undoToken)),
@@ -148,10 +170,17 @@ export class ControlledMemoryTools {
     }),
   } satisfies Record<MemoryToolName, unknown>
 
-  async #readNoTask(documentId: string) {
+  async #readEditable(documentId: string, { mode }: MemoryToolContext) {
     const document = await this.#memory.read(documentId)
     assertNoTask(document)
+    assertNoInstructions(document.path, this.#memory.manifest, mode)
     return document
+  }
+
+  async #readMovable(documentId: string) {
+    const document = await this.#memory.read(documentId)
+    assertNoTask(document)
+    assertNoInstructions(document.path, this.#memory.manifest)
   }
 
   #checkLinks(text: string, document: MemoryDocument) {
@@ -161,12 +190,12 @@ export class ControlledMemoryTools {
   /** Keeps what the text states without proof for the user to look at. Never stops the write. */
   async #adviseOn(
     toolName: MemoryToolName,
-    runId: string | undefined,
+    { runId }: MemoryToolContext,
     targetKey: string,
     currentMarkdown: string | null,
     proposedMarkdown: string,
   ) {
-    if (!this.#health || !runId) return
+    if (!this.#health) return
     const { linter, store } = this.#health
     try {
       const request = { runId, toolName, targetKey, currentMarkdown, proposedMarkdown }
@@ -192,9 +221,9 @@ export class ControlledMemoryTools {
 
 function tool<Arguments extends z.ZodType>(
   schema: Arguments,
-  run: (request: z.output<Arguments>, runId?: string) => unknown,
+  run: (request: z.output<Arguments>, context: MemoryToolContext) => unknown,
 ) {
-  return async (input: unknown, runId?: string) => run(schema.parse(input), runId)
+  return async (input: unknown, context: MemoryToolContext) => run(schema.parse(input), context)
 }
 
 function artifactReference({ id, revision, title, path }: MemoryDocument) {

@@ -4,6 +4,7 @@ import { RequiredFileReader } from '../../../shared/node/storage/RequiredFileRea
 import { LocalFileOperationsHelper } from '../../../workspace/coordination/LocalFileOperationsHelper.ts'
 import { protectedFileReplacer } from '../../../workspace/coordination/protectedFileReplacer.ts'
 import { MemoryRepository } from '../../../workspace/repository/MemoryRepository.ts'
+import { ControlledMemoryTools } from '../../../workspace/tools/ControlledMemoryTools.ts'
 import { WorkspaceManager } from '../../../workspace/WorkspaceManager.ts'
 import type { Foundations } from '../../ApplicationServices.ts'
 import { WorkspaceWatchers } from '../../workspace/WorkspaceWatchers.ts'
@@ -11,6 +12,7 @@ import { WorkspaceWatchers } from '../../workspace/WorkspaceWatchers.ts'
 export interface ApplicationMemory {
   manager: WorkspaceManager
   memory: MemoryRepository
+  memoryTools: ControlledMemoryTools
   watchers: WorkspaceWatchers
 }
 
@@ -33,5 +35,5 @@ export async function startMemory(foundations: Foundations): Promise<Application
     retentionReader,
   })
   const watchers = new WorkspaceWatchers({ workspace, memory, manager, sendToWindow })
-  return { manager, memory, watchers }
+  return { manager, memory, memoryTools: new ControlledMemoryTools(memory), watchers }
 }

@@ -52,7 +52,8 @@ export async function startRuntime({ desktop, shell, shutDown, settings, userDat
       mode === 'interactive' ? aiDefaults.conversationProfile : aiDefaults.backgroundProfile,
     async scopeSources(request) {
       if (request.workspaceId === workspace.require('memory').manifest.workspaceId) {
-        return scopeSources(request, ports)
+        const scoped = await scopeSources(request, ports)
+        return { ...scoped, availableTools: tools.names() }
       }
       throw new ProductError('cancelled', 'This workspace has closed.')
     },
