@@ -1,4 +1,5 @@
 import { create } from 'zustand'
+import { isFragment } from '../../../../shared/conversations/joinFragments.ts'
 import { toMemorySummary } from '../../../../shared/memory/documentText.ts'
 import type { MemoryDocument, MemorySummary } from '../../../../shared/memory/memoryDocument.ts'
 import type { ActiveRun, RunEvent, RunEventNotice } from '../../../../shared/records/runs.ts'
@@ -7,6 +8,7 @@ import type { WorkspaceManifest } from '../../../../shared/records/workspaceMani
 import { BridgeClient } from '../client/BridgeClient.ts'
 import { describeError } from '../client/bridgeErrors.ts'
 import { applyRunEventToActiveRuns, mergeActiveConversationRuns } from './activeConversationRuns.ts'
+import { addFragment, type StreamedMessage } from './streamedMessages.ts'
 
 const keptRunEvents = 5000
 
@@ -17,8 +19,10 @@ interface AppState {
   documents: MemorySummary[]
   /** The memory document whose drawer is open. */
   selectedId: string | null
-  /** The latest ones, oldest first. */
+  /** The latest ones, oldest first, without the fragments of streamed messages. */
   runEvents: RunEvent[]
+  /** The latest ones, oldest first. */
+  streamedMessages: StreamedMessage[]
   activeConversationRuns: ActiveRun[]
   conversationRunCapacity: number
   /** Raised to make the lists of conversations read again. */
@@ -52,6 +56,7 @@ export const useAppStore = create<AppState>()((set, get) => ({
   documents: [],
   selectedId: null,
   runEvents: [],
+  streamedMessages: [],
   activeConversationRuns: [],
   conversationRunCapacity: 4,
   conversationLibraryRevision: 0,
@@ -94,8 +99,10 @@ export const useAppStore = create<AppState>()((set, get) => ({
     set(({ documents }) => ({ documents: changeDocuments(documents, changes) })),
 
   appendRunEvent: (notice) =>
-    set(({ runEvents, activeConversationRuns }) => ({
-      runEvents: [...runEvents.slice(1 - keptRunEvents), notice.event],
+    set(({ runEvents, streamedMessages, activeConversationRuns }) => ({
+      ...(isFragment(notice.event)
+        ? { streamedMessages: addFragment(streamedMessages, notice.event) }
+        : { runEvents: [...runEvents.slice(1 - keptRunEvents), notice.event] }),
       activeConversationRuns: applyRunEventToActiveRuns(activeConversationRuns, notice),
     })),
 

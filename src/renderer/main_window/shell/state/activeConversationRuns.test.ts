@@ -19,6 +19,7 @@ test('a run is listed from its first event to its end', () => {
   expect(started).toEqual([...others, run('b', 'two', 9)])
   expect(apply(started, event('assistant', 'b'))).toBe(started)
   expect(apply(started, event('failed', 'b'))).toEqual(others)
+  expect(apply(started, event('failed', 'b'), null)).toEqual(others)
   expect(apply(others, event('session', 'c', 'background'))).toBe(others)
   expect(apply(others, event('session', 'c'), null)).toBe(others)
 })

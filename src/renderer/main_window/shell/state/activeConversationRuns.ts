@@ -8,9 +8,10 @@ export function applyRunEventToActiveRuns(
   { event, conversationId }: RunEventNotice,
 ) {
   const { runId } = event
-  if (event.mode !== 'interactive' || !conversationId) return runs
+  if (event.mode !== 'interactive') return runs
+  // The end of a start that was given up comes without its conversation.
   if (isEndOfRun(event)) return runs.filter((run) => run.runId !== runId)
-  if (runs.some((run) => run.runId === runId)) return runs
+  if (!conversationId || runs.some((run) => run.runId === runId)) return runs
   return [...runs, { runId, conversationId, startedAt: event.occurredAt }]
 }
 

@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest'
+import type { AssistantEvent } from '../../../../shared/conversations/messageEvents.ts'
+import { addFragment, type StreamedMessage } from './streamedMessages.ts'
+
+const fragment = (sequence: number, text: string, itemId?: string) =>
+  ({ type: 'assistant', partial: true, runId: 'run', sequence, text, itemId }) as AssistantEvent
+
+test('fragments become the messages that they are parts of', () => {
+  const fragments = [
+    fragment(3, 'The ', 'a'),
+    fragment(4, 'Mean', 'b'),
+    fragment(5, 'lease', 'a'),
+    fragment(6, 'while', 'b'),
+    fragment(7, 'One'),
+    fragment(8, ' thought'),
+    fragment(10, 'Another'),
+  ]
+  const messages = fragments.reduce<StreamedMessage[]>(addFragment, [])
+  expect(
+    messages.map(({ event, ...range }) => [event.sequence, range.lastSequence, event.text]),
+  ).toEqual([
+    [3, 5, 'The lease'],
+    [4, 6, 'Meanwhile'],
+    [7, 8, 'One thought'],
+    [10, 10, 'Another'],
+  ])
+})

@@ -1,0 +1,34 @@
+import type { AssistantEvent } from '../../../../shared/conversations/messageEvents.ts'
+
+const keptMessages = 200
+
+/** A message as far as it has been streamed. */
+export interface StreamedMessage {
+  /** The first fragment, with the text of all. */
+  event: AssistantEvent
+  fragments: number
+  /** The sequence number of the last fragment. */
+  lastSequence: number
+}
+
+/** Joins the fragments of one message as they come, so that thousands of them stay one thing. */
+export function addFragment(messages: readonly StreamedMessage[], fragment: AssistantEvent) {
+  const index = messages.findLastIndex((message) => continues(message, fragment))
+  const known = messages[index]
+  if (!known)
+    return [
+      ...messages.slice(1 - keptMessages),
+      { event: fragment, fragments: 1, lastSequence: fragment.sequence },
+    ]
+  return messages.with(index, {
+    event: { ...known.event, text: known.event.text + fragment.text },
+    fragments: known.fragments + 1,
+    lastSequence: fragment.sequence,
+  })
+}
+
+function continues({ event, lastSequence }: StreamedMessage, fragment: AssistantEvent) {
+  if (event.runId !== fragment.runId || event.itemId !== fragment.itemId) return false
+  // Without an id, a message ends where something else happens.
+  return event.itemId !== undefined || lastSequence === fragment.sequence - 1
+}
