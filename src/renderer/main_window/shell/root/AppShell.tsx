@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { useLocation, useNavigate } from 'react-router'
 import type { ResponseOf } from '../../../../shared/contract/ChannelContract.ts'
+import { ConversationsPage } from '../../conversations/ConversationsPage.tsx'
 import { BridgeClient } from '../client/BridgeClient.ts'
 import { describeBridgeError } from '../client/bridgeErrors.ts'
 import { Notice } from '../elements/Notice.tsx'
@@ -44,7 +45,11 @@ export function AppShell(appearance: AppearanceControls) {
     return resolveRoutePage(pathname, labels)
   }, [pathname, collections])
 
-  useShortcuts({ k: () => setSearching(true) })
+  const ask = () => {
+    // Each request moves the focus, also when the page is already in sight.
+    navigate(AppRoutes.conversations, { state: { focusComposer: true, requestId: Date.now() } })
+  }
+  useShortcuts({ k: () => setSearching(true), j: ask })
   useEffect(() => BridgeClient.onSetupOpen(() => navigate(AppRoutes.setup)), [navigate])
 
   const railContext = useMemo(
@@ -61,7 +66,9 @@ export function AppShell(appearance: AppearanceControls) {
         <NavRail
           open={rail.open}
           onOpenChange={rail.choose}
-          searchKeys={windowsKeys ? 'Ctrl+K' : '⌘K'}
+          controlKey={windowsKeys ? 'Ctrl+' : '⌘'}
+          askLabel={`Ask ${manifest?.tavrinName ?? 'Tavrin'}`}
+          onAsk={ask}
           onSearch={() => setSearching(true)}
           attentionCount={attentionCount}
           version={rail.wide ? application : null}
@@ -94,6 +101,7 @@ export function AppShell(appearance: AppearanceControls) {
           >
             <MemoryDestinationTracker />
             <PageArrival stage={stage} />
+            <ConversationsPage active={pathname === AppRoutes.conversations} />
             <RouteStage {...appearance} />
           </section>
         </main>

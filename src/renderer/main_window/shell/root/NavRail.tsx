@@ -13,8 +13,10 @@ import { pageLinks } from './pages.tsx'
 interface Props {
   open: boolean
   onOpenChange: (open: boolean) => void
-  /** "Ctrl+K" or "⌘K". */
-  searchKeys: string
+  /** "Ctrl+" or "⌘", before the letter of a shortcut. */
+  controlKey: string
+  askLabel: string
+  onAsk: () => void
   onSearch: () => void
   /** Open work that waits for the user. */
   attentionCount: number
@@ -27,7 +29,9 @@ interface Props {
 export function NavRail({
   open,
   onOpenChange,
-  searchKeys,
+  controlKey,
+  askLabel,
+  onAsk,
   onSearch,
   attentionCount,
   version,
@@ -52,13 +56,23 @@ export function NavRail({
       <fieldset className={styles.actions} aria-label="Global actions">
         <button
           type="button"
+          className={styles.ask}
+          title={`${askLabel} (${controlKey}J)`}
+          onClick={onAsk}
+        >
+          <MessageSquarePlus size={18} strokeWidth={1.75} aria-hidden />
+          <span className={styles.label}>{askLabel}</span>
+          {open && <kbd>{controlKey}J</kbd>}
+        </button>
+        <button
+          type="button"
           className={styles.search}
-          title={`Search (${searchKeys})`}
+          title={`Search (${controlKey}K)`}
           onClick={onSearch}
         >
           <Search size={18} strokeWidth={1.75} aria-hidden />
           <span className={styles.label}>Search</span>
-          {open && <kbd>{searchKeys}</kbd>}
+          {open && <kbd>{controlKey}K</kbd>}
         </button>
       </fieldset>
 

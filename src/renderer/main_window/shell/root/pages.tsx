@@ -81,9 +81,8 @@ export const pages: Page[] = [
     section: 'Tavrin',
     title: 'Conversations',
     icon: MessagesSquare,
-    later: {
-      text: 'Ask about anything in your memory, and hand over work. This comes with a later version.',
-    },
+    // The shell keeps this page, so that it is as it was when the user comes back.
+    Content: () => null,
   },
   {
     path: AppRoutes.conversationImport,

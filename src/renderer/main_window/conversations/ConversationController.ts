@@ -1,0 +1,44 @@
+import { createContext, use } from 'react'
+import { AiChoice } from './composer/AiChoice.ts'
+import { MessageQueue } from './composer/MessageQueue.ts'
+import type { WrittenMessage } from './composer/WrittenMessage.ts'
+import { Library } from './library/Library.ts'
+import { Preview } from './preview/Preview.ts'
+import { Transcript } from './transcript/Transcript.ts'
+
+/**
+ * What the conversations page keeps of one workspace. Each part has a state of its own, so that a
+ * typed letter draws no transcript; the others follow the transcript, which knows none of them.
+ */
+export class ConversationController {
+  readonly transcript = new Transcript()
+  readonly library = new Library(this.transcript)
+  readonly queue = new MessageQueue(this.transcript)
+  readonly aiChoice = new AiChoice(this.transcript)
+  readonly preview = new Preview(this.transcript)
+  /** Outlives the workspace: nobody should have to type a text twice. */
+  readonly message: WrittenMessage
+
+  constructor(message: WrittenMessage) {
+    this.message = message
+  }
+
+  /** Follows the application until the answer is called. */
+  follow() {
+    const { transcript, library, queue, aiChoice, preview, message } = this
+    const ends = [transcript, library, queue, aiChoice, preview, message].map((part) =>
+      part.follow(),
+    )
+    return () => {
+      for (const end of ends) end()
+    }
+  }
+}
+
+export const ConversationContext = createContext<ConversationController | null>(null)
+
+export function useConversations() {
+  const controller = use(ConversationContext)
+  if (!controller) throw new Error('This belongs on the conversations page.')
+  return controller
+}

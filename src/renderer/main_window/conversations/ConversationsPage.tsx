@@ -1,0 +1,53 @@
+import { useEffect, useState } from 'react'
+import { createPortal } from 'react-dom'
+import { useAppStore } from '../shell/state/AppStore.ts'
+import { useContextNavigation } from '../shell/state/NavRailContext.ts'
+import { ConversationContext, ConversationController } from './ConversationController.ts'
+import { ConversationHead } from './ConversationHead.tsx'
+import styles from './ConversationsPage.module.css'
+import { ConversationComposer } from './composer/ConversationComposer.tsx'
+import { WrittenMessage } from './composer/WrittenMessage.ts'
+import { AllConversationsSurface } from './library/AllConversationsSurface.tsx'
+import { ConversationLibrarySidebar } from './library/ConversationLibrarySidebar.tsx'
+import { PreviewPane } from './preview/PreviewPane.tsx'
+import { ConversationTranscript } from './transcript/ConversationTranscript.tsx'
+import { useConversationRoute } from './useConversationRoute.ts'
+
+interface Props {
+  /** The window shows this page. It keeps its state, and its library in the rail, behind others. */
+  active: boolean
+}
+
+/** Where the user talks with the assistant, and finds what was said. */
+export function ConversationsPage({ active }: Props) {
+  const workspace = useAppStore((store) => store.manifest?.workspaceId)
+  const [message] = useState(() => new WrittenMessage())
+  return <WorkspaceConversations key={workspace} message={message} active={active} />
+}
+
+function WorkspaceConversations({ message, active }: Props & { message: WrittenMessage }) {
+  const [controller] = useState(() => new ConversationController(message))
+  const { library, preview } = controller
+  const isBrowsing = library.use((state) => state.isBrowsing)
+  const hasPreview = preview.use((state) => state.reference !== null)
+  const rail = useContextNavigation()
+  useEffect(() => controller.follow(), [controller])
+  useConversationRoute(controller)
+
+  return (
+    <ConversationContext value={controller}>
+      <div className={styles.page} hidden={!active} data-fills-stage={active || undefined}>
+        <div className={styles.conversation} hidden={isBrowsing}>
+          <ConversationHead />
+          <ConversationTranscript active={active && !isBrowsing} />
+          <ConversationComposer />
+        </div>
+        {isBrowsing && <AllConversationsSurface />}
+        {hasPreview && !isBrowsing && <PreviewPane />}
+      </div>
+      {rail.open &&
+        rail.target &&
+        createPortal(<ConversationLibrarySidebar active={active} />, rail.target)}
+    </ConversationContext>
+  )
+}

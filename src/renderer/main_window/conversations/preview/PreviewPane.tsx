@@ -1,0 +1,57 @@
+import type { KeyboardEvent, PointerEvent } from 'react'
+import { useConversations } from '../ConversationController.ts'
+import { DocumentPreviewPanel } from './DocumentPreviewPanel.tsx'
+import styles from './PreviewPane.module.css'
+
+const narrowest = 38
+const widest = 68
+const keyStep = 4
+
+/** The document beside the conversation, and the edge by which it is made wider. */
+export function PreviewPane() {
+  const { preview } = useConversations()
+  const isExpanded = preview.use((state) => state.isExpanded)
+  const width = preview.use((state) => state.width)
+  const resize = (next: number) =>
+    preview.use.setState({ width: Math.min(widest, Math.max(narrowest, next)) })
+
+  const drag = (event: PointerEvent) => {
+    if (!event.currentTarget.hasPointerCapture(event.pointerId)) return
+    const page = event.currentTarget.parentElement!.getBoundingClientRect()
+    resize(((page.right - event.clientX) / page.width) * 100)
+  }
+  const press = (event: KeyboardEvent) => {
+    const step = { ArrowLeft: keyStep, ArrowRight: -keyStep }[event.key]
+    if (!step) return
+    event.preventDefault()
+    resize(width + step)
+  }
+
+  return (
+    <>
+      {!isExpanded && (
+        // biome-ignore lint/a11y/useSemanticElements: a line can't be moved.
+        <div
+          role="separator"
+          tabIndex={0}
+          aria-label="Resize document preview"
+          aria-orientation="vertical"
+          aria-valuemin={narrowest}
+          aria-valuemax={widest}
+          aria-valuenow={Math.round(width)}
+          className={styles.edge}
+          onPointerDown={(event) => event.currentTarget.setPointerCapture(event.pointerId)}
+          onPointerMove={drag}
+          onKeyDown={press}
+        />
+      )}
+      <div
+        className={styles.pane}
+        data-expanded={isExpanded}
+        style={{ width: isExpanded ? '100%' : `${width}%` }}
+      >
+        <DocumentPreviewPanel />
+      </div>
+    </>
+  )
+}
