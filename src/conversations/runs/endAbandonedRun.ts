@@ -1,6 +1,7 @@
 import { isEndOfRun } from '../../shared/conversations/isEndOfRun.ts'
 import type { ConversationStore } from '../store/ConversationStore.ts'
 import type { ActiveConversationRuns } from './ActiveConversationRuns.ts'
+import { readLastEvent } from './readLastEvent.ts'
 
 /**
  * Ends the last run of a conversation when a crash, a quit or another workspace has cut it off:
@@ -15,13 +16,7 @@ export async function endAbandonedRun(
   const conversation = await store.describe(workspaceId, conversationId)
   const isOpen = conversation?.statistics.status === 'active' && conversation.statistics.eventCount
   if (!isOpen || activeRuns.ofConversation(workspaceId, conversationId)) return
-  const { events } = await store.readEventPage(workspaceId, conversationId, {
-    direction: 'latest',
-    cursor: null,
-    limit: 1,
-    markRead: false,
-  })
-  const last = events.at(-1)!
+  const last = (await readLastEvent(store, workspaceId, conversationId))!
   // Its end was only waiting to be stored.
   if (isEndOfRun(last)) return
   const { runId, mode, sequence, occurredAt, parentRunId } = last

@@ -1,25 +1,39 @@
 import type { ShellState } from '../ShellState.ts'
 import type { RegisterChannel } from './registerChannel.ts'
-import { inWorkspace, noAi, noConversation, refuse, registerWaiting } from './waiting.ts'
-
-const noQueuedMessage = inWorkspace(refuse('not-found', 'Queued message not found'))
 
 export function registerRuntimeChannels(
   register: RegisterChannel,
-  { shell }: { shell: ShellState },
+  { shell: { workspace } }: { shell: ShellState },
 ) {
-  registerWaiting(register, shell, {
-    'runtime.start': inWorkspace(noAi),
-    'runtime.activeRuns': inWorkspace(() => ({ runs: [], capacity: 1 })),
-    'runtime.cancel': inWorkspace(refuse('not-found', 'Active conversation run not found')),
-    'runtime.interaction.respond': inWorkspace(
-      refuse('not-found', 'Active conversation not found.'),
-    ),
-    'runtime.queue.list': inWorkspace(() => ({ turns: [] })),
-    'runtime.queue.enqueue': noConversation,
-    'runtime.queue.update': noQueuedMessage,
-    'runtime.queue.remove': inWorkspace(() => ({ removed: false })),
-    'runtime.queue.guide': noQueuedMessage,
-    'runtime.queue.runNext': inWorkspace(refuse('not-found', 'No queued message to run')),
+  const conversations = () => {
+    workspace.requireOpenWorkspace()
+    return workspace.require('conversations')
+  }
+  const runs = () => conversations().runs
+  const queue = () => conversations().queuedMessages
+
+  register('runtime.start', (message) => runs().start(message))
+  register('runtime.activeRuns', () => runs().active())
+  register('runtime.cancel', async ({ runId }) => {
+    await runs().cancel(runId)
+    return { cancelled: true }
   })
+  register('runtime.interaction.respond', async ({ runId, requestId, answers }) => {
+    await runs().respond(runId, requestId, answers)
+    return { accepted: true }
+  })
+
+  register('runtime.queue.list', async ({ conversationId }) => ({
+    turns: await queue().list(conversationId),
+  }))
+  register('runtime.queue.enqueue', (message) => queue().enqueue(message))
+  register('runtime.queue.update', ({ turnId, prompt }) => queue().update(turnId, prompt))
+  register('runtime.queue.remove', async ({ turnId }) => ({
+    removed: await queue().remove(turnId),
+  }))
+  register('runtime.queue.guide', async ({ turnId }) => {
+    await queue().guide(turnId)
+    return { accepted: true }
+  })
+  register('runtime.queue.runNext', ({ conversationId }) => queue().runNext(conversationId))
 }

@@ -5,8 +5,8 @@ import {
   type LinkResolver,
 } from '../../shared/memory/LinkResolver.ts'
 import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
+import { LongWork } from '../../shared/node/LongWork.ts'
 import type { DocumentChanges, DocumentTable } from './DocumentTable.ts'
-import { LongWork } from './LongWork.ts'
 import { pathKey } from './memoryPaths.ts'
 
 /**

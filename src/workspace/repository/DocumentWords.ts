@@ -1,7 +1,7 @@
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { isSourceNote } from '../../shared/memory/documentRoles.ts'
+import { LongWork } from '../../shared/node/LongWork.ts'
 import type { DocumentChanges, DocumentTable } from './DocumentTable.ts'
-import { LongWork } from './LongWork.ts'
 import { type SearchField, searchFields, searchFieldWeights } from './searchFields.ts'
 import { WordIndex } from './WordIndex.ts'
 

@@ -1,10 +1,10 @@
 import { readFile, stat } from 'node:fs/promises'
 import * as z from 'zod'
 import { asMap } from '../../shared/asMap.ts'
+import { LongWork } from '../../shared/node/LongWork.ts'
 import type { MemoryIdentityRecord } from '../../shared/records/memoryRepository.ts'
 import type { DocumentChanges } from './DocumentTable.ts'
 import { ListText } from './ListText.ts'
-import { LongWork } from './LongWork.ts'
 import type { MemoryFolder } from './MemoryFolder.ts'
 import { writeTextFile } from './writeTextFile.ts'
 

@@ -2,6 +2,7 @@ import { ConversationOperations } from '../../../conversations/ConversationOpera
 import { ConversationLists } from '../../../conversations/lists/ConversationLists.ts'
 import { ConversationOrganizer } from '../../../conversations/lists/ConversationOrganizer.ts'
 import { ActiveConversationRuns } from '../../../conversations/runs/ActiveConversationRuns.ts'
+import type { ConversationPorts } from '../../../conversations/runs/ConversationRuns.ts'
 import { RunEventSink } from '../../../conversations/runs/RunEventSink.ts'
 import { openConversationStores } from '../../../conversations/store/openConversationStores.ts'
 import { ConversationTransferService } from '../../../conversations/transfer/ConversationTransferService.ts'
@@ -41,6 +42,8 @@ export async function startConversations({
   return {
     ...shared,
     runNotices: runEvents.notices,
+    /** Whoever offers something to conversations puts it in when it opens, and takes it out at its end. */
+    ports: {} as ConversationPorts,
     lists: new ConversationLists(shared),
     organizer: new ConversationOrganizer(shared),
     transfers: new ConversationTransferService(stores.store),

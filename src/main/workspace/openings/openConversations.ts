@@ -1,7 +1,12 @@
+import { ConversationRuns } from '../../../conversations/runs/ConversationRuns.ts'
+import { QueuedMessages } from '../../../conversations/runs/QueuedMessages.ts'
 import { inBackground } from '../../inBackground.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 
-export type WorkspaceConversations = object
+export interface WorkspaceConversations {
+  runs: ConversationRuns
+  queuedMessages: QueuedMessages
+}
 
 /**
  * The first look at the trash asks the system's key store, which may show a password prompt: by then
@@ -14,9 +19,23 @@ const nextPurgeMs = 6 * 60 * 60_000
 export async function openConversations(
   opening: WorkspaceOpening,
 ): Promise<WorkspaceConversations> {
-  const { organizer, activeRuns } = opening.application.conversations
+  const { folder, signal, application } = opening
+  const { conversations, runtime, shell } = application
+  const { organizer, activeRuns, runNotices } = conversations
   const { workspaceId } = opening.manifest
+  const needs = {
+    ...conversations,
+    ...{ workspaceId, workspacePath: folder, signal, aiDefaults: shell.aiDefaults },
+    ...{ registry: runtime.registry, capacity: runtime.capacity },
+  }
+  const runs = new ConversationRuns(needs)
+  const queuedMessages = new QueuedMessages({ ...needs, runs })
   opening.onEnd(() => activeRuns.endAll())
+  opening.onEnd(
+    runNotices.on('ended', (run, end, guidedMessageId) =>
+      queuedMessages.continueAfter(run, end, guidedMessageId),
+    ),
+  )
 
   const purge = () => inBackground(organizer.purgeExpiredTrash(workspaceId), 'storage.failed')
   const first = setTimeout(purge, firstPurgeMs).unref()
@@ -25,5 +44,5 @@ export async function openConversations(
     clearTimeout(first)
     clearInterval(next)
   })
-  return {}
+  return { runs, queuedMessages }
 }

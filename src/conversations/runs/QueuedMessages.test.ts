@@ -1,0 +1,124 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { StandInAgents } from '../../../test/agents/StandInAgents.ts'
+import { startTalking } from '../../../test/support/startTalking.ts'
+
+let agents: StandInAgents
+beforeAll(async () => {
+  agents = await StandInAgents.start()
+})
+afterAll(() => agents.close())
+
+/** A conversation whose answer ends when the test says so. */
+async function startConversation() {
+  const talk = await startTalking(agents)
+  const { request, runProfile } = talk
+  let answer = (_: unknown) => {}
+  const question = crypto.randomUUID()
+  agents.when(question, async (model) => {
+    await model.say('Let me think')
+    return new Promise((resolve) => {
+      answer = (ending) => resolve(ending === 'fail' ? model.fail({ status: 500 }) : ending)
+    })
+  })
+  const { runId, conversationId } = await talk.send(question)
+  await expect.poll(() => talk.eventsOf(runId).some(({ type }) => type === 'assistant')).toBe(true)
+  return {
+    ...talk,
+    conversationId,
+    answer: (ending: unknown) => answer(ending),
+    enqueue: (prompt: string, contexts: { label: string }[] = []) =>
+      request('runtime.queue.enqueue', {
+        ...{ conversationId, runProfile, prompt },
+        contexts: contexts.map((context) => ({
+          ...{ id: context.label, kind: 'file' as const, detail: 'Text' },
+          ...context,
+        })),
+      }),
+    waiting: async () =>
+      (await request('runtime.queue.list', { conversationId })).turns.map(({ prompt }) => prompt),
+    /** The user's messages that have been answered, and how. */
+    async said() {
+      const { events } = await talk.read(conversationId)
+      const prompts = new Map(
+        events.flatMap((event) => (event.type === 'user' ? [[event.runId, event.text]] : [])),
+      )
+      return events.flatMap((event) => {
+        if (event.type === 'completed') return [`${prompts.get(event.runId)}: ${event.type}`]
+        return event.type === 'failed' ? [`${prompts.get(event.runId)}: ${event.code}`] : []
+      })
+    },
+  }
+}
+
+test('queued messages follow each other, after a failure only when the user says so', async () => {
+  const talk = await startConversation()
+  const first = await talk.enqueue('First')
+  await talk.enqueue('Second')
+  const third = await talk.enqueue('Third')
+  await talk.request('runtime.queue.update', { turnId: first.id, prompt: 'One' })
+  expect(await talk.request('runtime.queue.remove', { turnId: third.id })).toEqual({
+    removed: true,
+  })
+  expect(await talk.waiting()).toEqual(['One', 'Second'])
+  talk.answer('fail')
+  await expect.poll(talk.said).toHaveLength(1)
+  expect(await talk.waiting()).toEqual(['One', 'Second'])
+  await expect(talk.enqueue('Late')).rejects.toThrow('Send this message now')
+
+  const { conversationId } = talk
+  const both = [1, 2].map(() => talk.request('runtime.queue.runNext', { conversationId }))
+  const [one, same] = await Promise.all(both)
+  expect(one).toEqual(same)
+  await expect.poll(talk.said).toHaveLength(3)
+  expect((await talk.said()).slice(1)).toEqual(['One: completed', 'Second: completed'])
+  expect(await talk.waiting()).toEqual([])
+  expect(talk.events).toContainEqual({
+    channel: 'runtime.queue.changed',
+    payload: { conversationId },
+  })
+  await expect(talk.request('runtime.queue.runNext', { conversationId })).rejects.toThrow(
+    'No queued message to run',
+  )
+})
+
+test('a guided message takes the place of the answer, before those that wait longer', async () => {
+  const talk = await startConversation()
+  await talk.enqueue('Patient')
+  const { id } = await talk.enqueue('Urgent')
+  await talk.request('runtime.queue.guide', { turnId: id })
+  await expect.poll(talk.said, { timeout: 5000 }).toHaveLength(3)
+  expect(await talk.said()).toEqual([
+    expect.stringMatching(/: redirected$/),
+    'Urgent: completed',
+    'Patient: completed',
+  ])
+})
+
+test('a message is not left behind when the answer ends while its files are still read', async () => {
+  const talk = await startConversation()
+  let read: (() => void) | undefined
+  const released: string[] = []
+  talk.services.conversations.ports.attachments = {
+    authorizedRoots: () => [],
+    release: (ids) => released.push(...ids),
+    async resolve(contexts) {
+      await new Promise<void>((resolve) => {
+        read = resolve
+      })
+      return contexts.map((context) => ({
+        ...context,
+        ...{ content: 'Twelve boats', mediaType: 'text/plain', encoding: 'utf8' },
+        truncated: false,
+      }))
+    },
+  }
+  const queued = talk.enqueue('How many?', [{ label: 'boats.txt' }])
+  await expect.poll(() => read).toBeDefined()
+  talk.answer('That is all.')
+  await expect.poll(talk.said).toHaveLength(1)
+  read!()
+  await queued
+  await expect.poll(talk.said).toContain('How many?: completed')
+  expect(agents.starts('codex').at(-1)!.asked.at(-1)!.prompt).toContain('Twelve boats')
+  expect(released).toEqual(['boats.txt'])
+})

@@ -1,0 +1,162 @@
+import { randomUUID } from 'node:crypto'
+import type { RuntimeRegistry } from '../../runtime/registry/RuntimeRegistry.ts'
+import type { EndOfRun } from '../../shared/conversations/isEndOfRun.ts'
+import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import { ProductError } from '../../shared/errors/ProductError.ts'
+import type { QueuedRunStart } from '../../shared/records/conversationRunStart.ts'
+import type { ConversationQueueStore } from '../store/ConversationQueueStore.ts'
+import type { ConversationStore } from '../store/ConversationStore.ts'
+import type { ActiveConversationRuns, ConversationRun } from './ActiveConversationRuns.ts'
+import type { ConversationRuns } from './ConversationRuns.ts'
+import { readLastEvent } from './readLastEvent.ts'
+import { type MessageSources, resolveMessageContexts } from './resolveMessageContexts.ts'
+
+interface Needs {
+  workspaceId: string
+  store: ConversationStore
+  queue: ConversationQueueStore
+  activeRuns: ActiveConversationRuns
+  registry: Pick<RuntimeRegistry, 'captureProfile' | 'cancel'>
+  runs: ConversationRuns
+  ports: MessageSources
+  /** Tells the window that other messages wait now. */
+  queueChanged(conversationId: string): void
+}
+
+type StartedRun = ReturnType<ConversationRuns['start']>
+
+/** Messages that the user sends while an answer is still being written. Each runs when it is its turn. */
+export class QueuedMessages {
+  #needs: Needs
+  /** By message, so that no message is sent twice. */
+  #starts = new Map<string, StartedRun>()
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  list(conversationId: string) {
+    return this.#needs.queue.list(this.#needs.workspaceId, conversationId)
+  }
+
+  async enqueue(message: QueuedRunStart) {
+    const { workspaceId, store, queue, registry, ports, queueChanged } = this.#needs
+    const { conversationId, prompt, contexts } = message
+    if (!(await store.describe(workspaceId, conversationId))) {
+      throw new ProductError('not-found', 'Conversation not found')
+    }
+    if (!this.#activeRun(conversationId)) {
+      throw new ProductError(
+        'conflict',
+        'Send this message now because the conversation is not currently running.',
+      )
+    }
+    const queued = {
+      id: randomUUID(),
+      conversationId,
+      prompt,
+      contexts,
+      runProfile: await registry.captureProfile(message.runProfile),
+      ...(await resolveMessageContexts(message, ports)),
+      queuedAt: new Date().toISOString(),
+    }
+    await queue.enqueue(workspaceId, queued)
+    ports.attachments?.release(contexts.map(({ id }) => id))
+    queueChanged(conversationId)
+    this.#inBackground(this.#continueIfAnswered(conversationId))
+    return queued
+  }
+
+  async update(messageId: string, prompt: string) {
+    const message = await this.#needs.queue.update(this.#needs.workspaceId, messageId, prompt)
+    this.#needs.queueChanged(message.conversationId)
+    return message
+  }
+
+  /** Answers whether it was still waiting. */
+  async remove(messageId: string) {
+    const { workspaceId, queue, queueChanged } = this.#needs
+    const message = await queue.find(workspaceId, messageId)
+    const isRemoved = await queue.remove(workspaceId, messageId)
+    if (message && isRemoved) queueChanged(message.conversationId)
+    return isRemoved
+  }
+
+  /** Runs a message now, in place of the answer that is being written. */
+  async guide(messageId: string) {
+    const { registry, activeRuns } = this.#needs
+    const run = this.#activeRun((await this.#find(messageId)).conversationId)
+    if (!run) return void (await this.runQueuedMessage(messageId))
+    activeRuns.guide(run.runId, messageId)
+    try {
+      await registry.cancel(run.runId)
+    } catch (failure) {
+      activeRuns.guide(run.runId, null)
+      throw failure
+    }
+  }
+
+  async runNext(conversationId: string) {
+    const [next] = await this.list(conversationId)
+    if (next) return this.runQueuedMessage(next.id)
+    throw new ProductError('not-found', 'No queued message to run')
+  }
+
+  /** After a complete answer the next message follows. After a failure the user decides. */
+  continueAfter(
+    { conversationId }: ConversationRun,
+    end: EndOfRun,
+    guidedMessageId: string | null,
+  ) {
+    if (guidedMessageId) this.#inBackground(this.#runIfQueued(guidedMessageId))
+    else if (end.type === 'completed') this.#inBackground(this.#runNextIfAny(conversationId))
+  }
+
+  runQueuedMessage(messageId: string) {
+    const start = this.#starts.get(messageId) ?? this.#start(messageId)
+    this.#starts.set(messageId, start)
+    return start.finally(() => this.#starts.delete(messageId))
+  }
+
+  async #start(messageId: string) {
+    const { workspaceId, queue, runs, queueChanged } = this.#needs
+    const message = await this.#find(messageId)
+    const run = await runs.start(message, message)
+    await queue.remove(workspaceId, messageId)
+    queueChanged(message.conversationId)
+    return run
+  }
+
+  async #runIfQueued(messageId: string) {
+    const { workspaceId, queue } = this.#needs
+    // The user may have taken it out meanwhile.
+    if (await queue.find(workspaceId, messageId)) await this.runQueuedMessage(messageId)
+  }
+
+  async #runNextIfAny(conversationId: string) {
+    const [next] = await this.list(conversationId)
+    if (next) await this.runQueuedMessage(next.id)
+  }
+
+  /** While a message was on its way into the queue, the answer for which it was to wait may have ended. */
+  async #continueIfAnswered(conversationId: string) {
+    if (this.#activeRun(conversationId)) return
+    const last = await readLastEvent(this.#needs.store, this.#needs.workspaceId, conversationId)
+    if (last?.type === 'completed') await this.#runNextIfAny(conversationId)
+  }
+
+  async #find(messageId: string) {
+    const message = await this.#needs.queue.find(this.#needs.workspaceId, messageId)
+    if (message) return message
+    throw new ProductError('not-found', 'Queued message not found')
+  }
+
+  #activeRun(conversationId: string) {
+    return this.#needs.activeRuns.ofConversation(this.#needs.workspaceId, conversationId)
+  }
+
+  /** A message that could not be sent stays in the queue. */
+  #inBackground(work: Promise<unknown>) {
+    work.catch((failure) => diagnostics.capture('runtime.failed', failure))
+  }
+}
