@@ -6,6 +6,7 @@ test.each([
   ['outlookEmailSearch', 'read'],
   ['create_draft', 'mutation'],
   ['get_and_update', 'mutation'],
+  ['mark_as_read', 'mutation'],
   ['navigate', 'mutation'],
   ['*', 'mutation'],
 ])('%s is for the access %s', (operation, access) => {

@@ -1,5 +1,5 @@
 const changingVerbs = new Set(
-  'add archive cancel create delete edit execute generate move post publish remove reply run send set share trash update upload write'.split(
+  'accept add apply archive cancel change clear copy create decline delete edit execute forward generate mark modify move post publish remove rename replace reply respond restore run save schedule send set share submit trash unsubscribe update upload write'.split(
     ' ',
   ),
 )
