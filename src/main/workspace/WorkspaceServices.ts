@@ -15,6 +15,7 @@ import type { WorkspacePriorities } from './openings/openPriorities.ts'
 import type { WorkspaceRoutines } from './openings/openRoutines.ts'
 import type { WorkspaceRuntime } from './openings/openRuntime.ts'
 import type { WorkspaceSetup } from './openings/openSetup.ts'
+import type { WorkspaceSources } from './openings/openSources.ts'
 import type { WorkspaceTaskCapture } from './openings/openTaskCapture.ts'
 import type { WorkspaceTasks } from './openings/openTasks.ts'
 
@@ -26,6 +27,7 @@ export interface WorkspaceServices {
   metrics: WorkspaceMetrics
   connectors: WorkspaceConnectors
   policy: WorkspacePolicy
+  sources: WorkspaceSources
   localTools: WorkspaceLocalTools
   runtime: WorkspaceRuntime
   library: WorkspaceLibrary

@@ -18,6 +18,7 @@ import { openPriorities } from './openings/openPriorities.ts'
 import { openRoutines } from './openings/openRoutines.ts'
 import { openRuntime } from './openings/openRuntime.ts'
 import { openSetup } from './openings/openSetup.ts'
+import { openSources } from './openings/openSources.ts'
 import { openTaskCapture } from './openings/openTaskCapture.ts'
 import { openTasks } from './openings/openTasks.ts'
 import { sendWorkspaceEvent } from './sendWorkspaceEvent.ts'
@@ -48,6 +49,7 @@ export async function openWorkspace(
     await opening.add('metrics', openMetrics, 'metrics.failed')
     await opening.add('connectors', openConnectors, 'connector.failed')
     await opening.add('policy', openPolicy, 'connector.failed')
+    await opening.add('sources', openSources, 'connector.failed')
     await opening.add('localTools', openLocalTools, 'runtime.failed')
     await opening.add('runtime', openRuntime, 'runtime.failed')
     await opening.add('library', openLibrary, 'import.failed')

@@ -39,7 +39,7 @@ function narrowRunToProviderTools(
   const { allowedConnectorTools: asked = [], connectorReadPlan = [], externalAccounts } = request
   const allowed = new Set(asked.flatMap((name) => tools.flatMap((tool) => narrower(name, tool))))
   for (const { toolName } of connectorReadPlan) {
-    if ([...allowed].some((pattern) => matches(pattern, toolName))) continue
+    if ([...allowed].some((pattern) => matchesToolPattern(pattern, toolName))) continue
     throw new ProductError(
       'policy-blocked',
       'This source is not available through the selected AI provider. Check Tools & Connectors or choose the provider that owns this connection.',
@@ -56,10 +56,11 @@ function narrowRunToProviderTools(
 
 /** What two patterns have in common: one of them, or nothing. */
 function narrower(asked: string, allowed: string) {
-  if (matches(allowed, asked)) return [asked]
-  return matches(asked, allowed) ? [allowed] : []
+  if (matchesToolPattern(allowed, asked)) return [asked]
+  return matchesToolPattern(asked, allowed) ? [allowed] : []
 }
 
-function matches(pattern: string, name: string) {
+/** A pattern is a name, or the beginning of names with a `*`. */
+export function matchesToolPattern(pattern: string, name: string) {
   return pattern === name || (pattern.endsWith('*') && name.startsWith(pattern.slice(0, -1)))
 }

@@ -24,8 +24,10 @@ export function readToolResult(toolName: string, input: unknown, result: unknown
     const { data, mimeType } = localImageResultSchema.parse(asMap(answer)?.image)
     return { content: { type: 'image', data, mimeType }, receipt, artifacts }
   }
-  const isLocal = localToolNameSchema.safeParse(toolName).success
-  const shown = receipt || isLocal ? answer : result
+  // What a source says may look like a receipt, so that it always comes wrapped.
+  const isWrapped =
+    toolName === 'connector_tool_call' || localToolNameSchema.safeParse(toolName).success
+  const shown = receipt || isWrapped ? answer : result
   return { content: { type: 'text', text: JSON.stringify(shown ?? null) }, receipt, artifacts }
 }
 

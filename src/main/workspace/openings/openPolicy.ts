@@ -17,6 +17,10 @@ export async function openPolicy(opening: WorkspaceOpening): Promise<WorkspacePo
     policy: authority,
     records: new ActionRecords(folder),
     connectors: services.connectors?.ports,
+    parentOf(runId) {
+      const { connectorReadPlan, parentRunId } = registry.requestForRun(runId) ?? {}
+      return connectorReadPlan && parentRunId
+    },
   })
   ports.connectors = {
     async preflight(call) {

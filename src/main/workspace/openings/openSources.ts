@@ -1,0 +1,34 @@
+import { connectorToolOwner } from '../../../runtime/tools/connectorToolOwner.ts'
+import { SourceAccess } from '../../../runtime/tools/SourceAccess.ts'
+import { SourceCalls } from '../../../runtime/tools/SourceCalls.ts'
+import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
+
+export interface WorkspaceSources {
+  calls: SourceCalls
+  /** Missing as long as nothing is known of the user's accounts. */
+  access?: SourceAccess
+}
+
+/** What runs read and change in the user's accounts. Without it they read nothing there. */
+export async function openSources(opening: WorkspaceOpening): Promise<WorkspaceSources> {
+  const { registry, capacity, tools, ports } = opening.application.runtime
+  const { sources, catalog } = opening.require('connectors')
+  const { governor } = opening.require('policy')
+  const calls = new SourceCalls({ registry, capacity, governor, sources })
+  if (!catalog) return { calls }
+
+  const access = new SourceAccess(catalog)
+  ports.allowedSources = async (providerId) => {
+    const { allowedConnectorTools, externalAccounts } = await access.resolveAllowedConnectorAccess({
+      providerId,
+      includeUnaccounted: true,
+    })
+    const accountIds = externalAccounts.map(({ externalAccountId }) => externalAccountId)
+    return { tools: allowedConnectorTools, accountIds }
+  }
+  opening.onEnd(() => {
+    ports.allowedSources = undefined
+  })
+  opening.onEnd(tools.add(connectorToolOwner({ calls, catalog, registry })))
+  return { calls, access }
+}

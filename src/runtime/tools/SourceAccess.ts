@@ -1,0 +1,182 @@
+import { isMailConnector, mailSourceState } from '../../shared/mail/mailSourceState.ts'
+import { sha256Hex } from '../../shared/node/sha256Hex.ts'
+import { type CalendarAccount, calendarConnectorIdSchema } from '../../shared/records/calendar.ts'
+import type { ConnectorStatusEntry, ConnectorStatusList } from '../../shared/records/connectors.ts'
+import type { MailAccount } from '../../shared/records/emailTriage.ts'
+import type {
+  ExternalAccount,
+  ExternalAccountResource,
+  RunExternalAccount,
+} from '../../shared/records/externalAccounts.ts'
+import type { CatalogOptions, SourceCatalog } from './sourcePorts.ts'
+
+interface Scope extends CatalogOptions {
+  providerId: string
+  /** Only the account that the user has made the first one. */
+  scope?: 'all-authorized' | 'primary'
+  /** Also connectors that have no account, such as the browser. */
+  includeUnaccounted?: boolean
+}
+
+/** What a run request says of the user's sources. */
+interface RunAccess {
+  allowedConnectorTools: string[]
+  externalAccounts: RunExternalAccount[]
+}
+
+/** By which tools an account's drafts are saved. */
+interface DraftTools {
+  create: string
+  update: string | null
+}
+
+const createDraft = 'mcp__claude_ai_Gmail__create_draft'
+const updateDraft = 'mcp__claude_ai_Gmail__update_draft'
+
+/** Which of the user's accounts work may use, and by which tools. */
+export class SourceAccess {
+  #catalog: SourceCatalog
+
+  constructor(catalog: SourceCatalog) {
+    this.#catalog = catalog
+  }
+
+  async resolveAllowedConnectorAccess(options: Scope): Promise<RunAccess> {
+    const list = await this.#list(options)
+    return this.#accessOf(list, options)
+  }
+
+  async listCalendarAccounts(providerId: string) {
+    const options = { providerId, localOnly: true }
+    const list = await this.#list(options)
+    const accounts = readableResources(list).flatMap(([account, { connectorId }]) => {
+      const connector = calendarConnectorIdSchema.safeParse(connectorId).data
+      return connector ? [calendarAccount(account, connector)] : []
+    })
+    return { accounts, ...(await this.#accessOf(list, options)) }
+  }
+
+  async listMailAccounts(providerId: string) {
+    const options = { providerId, localOnly: true }
+    const [list, statuses] = await Promise.all([this.#list(options), this.#catalog.listStatuses()])
+    const accounts: MailAccount[] = []
+    const draftTools: Record<string, DraftTools> = {}
+    for (const [account, resource] of readableResources(list)) {
+      const { externalAccountId: accountId, accountAddress: address } = account
+      const { connectorId: provider, writeEnabled } = resource
+      if (!isMailConnector(provider) || !address) continue
+      const seen = toolsSeen(statuses, providerId, provider)
+      const savesByAgent = writeEnabled && seen.has(createDraft)
+      if (savesByAgent) {
+        const update = seen.has(updateDraft) ? updateDraft : null
+        draftTools[accountId] = { create: createDraft, update }
+      }
+      const savesDirectly = writeEnabled && providerId === 'openai' && provider === 'gmail'
+      accounts.push({ accountId, address, provider, canSaveDraft: savesByAgent || savesDirectly })
+    }
+    return {
+      accounts,
+      draftTools,
+      sourceState: mailSourceState(list, this.#catalog.isDiscoveringIdentities()),
+      ...(await this.#accessOf(list, options)),
+    }
+  }
+
+  /** The accounts from which a new workspace can learn. */
+  async listSetupMailCalendarAccounts(
+    providerId: string,
+    { refreshIdentities = false } = {},
+  ): Promise<ExternalAccount[]> {
+    if (refreshIdentities) {
+      await this.#catalog.refreshConnectorInventory({ force: true, providerId })
+    }
+    const { accounts } = await this.#list({ providerId, refresh: refreshIdentities })
+    return accounts.filter(
+      ({ included, identityState, accountAddress, resources }) =>
+        included &&
+        identityState === 'verified' &&
+        accountAddress !== null &&
+        resources.some(
+          ({ resource, enabled, readEnabled, connectionState, availableInSession }) =>
+            (resource === 'mail' || resource === 'calendar') &&
+            enabled &&
+            readEnabled &&
+            (connectionState === 'connected' || availableInSession),
+        ),
+    )
+  }
+
+  /** Nothing of one provider is of use to the other. */
+  async #list(options: CatalogOptions & { providerId: string }) {
+    const list = await this.#catalog.buildConnectorAccountCatalog(options)
+    const isOfProvider = ({ runtimeProviderId }: { runtimeProviderId: string | null }) =>
+      runtimeProviderId === options.providerId
+    return {
+      ...list,
+      entries: list.entries.filter(isOfProvider),
+      accounts: list.accounts.filter(isOfProvider),
+    }
+  }
+
+  async #accessOf(
+    list: ConnectorStatusList,
+    { scope, includeUnaccounted, ...options }: Scope,
+  ): Promise<RunAccess> {
+    const accounts = list.accounts.filter(
+      ({ included, primary }) => included && (scope !== 'primary' || primary),
+    )
+    const routes = accounts.flatMap(({ resources }) => resources)
+    const others = list.entries.filter(({ externalAccountId }) => !externalAccountId)
+    const connectorIds = [...routes, ...(includeUnaccounted ? others : [])]
+      .filter(({ enabled }) => enabled)
+      .map(({ connectorId }) => connectorId)
+    const [allowedConnectorTools, known] = await Promise.all([
+      this.#catalog.allowedToolsForConnectors([...new Set(connectorIds)], options),
+      this.#catalog.runtimeContext(list),
+    ])
+    const ids = new Set(accounts.map(({ externalAccountId }) => externalAccountId))
+    const externalAccounts = known.filter(({ externalAccountId }) => ids.has(externalAccountId))
+    return { allowedConnectorTools, externalAccounts }
+  }
+}
+
+function readableResources({ accounts }: ConnectorStatusList) {
+  return accounts
+    .filter(({ included }) => included)
+    .flatMap((account) =>
+      account.resources
+        .filter(({ enabled, readEnabled }) => enabled && readEnabled)
+        .map((resource): [ExternalAccount, ExternalAccountResource] => [account, resource]),
+    )
+}
+
+function calendarAccount(
+  account: ExternalAccount,
+  connectorId: CalendarAccount['connectorId'],
+): CalendarAccount {
+  const { externalAccountId, identityRevisionHash, accountAddress, identityState } = account
+  const identity = [externalAccountId, identityRevisionHash, accountAddress]
+  return {
+    accountId: externalAccountId,
+    identityKey: sha256Hex(JSON.stringify(identity)),
+    identityRevisionHash,
+    connectorId,
+    label: account.displayName,
+    address: identityState === 'verified' ? accountAddress : null,
+    role: account.role,
+  }
+}
+
+function toolsSeen(
+  statuses: readonly ConnectorStatusEntry[],
+  providerId: string,
+  connectorId: string,
+) {
+  return new Set(
+    statuses
+      .filter((status) => status.runtimeProviderId === providerId)
+      .filter((status) => status.connectorId === connectorId)
+      .flatMap(({ capabilities }) => capabilities)
+      .flatMap(({ observedToolNames }) => observedToolNames),
+  )
+}
