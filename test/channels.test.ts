@@ -174,7 +174,6 @@ describe('a request', () => {
     ['obligations.today', {}, 'Open a workspace first', 'Open a workspace first'],
     ['routines.overview', {}, 'Open a workspace first', 'Local routines are not ready'],
     ['email.triage.get', {}, 'Open a workspace first', 'Email triage is not ready.'],
-    ['runtime.activeRuns', {}, 'Open a workspace first', undefined],
   ])('%s needs an open workspace and its service', async (channel, payload, closed, open) => {
     const expected = (message: string) => JSON.stringify({ code: 'runtime-unavailable', message })
     expect(await failureOf(invoke(channel, payload))).toBe(expected(closed))

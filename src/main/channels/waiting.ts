@@ -37,9 +37,4 @@ export const inWorkspace =
 export const nothingToCancel = () => ({ cancelled: false })
 export const noWorkspace = refuse('runtime-unavailable', 'Open a workspace first')
 export const noRoutines = refuse('runtime-unavailable', 'Local routines are not ready')
-export const noAi = refuse(
-  'runtime-unavailable',
-  'The selected provider is unavailable. Choose an available provider to continue.',
-)
-export const noConversation = inWorkspace(refuse('not-found', 'Conversation not found'))
 export const noEmail = inWorkspace(refuse('runtime-unavailable', 'Email triage is not ready.'))

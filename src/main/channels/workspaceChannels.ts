@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { CommunicationPreferences } from '../../conversations/CommunicationPreferences.ts'
+import { CommunicationPreferences } from '../../conversations/communication/CommunicationPreferences.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { manifestFile, productFolder } from '../../shared/memory/workspaceLayout.ts'
 import { readManifest } from '../../workspace/readManifest.ts'
@@ -8,7 +8,6 @@ import { sendWorkspaceEvent } from '../workspace/sendWorkspaceEvent.ts'
 import { switchWorkspace } from '../workspace/switchWorkspace.ts'
 import { explainingFolderFailures } from '../workspace/workspaceFailure.ts'
 import type { RegisterChannel } from './registerChannel.ts'
-import { inWorkspace, noAi, nothingToCancel, registerWaiting } from './waiting.ts'
 
 export function registerWorkspaceChannels(
   register: RegisterChannel,
@@ -93,12 +92,16 @@ function registerCommunication(register: RegisterChannel, { shell, memory }: App
   const preferences = () =>
     new CommunicationPreferences(shell.workspace.requireOpenWorkspace(), memory)
 
-  registerWaiting(register, shell, {
-    'workspace.communication.preview': inWorkspace(noAi),
-    'workspace.communication.preview.cancel': nothingToCancel,
-  })
   register('workspace.communication.get', () => preferences().get())
   register('workspace.communication.update', (request) =>
     preferences().update(request.preferences, request.expectedRevision),
   )
+
+  register('workspace.communication.preview', ({ id, preferences }) => {
+    const { stylePreview } = shell.workspace.require('conversations')
+    return stylePreview.generate(id, preferences)
+  })
+  register('workspace.communication.preview.cancel', ({ id }) => ({
+    cancelled: shell.workspace.opening?.services.conversations?.stylePreview.cancel(id) ?? false,
+  }))
 }

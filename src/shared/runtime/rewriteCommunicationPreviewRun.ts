@@ -1,7 +1,7 @@
 import { defaultCommunicationStyle } from '../records/defaultCommunicationStyle.ts'
 import type { RunRequest } from '../records/runRequests.ts'
 
-const previewScenarioPrompt =
+export const previewScenarioPrompt =
   'A customer wants an extra feature by Friday. The team is already committed to a launch, and I’m considering promising both. Help me think through what to do.'
 
 /**

@@ -1,4 +1,5 @@
 import { ConversationOperations } from '../../../conversations/ConversationOperations.ts'
+import { loadCommunicationPreferences } from '../../../conversations/communication/loadCommunicationPreferences.ts'
 import { ConversationLists } from '../../../conversations/lists/ConversationLists.ts'
 import { ConversationOrganizer } from '../../../conversations/lists/ConversationOrganizer.ts'
 import { ActiveConversationRuns } from '../../../conversations/runs/ActiveConversationRuns.ts'
@@ -37,6 +38,7 @@ export async function startConversations({
     ...shared,
     sendToWindow: (notice) => void sendToWindow('runtime.event', notice),
   })
+  runtime.ports.communication = loadCommunicationPreferences
   runtime.ports.onEvent = (event) => runEvents.handleRunEvent(event)
   runEvents.notices.on('ended', (_, end) => reportOutcome(end, maker))
   return {

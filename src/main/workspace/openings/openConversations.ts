@@ -1,3 +1,4 @@
+import { StylePreview } from '../../../conversations/communication/StylePreview.ts'
 import { ConversationRuns } from '../../../conversations/runs/ConversationRuns.ts'
 import { QueuedMessages } from '../../../conversations/runs/QueuedMessages.ts'
 import { inBackground } from '../../inBackground.ts'
@@ -6,6 +7,7 @@ import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 export interface WorkspaceConversations {
   runs: ConversationRuns
   queuedMessages: QueuedMessages
+  stylePreview: StylePreview
 }
 
 /**
@@ -30,6 +32,14 @@ export async function openConversations(
   }
   const runs = new ConversationRuns(needs)
   const queuedMessages = new QueuedMessages({ ...needs, runs })
+  const stylePreview = new StylePreview({
+    ...needs,
+    async defaultProfile() {
+      const { defaultProfile } = await opening.require('runtime').profiles.read()
+      return defaultProfile
+    },
+  })
+  opening.onEnd(() => stylePreview.cancel())
   opening.onEnd(() => activeRuns.endAll())
   opening.onEnd(
     runNotices.on('ended', (run, end, guidedMessageId) =>
@@ -44,5 +54,5 @@ export async function openConversations(
     clearTimeout(first)
     clearInterval(next)
   })
-  return { runs, queuedMessages }
+  return { runs, queuedMessages, stylePreview }
 }

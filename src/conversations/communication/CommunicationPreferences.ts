@@ -1,13 +1,12 @@
-import { ProductError } from '../shared/errors/ProductError.ts'
-import { preferencesFile } from '../shared/memory/workspaceLayout.ts'
-import {
-  type CommunicationSnapshot,
-  type CommunicationStyle,
-  communicationStyleSchema,
-} from '../shared/records/communication.ts'
-import { defaultCommunicationStyle } from '../shared/records/defaultCommunicationStyle.ts'
-import { readManifest } from '../workspace/readManifest.ts'
-import type { MemoryRepository } from '../workspace/repository/MemoryRepository.ts'
+import { ProductError } from '../../shared/errors/ProductError.ts'
+import { preferencesFile } from '../../shared/memory/workspaceLayout.ts'
+import type {
+  CommunicationSnapshot,
+  CommunicationStyle,
+} from '../../shared/records/communication.ts'
+import { readManifest } from '../../workspace/readManifest.ts'
+import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
+import { readCommunicationStyle } from './readCommunicationStyle.ts'
 
 /** How the user wants to be spoken to, kept in the preferences document of the workspace. */
 export class CommunicationPreferences {
@@ -21,10 +20,7 @@ export class CommunicationPreferences {
 
   async get(): Promise<CommunicationSnapshot> {
     const { frontmatter, revision } = await this.#document()
-    const preferences = communicationStyleSchema.parse(
-      frontmatter.communication ?? defaultCommunicationStyle,
-    )
-    return { preferences, revision }
+    return { preferences: readCommunicationStyle(frontmatter), revision }
   }
 
   async update(communication: CommunicationStyle, expectedRevision: string) {
