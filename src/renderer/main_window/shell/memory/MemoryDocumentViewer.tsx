@@ -1,4 +1,4 @@
-import { MarkdownView } from './MarkdownView.tsx'
+import { MarkdownView } from '../reader/MarkdownView.tsx'
 import styles from './MemoryDocumentViewer.module.css'
 import { MemoryEditor } from './MemoryEditor.tsx'
 

@@ -2,7 +2,7 @@ import { useId, useRef } from 'react'
 import type { LegalDocumentKind } from '../../../../../shared/records/legal.ts'
 import { AppDialog, DialogBody, DialogFooter, DialogHeader } from '../../elements/AppDialog.tsx'
 import { Button } from '../../elements/Button.tsx'
-import { MarkdownView } from '../../memory/MarkdownView.tsx'
+import { MarkdownView } from '../../reader/MarkdownView.tsx'
 import styles from './LegalDocumentDialog.module.css'
 import { LegalDocuments } from './LegalDocuments.ts'
 
