@@ -4,8 +4,8 @@ import { useNavigate } from 'react-router'
 import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { IconButton } from '../../shell/elements/IconButton.tsx'
 import { Notice } from '../../shell/elements/Notice.tsx'
-import { useAppStore } from '../../shell/state/AppStore.ts'
 import { useAction } from '../../shell/state/useAction.ts'
+import { useAssistantName } from '../../shell/state/useAssistantName.ts'
 import { useConversations } from '../ConversationController.ts'
 import { conversationPath } from '../conversationPath.ts'
 import styles from './ConversationComposer.module.css'
@@ -13,7 +13,7 @@ import styles from './ConversationComposer.module.css'
 /** Where the next message is written. */
 export function ConversationComposer() {
   const { transcript, message, aiChoice } = useConversations()
-  const assistantName = useAppStore((store) => store.manifest?.tavrinName ?? 'Tavrin')
+  const assistantName = useAssistantName()
   const { text } = message.use()
   const isOpen = transcript.use((state) => state.stage === 'open')
   const { run, running, failure } = useAction()

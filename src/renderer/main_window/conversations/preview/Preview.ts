@@ -22,7 +22,7 @@ export class Preview {
     this.#transcript = transcript
   }
 
-  open(reference: ArtifactReference) {
+  readonly open = (reference: ArtifactReference) => {
     this.use.setState({ reference })
   }
 

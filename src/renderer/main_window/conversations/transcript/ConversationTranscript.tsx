@@ -1,26 +1,97 @@
-import { MessagesSquare } from 'lucide-react'
+import { CloudAlert, MessagesSquare } from 'lucide-react'
+import { useCallback, useEffect, useRef } from 'react'
+import type { EventPosition } from '../../../../shared/records/conversations.ts'
+import { BridgeClient } from '../../shell/client/BridgeClient.ts'
+import { describeBridgeError } from '../../shell/client/bridgeErrors.ts'
 import { EmptyState } from '../../shell/elements/EmptyState.tsx'
+import { LoadingPanel } from '../../shell/elements/LoadingPanel.tsx'
+import { useAssistantName } from '../../shell/state/useAssistantName.ts'
 import { useConversations } from '../ConversationController.ts'
 import styles from './ConversationTranscript.module.css'
+import { ConversationTurn } from './ConversationTurn.tsx'
+import { keepReadingPlace } from './keepReadingPlace.ts'
+import type { TranscriptPage } from './transcriptPages.ts'
 
 interface Props {
-  /** It is in sight. */
+  /** It is in front. */
   active: boolean
 }
 
-export function ConversationTranscript(_: Props) {
-  const { transcript } = useConversations()
-  const turns = transcript.use((state) => state.turns)
+/** What was said in the open conversation. Only this scrolls. */
+export function ConversationTranscript({ active }: Props) {
+  const { transcript, preview, message } = useConversations()
+  const { conversationId, stage, failure, page, target, paging, turns } = transcript.use()
+  const assistantName = useAssistantName()
+  const scroller = useRef<HTMLDivElement>(null)
+  const content = useRef<HTMLDivElement>(null)
+
+  useEffect(() => transcript.setInSight(active), [transcript, active])
+  useEffect(() => keepReadingPlace(scroller.current!, content.current!, transcript), [transcript])
+
+  const openLibraryItem = useCallback(
+    async (itemId: string) => {
+      try {
+        preview.open(await BridgeClient.previewLibraryItem(itemId))
+      } catch (error) {
+        message.fail(describeBridgeError(error))
+      }
+    },
+    [preview, message],
+  )
+
   return (
-    <div className={styles.scroller}>
-      <div className={styles.column}>
-        {turns.length === 0 && (
+    <div className={styles.transcript}>
+      <div ref={scroller} className={styles.scroller}>
+        <div
+          ref={content}
+          className={styles.column}
+          role="log"
+          // What is only loaded is not news.
+          aria-busy={stage === 'opening' || paging !== null}
+        >
+          {turns.map((turn) => (
+            <ConversationTurn
+              key={turn.runId}
+              turn={turn}
+              match={turn.runId === target?.runId ? findEvent(page, target) : undefined}
+              assistantName={assistantName}
+              onPreview={preview.open}
+              onOpenLibraryItem={openLibraryItem}
+            />
+          ))}
+        </div>
+        {stage === 'opening' && <LoadingPanel>Opening the conversation…</LoadingPanel>}
+        {stage === 'failed' && (
+          <EmptyState
+            icon={<CloudAlert size={24} strokeWidth={1.5} />}
+            title="This conversation could not be opened"
+            text={failure ?? undefined}
+            actionLabel="Try again"
+            onAction={() => transcript.open(conversationId!, target)}
+          />
+        )}
+        {stage === 'open' && turns.length === 0 && (
           <EmptyState
             icon={<MessagesSquare size={24} strokeWidth={1.5} />}
             title="Start a conversation"
           />
         )}
       </div>
+      {paging && (
+        <p role="status" className={styles.paging} data-direction={paging}>
+          Loading {paging === 'older' ? 'earlier' : 'newer'} messages…
+        </p>
+      )}
+      {stage === 'open' && failure && (
+        <p role="alert" className={styles.paging} data-direction="newer">
+          {failure}
+        </p>
+      )}
     </div>
   )
+}
+
+function findEvent(page: TranscriptPage | null, { runId, sequence }: EventPosition) {
+  const run = page?.runs.find((known) => known.runId === runId)
+  return run?.events.find((event) => event.sequence === sequence)
 }

@@ -1,6 +1,6 @@
 import type { RunEvent } from '../../../../shared/records/runs.ts'
 
-type EventOf<Type extends RunEvent['type']> = Extract<RunEvent, { type: Type }>
+export type EventOf<Type extends RunEvent['type']> = Extract<RunEvent, { type: Type }>
 
 /** One run of a conversation, as the transcript shows it. */
 export interface ConversationTurnView {

@@ -1,30 +1,13 @@
 import { Check, Copy } from 'lucide-react'
-import { type ReactNode, useEffect, useState } from 'react'
-import { BridgeClient } from '../client/BridgeClient.ts'
+import type { ReactNode } from 'react'
 import { IconButton } from '../elements/IconButton.tsx'
+import { useCopying } from '../helpers/useCopying.ts'
 import styles from './CodeBlockCopyButton.module.css'
-
-const shownFor = 2000
 
 /** A block of code, which can be copied as it stands. */
 export function CodeBlockCopyButton({ text, children }: { text: string; children: ReactNode }) {
-  const [state, setState] = useState<'idle' | 'copying' | 'copied' | 'failed'>('idle')
+  const { state, message, copy } = useCopying(text)
   const isCopied = state === 'copied'
-
-  useEffect(() => {
-    if (!isCopied) return
-    const timer = setTimeout(() => setState('idle'), shownFor)
-    return () => clearTimeout(timer)
-  }, [isCopied])
-
-  const copy = () => {
-    setState('copying')
-    BridgeClient.copyConversationResponse(text).then(
-      () => setState('copied'),
-      () => setState('failed'),
-    )
-  }
-
   return (
     <div className={styles.block} data-state={state}>
       {children}
@@ -38,8 +21,7 @@ export function CodeBlockCopyButton({ text, children }: { text: string; children
         onClick={copy}
       />
       <p role="status" className={isCopied ? 'visuallyHidden' : styles.failure}>
-        {isCopied && 'Copied'}
-        {state === 'failed' && 'Couldn’t copy. Try again.'}
+        {message}
       </p>
     </div>
   )

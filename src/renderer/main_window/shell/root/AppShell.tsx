@@ -14,6 +14,7 @@ import { AppRoutes } from '../state/AppRoutes.ts'
 import { useAppStore } from '../state/AppStore.ts'
 import type { AppearanceControls } from '../state/appearance.ts'
 import { NavRailContext } from '../state/NavRailContext.ts'
+import { useAssistantName } from '../state/useAssistantName.ts'
 import { useWorkAttentionCount } from '../state/useWorkAttentionCount.ts'
 import styles from './AppShell.module.css'
 import { NavRail } from './NavRail.tsx'
@@ -29,6 +30,7 @@ export function AppShell(appearance: AppearanceControls) {
   const navigate = useNavigate()
   const { pathname } = useLocation()
   const manifest = useAppStore((store) => store.manifest)
+  const assistantName = useAssistantName()
   const error = useAppStore((store) => store.error)
   const { select, setError } = useAppStore.getState()
   const [searching, setSearching] = useState(false)
@@ -67,7 +69,7 @@ export function AppShell(appearance: AppearanceControls) {
           open={rail.open}
           onOpenChange={rail.choose}
           controlKey={windowsKeys ? 'Ctrl+' : '⌘'}
-          askLabel={`Ask ${manifest?.tavrinName ?? 'Tavrin'}`}
+          askLabel={`Ask ${assistantName}`}
           onAsk={ask}
           onSearch={() => setSearching(true)}
           attentionCount={attentionCount}

@@ -17,7 +17,7 @@ test('fragments become the messages that they are parts of', () => {
   ]
   const messages = fragments.reduce<StreamedMessage[]>(addFragment, [])
   expect(
-    messages.map(({ event, ...range }) => [event.sequence, range.lastSequence, event.text]),
+    messages.map(({ event, firstSequence }) => [firstSequence, event.sequence, event.text]),
   ).toEqual([
     [3, 5, 'The lease'],
     [4, 6, 'Meanwhile'],

@@ -4,11 +4,11 @@ const keptMessages = 200
 
 /** A message as far as it has been streamed. */
 export interface StreamedMessage {
-  /** The first fragment, with the text of all. */
+  /** The last fragment, with the text of all. */
   event: AssistantEvent
   fragments: number
-  /** The sequence number of the last fragment. */
-  lastSequence: number
+  /** The sequence number of the first fragment. */
+  firstSequence: number
 }
 
 /** Joins the fragments of one message as they come, so that thousands of them stay one thing. */
@@ -18,17 +18,17 @@ export function addFragment(messages: readonly StreamedMessage[], fragment: Assi
   if (!known)
     return [
       ...messages.slice(1 - keptMessages),
-      { event: fragment, fragments: 1, lastSequence: fragment.sequence },
+      { event: fragment, fragments: 1, firstSequence: fragment.sequence },
     ]
   return messages.with(index, {
-    event: { ...known.event, text: known.event.text + fragment.text },
+    event: { ...fragment, text: known.event.text + fragment.text },
     fragments: known.fragments + 1,
-    lastSequence: fragment.sequence,
+    firstSequence: known.firstSequence,
   })
 }
 
-function continues({ event, lastSequence }: StreamedMessage, fragment: AssistantEvent) {
+function continues({ event }: StreamedMessage, fragment: AssistantEvent) {
   if (event.runId !== fragment.runId || event.itemId !== fragment.itemId) return false
   // Without an id, a message ends where something else happens.
-  return event.itemId !== undefined || lastSequence === fragment.sequence - 1
+  return event.itemId !== undefined || event.sequence === fragment.sequence - 1
 }

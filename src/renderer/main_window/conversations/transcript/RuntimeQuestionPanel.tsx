@@ -1,0 +1,69 @@
+import { type FormEvent, useState } from 'react'
+import { BridgeClient } from '../../shell/client/BridgeClient.ts'
+import { Button } from '../../shell/elements/Button.tsx'
+import { TextField } from '../../shell/elements/TextField.tsx'
+import { useAction } from '../../shell/state/useAction.ts'
+import type { EventOf } from './ConversationTurnView.ts'
+import styles from './RuntimeQuestionPanel.module.css'
+
+/** What the assistant asks the user before it goes on. */
+export function RuntimeQuestionPanel({ event }: { event: EventOf<'interaction'> }) {
+  const { runId, requestId, questions } = event
+  const [answers, setAnswers] = useState<Record<string, string>>({})
+  const [isTaken, setTaken] = useState(false)
+  const { run, running, failure } = useAction()
+  const isSending = running !== null || isTaken
+  const isComplete = questions.every(({ id }) => answers[id]?.trim())
+  const answer = (id: string, text: string) => setAnswers((known) => ({ ...known, [id]: text }))
+
+  const submit = (submitting: FormEvent) => {
+    submitting.preventDefault()
+    if (!isComplete || isSending) return
+    const all = questions.map(({ id }) => [id, [answers[id]!]])
+    void run(
+      'answer',
+      async () => {
+        await BridgeClient.respondToRuntimeInteraction(runId, requestId, Object.fromEntries(all))
+        // The question goes when the run goes on.
+        setTaken(true)
+      },
+      () => 'This answer could not be submitted. The work may have stopped.',
+    )
+  }
+
+  return (
+    <form className={styles.panel} onSubmit={submit}>
+      {questions.map(({ id, title, options }) => (
+        <fieldset key={id} disabled={isSending}>
+          <legend>{title}</legend>
+          {options.length > 0 && (
+            <div className={styles.options}>
+              {options.map((option) => (
+                <Button
+                  key={option}
+                  small
+                  aria-pressed={answers[id] === option}
+                  onClick={() => answer(id, option)}
+                >
+                  {option}
+                </Button>
+              ))}
+            </div>
+          )}
+          <TextField
+            label={title}
+            hiddenLabel
+            autoComplete="off"
+            maxLength={20_000}
+            value={answers[id] ?? ''}
+            onChange={(event) => answer(id, event.target.value)}
+          />
+        </fieldset>
+      ))}
+      <Button type="submit" kind="primary" disabled={!isComplete || isSending}>
+        {isSending ? 'Continuing…' : 'Continue'}
+      </Button>
+      {failure && <p role="alert">{failure}</p>}
+    </form>
+  )
+}

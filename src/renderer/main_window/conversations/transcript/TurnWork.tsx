@@ -1,0 +1,47 @@
+import { Disclosure } from '../../shell/elements/Disclosure.tsx'
+import type { ConversationTurnView } from './ConversationTurnView.ts'
+import { RunEventRow } from './RunEventRow.tsx'
+import styles from './TurnWork.module.css'
+
+interface Props {
+  turn: ConversationTurnView
+  assistantName: string
+}
+
+/** What the assistant does or did, in one line that opens the steps. */
+export function TurnWork({ turn, assistantName }: Props) {
+  const { detailEvents, partialUpdateCount, active, activityLabel } = turn
+  const count = detailEvents.length + Number(partialUpdateCount > 0)
+  if (count === 0 && !active) return null
+  return (
+    <Disclosure
+      className={styles.work}
+      title={
+        <>
+          {active && <span className={styles.pulse} aria-hidden />}
+          <span role="status">{activityLabel}</span>
+        </>
+      }
+      note={!active && `${count.toLocaleString()} ${count === 1 ? 'step' : 'steps'}`}
+    >
+      {() => (
+        <ol className={styles.steps}>
+          {partialUpdateCount > 0 && (
+            <li>
+              <strong>Response drafted</strong>
+              <p>
+                {partialUpdateCount.toLocaleString()} streamed updates were combined into the
+                response.
+              </p>
+            </li>
+          )}
+          {detailEvents.map((event) => (
+            <li key={event.sequence}>
+              <RunEventRow event={event} assistantName={assistantName} />
+            </li>
+          ))}
+        </ol>
+      )}
+    </Disclosure>
+  )
+}

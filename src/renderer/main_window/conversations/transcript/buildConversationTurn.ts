@@ -1,0 +1,115 @@
+import { isEndOfRun } from '../../../../shared/conversations/isEndOfRun.ts'
+import type { AssistantEvent } from '../../../../shared/conversations/messageEvents.ts'
+import type { ArtifactReference, RunEvent } from '../../../../shared/records/runs.ts'
+import type { ConversationTurnView, EventOf } from './ConversationTurnView.ts'
+import { turnActivityLabel } from './turnActivityLabel.ts'
+
+/**
+ * Whether a message is read while it is written. An answer appears as a whole, and only what follows
+ * it grows; `return true` lets every answer grow.
+ */
+function growsInSight(fragment: AssistantEvent, hasAnswer: boolean) {
+  return hasAnswer && fragment.itemId !== undefined
+}
+
+/**
+ * Makes a turn of one run's events.
+ * @param fragments How many were streamed, of which the events hold those of a message as one.
+ */
+export function buildConversationTurn(
+  events: readonly RunEvent[],
+  fragments: number,
+): ConversationTurnView {
+  const all = <Type extends RunEvent['type']>(type: Type) =>
+    events.filter((event): event is EventOf<Type> => event.type === type)
+  const isFinished = events.some(isEndOfRun)
+  const workedUntil = events.findLast(isWorkStep)?.sequence ?? -1
+  return {
+    runId: events[0]!.runId,
+    userEvents: all('user'),
+    interactions: isFinished ? [] : pendingQuestions(all('interaction')),
+    ...answerOf(all('assistant'), workedUntil, isFinished),
+    artifacts: uniqueArtifactEvents(all('artifact')),
+    failureEvents: all('failed').filter(({ code }) => code !== 'redirected'),
+    detailEvents: mergeToolEvents(events.filter(isDetail)),
+    partialUpdateCount: fragments,
+    active: !isFinished,
+    activityLabel: turnActivityLabel(events, isFinished),
+  }
+}
+
+function answerOf(messages: AssistantEvent[], workedUntil: number, isFinished: boolean) {
+  const finals = messages.filter((message) => !message.partial)
+  const answers = finals.filter(({ assistantPhase }) => assistantPhase !== 'commentary')
+  // What was said before the assistant went back to work gives way to what it says afterwards.
+  const later = answers.filter(({ sequence }) => sequence > workedUntil)
+  const shown = later.length > 0 ? later : answers
+
+  const isWhole = ({ itemId, sequence }: AssistantEvent) =>
+    itemId === undefined
+      ? finals.some((message) => message.sequence > sequence)
+      : finals.some((message) => message.itemId === itemId)
+  const growing = messages.filter(
+    (message) =>
+      !isFinished &&
+      message.partial &&
+      message.sequence > workedUntil &&
+      growsInSight(message, shown.length > 0) &&
+      !isWhole(message),
+  )
+  const texts = shown.map(({ text }) => text.trim()).filter(Boolean)
+  const tail = growing.map(({ text }) => text).join('')
+  return {
+    assistantText: [...texts, ...(tail ? [tail] : [])].join('\n\n'),
+    assistantOccurredAt: (shown.at(-1) ?? growing.at(-1))?.occurredAt ?? null,
+  }
+}
+
+const isWorkStep = ({ type }: RunEvent) =>
+  type === 'tool' || type === 'policy' || type === 'action' || type === 'receipt'
+
+/** The last state of each question. */
+function pendingQuestions(events: EventOf<'interaction'>[]) {
+  return latestOfEach(events, ({ requestId }) => requestId).filter(
+    ({ state }) => state === 'pending',
+  )
+}
+
+function uniqueArtifactEvents(events: EventOf<'artifact'>[]) {
+  return latestOfEach(events, ({ artifact }) => artifactKey(artifact))
+}
+
+/** The same for each version of a document. */
+function artifactKey(artifact: ArtifactReference) {
+  if (!('artifactKind' in artifact))
+    return `library:${artifact.itemId}:${JSON.stringify(artifact.locator)}`
+  return artifact.artifactKind === 'file'
+    ? `file:${artifact.artifactId}`
+    : `memory:${artifact.documentId}`
+}
+
+/** What stands in the message, in the answer or by itself is no step of the work. */
+function isDetail(event: RunEvent) {
+  if (event.type === 'failed') return event.code === 'redirected'
+  return !['user', 'assistant', 'artifact', 'token-usage'].includes(event.type)
+}
+
+/** Makes one step of each tool call. */
+function mergeToolEvents(events: RunEvent[]) {
+  const targets = new Map<string, string>()
+  return latestOfEach(events, (event) => {
+    if (event.type !== 'tool') return `${event.sequence} ${event.type}`
+    const call = `${event.toolCallId} ${event.toolName}`
+    if (event.targetLabel) targets.set(call, event.targetLabel)
+    return call
+  }).map((event) => {
+    if (event.type !== 'tool' || event.targetLabel) return event
+    const targetLabel = targets.get(`${event.toolCallId} ${event.toolName}`)
+    return targetLabel ? { ...event, targetLabel } : event
+  })
+}
+
+/** Of each thing the last event, in the place of its first. */
+function latestOfEach<Event>(events: Event[], keyOf: (event: Event) => string) {
+  return [...new Map(events.map((event) => [keyOf(event), event])).values()]
+}
