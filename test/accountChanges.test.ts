@@ -12,7 +12,10 @@ beforeAll(async () => {
 })
 afterAll(() => built?.remove())
 
-test.each([{ agent: 'codex', providerId: 'openai' }] as const)(
+test.each([
+  { agent: 'claude', providerId: 'anthropic' },
+  { agent: 'codex', providerId: 'openai' },
+] as const)(
   'after a crash in the middle of a sign-in with $agent one click is enough',
   async ({ agent, providerId }) => {
     const agents = await startAgents({ [agent]: { account: null } })
@@ -31,7 +34,9 @@ test.each([{ agent: 'codex', providerId: 'openai' }] as const)(
     const progress = () =>
       first.invoke('runtime.setup.authentication', { providerId, action: 'inspect' })
     await expect.poll(progress, { timeout: 10_000 }).toMatchObject({ canOpen: true })
-    spawnSync('kill', ['-KILL', ...first.processes(built.program).map(String)])
+    // Claude's sign-in is a program of its own, which would wait for the user for ever.
+    const running = [...first.processes(built.program), ...first.processes('--claudeai')]
+    spawnSync('kill', ['-KILL', ...running.map(String)])
     expect(await first.ended).toMatchObject({ signal: 'SIGKILL' })
     await expect.poll(() => first.processes(), { timeout: 10_000 }).toEqual([])
 

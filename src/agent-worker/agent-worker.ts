@@ -2,7 +2,7 @@ import { connectMainProcess } from '../platform/service/connectMainProcess.ts'
 import { agentWorkerInboundMessageSchema } from '../shared/records/agentWorkerProtocol.ts'
 import { readModelCatalog } from './catalogs/readModelCatalog.ts'
 import { readSkillCatalog } from './catalogs/readSkillCatalog.ts'
-import { answerUsageRequest, UsageReader } from './catalogs/UsageReader.ts'
+import { readUsage } from './catalogs/readUsage.ts'
 import { MainProcess } from './MainProcess.ts'
 import { type ActiveRuns, abandonRuns, cancelRun, runAgent } from './run/runAgent.ts'
 
@@ -10,7 +10,6 @@ import { type ActiveRuns, abandonRuns, cancelRun, runAgent } from './run/runAgen
 
 const main = new MainProcess()
 const activeRuns: ActiveRuns = new Map()
-const usageReader = new UsageReader()
 
 // Ended by a signal alone, the process would leave its agents at work: the SDK stops them at 'exit'.
 process.on('SIGTERM', () => process.exit())
@@ -36,9 +35,7 @@ async function handleWorkerMessage(received: unknown) {
     case 'skill-catalog':
       return readSkillCatalog(main, message)
     case 'usage':
-      return answerUsageRequest(main, usageReader, message)
-    case 'cancel-usage':
-      return usageReader.cancel(message.requestId)
+      return readUsage(main, message)
     case 'tool-response':
     case 'policy-response':
     case 'action-outcome-response':

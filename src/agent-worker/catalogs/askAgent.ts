@@ -1,5 +1,6 @@
 import { cutText } from '../../shared/memory/cutText.ts'
 import type { AgentWorkerInboundMessage } from '../../shared/records/agentWorkerProtocol.ts'
+import { untilAborted } from '../../shared/untilAborted.ts'
 import {
   agentEnvironment,
   loadAgentSdk,
@@ -28,10 +29,9 @@ export async function askAgent<Answer>(
   { executablePath, workspacePath }: Omit<Inquiry, 'requestId'>,
   options: Options,
   ask: (agent: Query) => Promise<Answer>,
-  stop = new AbortController(),
 ) {
   const { query } = await loadAgentSdk()
-  stop.signal.throwIfAborted()
+  const stop = new AbortController()
   const agent = query({
     prompt: silence,
     options: {
@@ -53,7 +53,7 @@ export async function askAgent<Answer>(
     timeLimitMs,
   )
   try {
-    return await Promise.race([ask(agent), rejectionAt(stop.signal)])
+    return await Promise.race([ask(agent), untilAborted(stop.signal)])
   } finally {
     clearTimeout(deadline)
     agent.close()
@@ -84,10 +84,4 @@ export const workingTools = [
 /** An empty text would be sent, and begin a model turn at the cost of the user's allowance. */
 const silence: AsyncIterable<SDKUserMessage> = {
   [Symbol.asyncIterator]: () => ({ next: () => new Promise(() => {}) }),
-}
-
-function rejectionAt(signal: AbortSignal) {
-  return new Promise<never>((_, reject) => {
-    signal.addEventListener('abort', () => reject(signal.reason), { once: true })
-  })
 }

@@ -68,30 +68,15 @@ test('an agent that does not start is told by its reason, as far as a report has
   expect(usageReportSchema.shape.message.parse(error)).toBe(error)
 })
 
-test('a usage read ends at once when it is cancelled or asked for again', async () => {
-  const { workspacePath } = await host.prepareWorkspace('')
-  const executablePath = join(workspacePath, 'silentAgent.mjs')
-  await writeFile(executablePath, 'setInterval(() => {}, 1000)')
-  const inquiry = { requestId: 'usage', executablePath, workspacePath }
-  const replies = () =>
-    host.messages.filter(
-      (message) => message.type === 'usage-result' && message.requestId === 'usage',
-    )
-
-  host.post({ type: 'usage', ...inquiry })
-  host.post({ type: 'usage', ...inquiry })
-  await expect.poll(replies).toHaveLength(1)
-  host.post({ type: 'cancel-usage', requestId: 'usage' })
-  host.post({ type: 'cancel-usage', requestId: 'another' })
-  await expect.poll(replies).toHaveLength(2)
-  expect(replies()).toEqual(
-    Array(2).fill({
-      type: 'usage-result',
-      requestId: 'usage',
-      usage: null,
-      error: 'Claude usage could not load in time.',
-    }),
-  )
+test('usage that nobody understands is told as such', async () => {
+  const { notes: _, ...agent } = await host.prepareWorkspace('')
+  const rate_limits = { extra_usage: { is_enabled: 'maybe' } }
+  host.agents.order('get_usage', { answer: { rate_limits_available: true, rate_limits } })
+  host.post({ type: 'usage', requestId: 'odd', ...agent })
+  expect(await host.next('usage-result', ({ requestId }) => requestId === 'odd')).toMatchObject({
+    usage: null,
+    error: 'Claude returned usage information in an unsupported format.',
+  })
 })
 
 function optionNames({ reasoningOptions }: { reasoningOptions: { displayName: string }[] }) {

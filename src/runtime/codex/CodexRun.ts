@@ -4,8 +4,8 @@ import type { RunRequest } from '../../shared/records/runRequests.ts'
 import type { RunEvent } from '../../shared/records/runs.ts'
 import type { ProductTool } from '../../shared/runtime/buildToolList.ts'
 import { type RunEventContent, runEventStamp } from '../../shared/runtime/runEventStamp.ts'
-import { RunEventQueue } from '../RunEventQueue.ts'
-import { RunUsageLog } from '../RunUsageLog.ts'
+import type { RunEventQueue } from '../RunEventQueue.ts'
+import { RunFeed } from '../RunFeed.ts'
 import type { ToolAnswer } from './answerToolCall.ts'
 import type { TurnNotification } from './appServerMessages.ts'
 import { CodexTurnUsageTracker, type TokenTotals } from './CodexTurnUsageTracker.ts'
@@ -35,7 +35,7 @@ export class CodexRun {
   readonly request: RunRequest
   readonly threadId: string
   readonly tools: ReadonlyMap<string, ProductTool>
-  readonly events = new RunEventQueue(longestBacklog)
+  readonly events: RunEventQueue
   readonly questions: RunQuestions
   /** By call id: an agent that repeats a call gets the same answer. */
   readonly calls = new Map<string, { signature: string; answer: Promise<ToolAnswer> }>()
@@ -51,7 +51,7 @@ export class CodexRun {
 
   #needs: Needs
   #stamp: ReturnType<typeof runEventStamp>
-  #usageLog: RunUsageLog
+  #feed: RunFeed
   #finalText = ''
   #completedItems = new Set<string>()
   #timer: NodeJS.Timeout | undefined
@@ -64,7 +64,9 @@ export class CodexRun {
     this.tokenUsage = new CodexTurnUsageTracker(needs.tokensBefore)
     this.questions = new RunQuestions((content) => this.emit(content))
     this.#stamp = runEventStamp(needs.request)
-    this.#usageLog = new RunUsageLog(needs.request, 'openai')
+    const { request, onEvent } = needs
+    this.#feed = new RunFeed({ request, onEvent, provider: 'openai', limit: longestBacklog })
+    this.events = this.#feed.events
   }
 
   /** Replaces what was to happen later. */
@@ -79,9 +81,7 @@ export class CodexRun {
       const message = 'ChatGPT answered faster than Tavrin could read.'
       return this.#close({ code: 'provider', message })
     }
-    const event = this.#stamp(content)
-    this.events.push(event)
-    this.#publish(event)
+    this.#feed.publish(this.#stamp(content))
   }
 
   receive({ method, parameters }: TurnNotification) {
@@ -123,8 +123,7 @@ export class CodexRun {
         ? { type: 'failed', ...failure, recoverable: failure.code !== 'invalid-request' }
         : { type: 'completed', sessionId: this.threadId },
     )
-    this.events.end(last)
-    this.#publish(last)
+    this.#feed.publish(last)
     this.#needs.onEnd(this)
   }
 
@@ -155,15 +154,6 @@ export class CodexRun {
       }
     }
     this.finish()
-  }
-
-  #publish(event: RunEvent) {
-    this.#usageLog.observe(event)
-    try {
-      this.#needs.onEvent(event)
-    } catch (failure) {
-      diagnostics.capture('runtime.failed', failure, { stage: 'runtime' })
-    }
   }
 }
 

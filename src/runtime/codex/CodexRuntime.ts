@@ -1,23 +1,22 @@
 import { join } from 'node:path'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
-import type { SourceFailure } from '../../shared/errors/sourceFailure.ts'
 import { assertProviderAccess } from '../../shared/node/runProviderFree.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import type { RunRequest } from '../../shared/records/runRequests.ts'
 import type {
   ModelCatalog,
-  RuntimeCapabilities,
   RuntimeDescriptor,
   RuntimeHealth,
   SkillCatalog,
   UsageReport,
 } from '../../shared/records/runtimeStatus.ts'
-import { buildToolList } from '../../shared/runtime/buildToolList.ts'
-import { localToolsForRun } from '../../shared/runtime/localToolsForRun.ts'
 import { BrowserSignIn } from '../BrowserSignIn.ts'
+import { describeRuntime } from '../describeRuntime.ts'
 import type { ProviderRuntime, RuntimeSetup } from '../ProviderRuntime.ts'
 import type { RuntimePorts } from '../RuntimePorts.ts'
+import { runtimeCapabilities } from '../runtimeCapabilities.ts'
+import { accountChangedError, unusableRuntime } from '../unusableRuntime.ts'
 import { AccountGeneration } from './AccountGeneration.ts'
 import { askAppServer } from './appServerMessages.ts'
 import { CodexConnection } from './CodexConnection.ts'
@@ -112,7 +111,7 @@ export class CodexRuntime implements ProviderRuntime, RuntimeSetup {
   }
 
   async inspect(): Promise<RuntimeDescriptor> {
-    return describe(await this.inspectHealth())
+    return describeRuntime('openai', await this.inspectHealth())
   }
 
   async inspectAccountScope() {
@@ -141,17 +140,8 @@ export class CodexRuntime implements ProviderRuntime, RuntimeSetup {
     return this.authenticate()
   }
 
-  async inspectCapabilities(): Promise<RuntimeCapabilities> {
-    return {
-      streaming: true,
-      cancellation: true,
-      resume: true,
-      maxConcurrentRuns: 4,
-      modelSelection: true,
-      reasoningSelection: true,
-      tools: buildToolList('interactive', localToolsForRun({})).map(({ name }) => name),
-      connectors: [],
-    }
+  async inspectCapabilities() {
+    return runtimeCapabilities()
   }
 
   inspectModelCatalog(): Promise<ModelCatalog> {
@@ -215,7 +205,8 @@ export class CodexRuntime implements ProviderRuntime, RuntimeSetup {
         failure instanceof ProductError ? failure.message : 'The sign-in page could not open.'
     }
     const { health } = await this.inspect()
-    return describe(
+    return describeRuntime(
+      'openai',
       health.code === 'unauthenticated' && reason ? { ...health, message: reason } : health,
     )
   }
@@ -223,35 +214,14 @@ export class CodexRuntime implements ProviderRuntime, RuntimeSetup {
   async #requireAccount(accountScope: string | undefined) {
     const { code, message } = await this.inspectHealth()
     if (code !== 'ready') {
-      const failureCode = code === 'unauthenticated' ? 'authentication' : 'unavailable'
-      throw unusable(message, failureCode, 'installation')
+      throw unusableRuntime(message, 'installation', {
+        code: code === 'unauthenticated' ? 'authentication' : 'unavailable',
+      })
     }
     if (accountScope && accountScope !== (await this.inspectAccountScope())) {
-      throw unusable('The selected provider account changed.', 'authentication', 'identity')
+      throw accountChangedError()
     }
   }
-}
-
-function describe(health: RuntimeHealth): RuntimeDescriptor {
-  const isReady = health.code === 'ready'
-  return {
-    schemaVersion: 1,
-    providerId: 'openai',
-    runtimeDisplayName: 'Codex',
-    health,
-    canChooseExecutable: true,
-    canSignOut: isReady,
-    canSwitchAccount: isReady,
-  }
-}
-
-function unusable(
-  message: string,
-  code: SourceFailure['code'],
-  runtimeInspection: 'installation' | 'identity',
-) {
-  const failure: SourceFailure = { stage: 'runtime', code, count: 1 }
-  return new ProductError('runtime-unavailable', message, { failure, runtimeInspection })
 }
 
 type ContentOf<Report> = Omit<Report, keyof typeof provider | 'status' | 'message' | 'generatedAt'>

@@ -6,6 +6,7 @@ import type { ProductTool } from '../../shared/runtime/buildToolList.ts'
 import { readToolResult } from '../../shared/runtime/readToolResult.ts'
 import { researchEnd } from '../../shared/runtime/researchEnd.ts'
 import type { RuntimePorts } from '../RuntimePorts.ts'
+import { toolCallContext } from '../toolCallContext.ts'
 import type { CodexRun } from './CodexRun.ts'
 import { isConversation } from './threadParameters.ts'
 
@@ -72,17 +73,11 @@ async function performToolCall(
   given: unknown,
   ports: RuntimePorts,
 ): Promise<ToolAnswer['contentItems'][number]> {
-  const { runId, mode = 'interactive', ...request } = run.request
   const input = inputSchema.parse(given)
   if (!ports.dispatchProductTool) {
     throw new ProductError('unsupported', 'Product tools are unavailable.')
   }
-  const result = await ports.dispatchProductTool(name, input, {
-    runId,
-    mode,
-    requiredCapabilities: request.requiredCapabilities ?? [],
-    transientRoots: request.transientAuthorizedRoots ?? [],
-  })
+  const result = await ports.dispatchProductTool(name, input, toolCallContext(run.request))
   const { content, receipt, artifacts } = readToolResult(name, input, result)
   if (receipt) run.emit({ type: 'receipt', receipt })
   // Other runs have nobody to show a card to.

@@ -57,7 +57,6 @@ export const agentWorkerInboundMessageSchema = z.discriminatedUnion('type', [
   z.object({ type: z.literal('model-catalog'), ...inquiry }),
   z.object({ type: z.literal('skill-catalog'), ...inquiry }),
   z.object({ type: z.literal('usage'), ...inquiry }),
-  z.object({ type: z.literal('cancel-usage'), requestId: nonEmptyText }),
   toolResponseSchema,
   policyResponseSchema,
   actionOutcomeResponseSchema,

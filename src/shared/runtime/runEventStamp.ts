@@ -7,12 +7,10 @@ type Unstamped<T> = T extends unknown ? Omit<T, Stamp> : never
 export type RunEventContent = Unstamped<RunEvent>
 
 /** Gives each event of one run those fields, and the next number. */
-export function runEventStamp({
-  runId,
-  mode = 'interactive',
-  parentRunId,
-}: Pick<RunRequest, 'runId' | 'mode' | 'parentRunId'>) {
-  let sequence = 0
+export function runEventStamp(
+  { runId, mode = 'interactive', parentRunId }: Pick<RunRequest, 'runId' | 'mode' | 'parentRunId'>,
+  sequence = 0,
+) {
   return (content: RunEventContent): RunEvent => ({
     schemaVersion: 1,
     runId,

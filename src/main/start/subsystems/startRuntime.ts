@@ -1,4 +1,7 @@
 import { join } from 'node:path'
+import { AgentRuntimeHost } from '../../../runtime/claude/AgentRuntimeHost.ts'
+import { ClaudeCodeSetup } from '../../../runtime/claude/ClaudeCodeSetup.ts'
+import { ClaudeProgram } from '../../../runtime/claude/ClaudeProgram.ts'
 import { CodexRuntime } from '../../../runtime/codex/CodexRuntime.ts'
 import { discoverCodexExecutable } from '../../../runtime/codex/discoverCodexExecutable.ts'
 import type { RuntimeConnection } from '../../../runtime/ProviderRuntime.ts'
@@ -33,14 +36,24 @@ export async function startRuntime({ desktop, shell, shutDown, settings, userDat
   const notices = new Notices<RuntimeNotices>()
   const accountChanged = (providerId: string) => notices.emit('accountChanged', providerId)
 
+  const signInPages = {
+    openLink: (url: string) => desktop.opener.openLink(url),
+    writeText: (text: string) => desktop.clipboard.writeText(text),
+  }
+  const program = new ClaudeProgram(() => aiDefaults.executablePath('anthropic'))
+  const claude = {
+    setup: new ClaudeCodeSetup({ program, ...signInPages }),
+    runtime: new AgentRuntimeHost({ program, services: desktop.services, ports }),
+  }
+  shutDown.onEnd(() => claude.setup.authentication.cancel())
   const codex = new CodexRuntime({
     stateDirectory: join(userData('runtimes'), 'codex'),
     configuredExecutablePath: () => aiDefaults.executablePath('openai'),
-    openLink: (url) => desktop.opener.openLink(url),
-    writeText: (text) => desktop.clipboard.writeText(text),
+    ...signInPages,
     ports,
   })
   const connections: RuntimeConnection[] = [
+    { providerId: 'anthropic', connectionId: 'anthropic-claude', ...claude },
     { providerId: 'openai', connectionId: 'openai-codex', setup: codex, runtime: codex },
   ]
 
@@ -65,7 +78,11 @@ export async function startRuntime({ desktop, shell, shutDown, settings, userDat
     accounts,
     capacity,
     executablePath: (providerId) => aiDefaults.executablePath(providerId),
-    checkProgram: (_, path) => discoverCodexExecutable(path),
+    async checkProgram(providerId, path) {
+      if (providerId === 'openai') return discoverCodexExecutable(path)
+      const { health } = await new ClaudeProgram(() => path).inspect()
+      return health
+    },
     changed: accountChanged,
   })
   return {

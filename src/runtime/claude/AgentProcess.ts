@@ -1,0 +1,85 @@
+import { randomUUID } from 'node:crypto'
+import type { DesktopServices } from '../../platform/Desktop.ts'
+import { BackgroundProcess } from '../../processes/BackgroundProcess.ts'
+import { ProcessError } from '../../processes/ProcessError.ts'
+import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import {
+  type AgentWorkerInboundMessage,
+  type AgentWorkerOutboundMessage,
+  agentWorkerOutboundMessageSchema,
+} from '../../shared/records/agentWorkerProtocol.ts'
+import { toWellFormed } from '../toWellFormed.ts'
+
+interface Needs {
+  services: DesktopServices
+  receive(message: AgentWorkerOutboundMessage): void
+  /** All that it was doing is lost. */
+  ended(hasCrashed: boolean): void
+}
+
+const probeMs = 5000
+/** In a row. Measured by the clock, each sleep of the computer would be a silence. */
+const longestSilence = 3
+
+/** The process that runs Claude's model turns. One that no longer answers is ended. */
+export class AgentProcess {
+  #needs: Needs
+  #process: BackgroundProcess
+  #heartbeat: NodeJS.Timeout | undefined
+  #silentProbes = 0
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+    this.#process = new BackgroundProcess(
+      {
+        program: 'agent-worker.js',
+        title: 'Tavrin Agent Runtime',
+        origin: 'agent',
+        label: 'The Claude runtime',
+        maximumCrashes: Number.POSITIVE_INFINITY,
+      },
+      {
+        services: needs.services,
+        receive: (message) => this.#receive(message),
+        ended: (failure) => this.#end(failure),
+      },
+    )
+  }
+
+  start() {
+    return this.#process.start()
+  }
+
+  /** A text that was cut by length may end in half a character, for which a provider refuses it all. */
+  post(message: AgentWorkerInboundMessage) {
+    this.#process.post(toWellFormed(message))
+  }
+
+  /** The next start makes another one. */
+  end() {
+    void this.#process.end()
+  }
+
+  #receive(received: unknown) {
+    this.#silentProbes = 0
+    const { data: message } = agentWorkerOutboundMessageSchema.safeParse(received)
+    if (message?.type === 'worker-ready') {
+      this.#heartbeat = setInterval(() => this.#probe(), probeMs)
+    } else if (message) this.#needs.receive(message)
+  }
+
+  #probe() {
+    if (this.#silentProbes < longestSilence) {
+      this.#silentProbes++
+      this.post({ type: 'ping', nonce: randomUUID() })
+      return
+    }
+    diagnostics.emit('worker.failed', { stage: 'transport', outcome: 'timeout' })
+    void this.#process.end('timed-out')
+  }
+
+  #end(failure: Error) {
+    clearInterval(this.#heartbeat)
+    this.#needs.ended(!(failure instanceof ProcessError && failure.problem === 'stopped'))
+  }
+}
