@@ -31,11 +31,11 @@ test('a memory is written, found from anywhere and moved to the trash', async ()
   await drawer.waitFor({ state: 'detached' })
   expect(await documents()).toEqual([])
 
-  // One that can't be drawn leaves the window as it is.
-  await writeFile(join(path, 'vault/Notes/Endless.md'), `${'> '.repeat(4000)}quote`)
+  // A text without end leaves the window as it is.
+  await writeFile(join(path, 'vault/Notes/Endless.md'), `${'> '.repeat(40_000)}quote`)
   await page.getByRole('link', { name: 'Memory', exact: true }).click()
   await page.getByRole('button', { name: /Endless/ }).click()
-  await page.getByText('This memory could not be shown.').waitFor()
+  await page.getByRole('complementary', { name: 'Endless' }).getByText('quote').waitFor()
   await page.getByRole('link', { name: 'Work' }).click()
   await page.getByRole('heading', { name: 'Work' }).waitFor()
 })
@@ -62,6 +62,7 @@ test('every page can be used by everyone, in every look', async () => {
       })
       for (const name of links) {
         await page.getByRole('link', { name, exact: true }).click()
+        await page.getByRole('heading', { level: 1 }).waitFor()
         const found = await findAccessProblems(page)
         problems.push(...found.map((problem) => `${themeFamily} ${appearance} ${name}: ${problem}`))
       }

@@ -48,7 +48,7 @@ interface Props {
 
 function OverviewView({ collections, views, onOpenCollection, onOpenView }: Props) {
   return (
-    <div className={styles.page}>
+    <div className={styles.page} data-keeps-width>
       <section>
         <PanelHeading title="Memory collections" />
         <ul className={styles.collections}>

@@ -1,16 +1,17 @@
 import { ChevronDown } from 'lucide-react'
 import { type RefObject, useLayoutEffect, useMemo, useRef, useState } from 'react'
-import { NavLink, useLocation, useNavigate } from 'react-router'
+import { useLocation, useNavigate } from 'react-router'
 import type { MemoryCollection } from '../../../../shared/memory/memoryDocument.ts'
 import { Menu } from '../elements/Menu.tsx'
+import { PageLink } from '../elements/PageLink.tsx'
 import { collectionIdFromPath, memoryCollectionPath } from '../state/AppRoutes.ts'
-import type { PageLink } from '../state/PageLink.ts'
+import type { LinkedPage } from '../state/LinkedPage.ts'
 import { collectionsInOrder } from './collectionsInOrder.ts'
 import styles from './MemorySectionNav.module.css'
 
 interface Props {
-  views: PageLink[]
-  tools: PageLink[]
+  views: LinkedPage[]
+  tools: LinkedPage[]
   collections: MemoryCollection[]
 }
 
@@ -25,7 +26,7 @@ export function MemorySectionNav({ views, tools, collections }: Props) {
       <div className={styles.collections}>
         <div className={styles.group} data-hidden={isCompact} inert={isCompact}>
           {ordered.map(({ id, label, color }) => (
-            <NavLink
+            <PageLink
               key={id}
               to={memoryCollectionPath(id)}
               title={label}
@@ -34,7 +35,7 @@ export function MemorySectionNav({ views, tools, collections }: Props) {
             >
               <span className={styles.dot} />
               {label}
-            </NavLink>
+            </PageLink>
           ))}
         </div>
         {isCompact && <CollectionMenu collections={ordered} />}
@@ -44,12 +45,12 @@ export function MemorySectionNav({ views, tools, collections }: Props) {
   )
 }
 
-function pageLink({ path, label, icon: Icon }: PageLink) {
+function pageLink({ path, label, icon: Icon }: LinkedPage) {
   return (
-    <NavLink key={path} to={path} title={label} className={`${styles.link} ${styles.page}`}>
+    <PageLink key={path} to={path} title={label} className={`${styles.link} ${styles.page}`}>
       <Icon size={16} strokeWidth={1.75} />
       <span>{label}</span>
-    </NavLink>
+    </PageLink>
   )
 }
 

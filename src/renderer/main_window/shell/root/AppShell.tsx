@@ -94,20 +94,22 @@ export function AppShell(appearance: AppearanceControls) {
             </Notice>
           )}
           <MemoryProblems hidden={!page.isMemory} />
-          <section
-            ref={stage}
-            className={styles.stage}
-            aria-label={`${page.title} content`}
-            // biome-ignore lint/a11y/noNoninteractiveTabindex: a page without a control still scrolls by keyboard.
-            tabIndex={0}
-          >
-            <MemoryDestinationTracker />
-            <PageArrival stage={stage} />
-            <ConversationsPage active={pathname === AppRoutes.conversations} />
-            <RouteStage {...appearance} />
-          </section>
+          <div className={styles.content}>
+            <section
+              ref={stage}
+              className={styles.stage}
+              aria-label={`${page.title} content`}
+              // biome-ignore lint/a11y/noNoninteractiveTabindex: a page without a control still scrolls by keyboard.
+              tabIndex={0}
+            >
+              <MemoryDestinationTracker />
+              <PageArrival stage={stage} />
+              <ConversationsPage active={pathname === AppRoutes.conversations} />
+              <RouteStage {...appearance} />
+            </section>
+            <SelectedMemory />
+          </div>
         </main>
-        <SelectedMemory />
       </div>
       {searching && (
         <GlobalSearchDialog

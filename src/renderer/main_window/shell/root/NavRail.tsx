@@ -1,12 +1,13 @@
 import { MessageSquarePlus, PanelLeftClose, PanelLeftOpen, Search } from 'lucide-react'
 import type { Ref } from 'react'
-import { NavLink, useLocation } from 'react-router'
+import { useLocation } from 'react-router'
 import { BrandMark } from '../elements/BrandMark.tsx'
 import { IconButton } from '../elements/IconButton.tsx'
+import { PageLink } from '../elements/PageLink.tsx'
 import { AnnouncementsNavButton } from '../service/announcements/AnnouncementsNavButton.tsx'
 import { openFeedback } from '../service/feedback/openFeedback.ts'
 import { AppRoutes } from '../state/AppRoutes.ts'
-import type { PageLink } from '../state/PageLink.ts'
+import type { LinkedPage } from '../state/LinkedPage.ts'
 import styles from './NavRail.module.css'
 import { pageLinks } from './pages.tsx'
 
@@ -114,20 +115,19 @@ export function NavRail({
   )
 }
 
-function Destination({ item, badge }: { item: PageLink; badge: number }) {
+function Destination({ item, badge }: { item: LinkedPage; badge: number }) {
   const { pathname } = useLocation()
   const { path, label, icon: Icon } = item
   const current =
     pathname === path || (path === AppRoutes.memory && pathname.startsWith(`${path}/`))
   return (
-    <NavLink
+    <PageLink
       to={path}
       className={styles.item}
       title={label}
       aria-label={label}
-      aria-current={current ? 'page' : undefined}
+      isCurrent={current}
       aria-describedby={badge > 0 ? 'work-attention-count' : undefined}
-      data-current={current}
     >
       <Icon size={18} strokeWidth={1.75} aria-hidden />
       <span className={styles.label}>{label}</span>
@@ -137,7 +137,7 @@ function Destination({ item, badge }: { item: PageLink; badge: number }) {
           <span className="visuallyHidden">{badge} work items need attention</span>
         </span>
       )}
-    </NavLink>
+    </PageLink>
   )
 }
 

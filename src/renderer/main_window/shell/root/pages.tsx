@@ -24,7 +24,7 @@ import { MemoryOverviewPage } from '../memory/MemoryOverviewPage.tsx'
 import { MemoryRouteRedirect } from '../memory/MemoryRouteRedirect.tsx'
 import { AppRoutes } from '../state/AppRoutes.ts'
 import type { AppearanceControls } from '../state/appearance.ts'
-import type { PageLink } from '../state/PageLink.ts'
+import type { LinkedPage } from '../state/LinkedPage.ts'
 
 type Page = PageFacts &
   (
@@ -191,7 +191,7 @@ export const pages: Page[] = [
   },
 ]
 
-export const pageLinks = (place: PageFacts['nav']): PageLink[] =>
+export const pageLinks = (place: PageFacts['nav']): LinkedPage[] =>
   pages
     .filter(({ nav }) => nav === place)
     .map(({ path, title, label = title, icon }) => ({ path, label, icon }))

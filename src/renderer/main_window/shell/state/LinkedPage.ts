@@ -1,7 +1,7 @@
 import type { LucideIcon } from 'lucide-react'
 
 /** A page as a navigation shows it. */
-export interface PageLink {
+export interface LinkedPage {
   path: string
   label: string
   icon: LucideIcon
