@@ -6,25 +6,18 @@ import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { ConversationRunStart } from '../../shared/records/conversationRunStart.ts'
 import type { ConversationRecord } from '../../shared/records/conversations.ts'
-import type { RunProfile } from '../../shared/records/runProfiles.ts'
-import type { RunAttachment, RunRequest } from '../../shared/records/runRequests.ts'
+import type { RunRequest } from '../../shared/records/runRequests.ts'
 import type { RunEvent } from '../../shared/records/runs.ts'
 import type { ConversationOperations } from '../ConversationOperations.ts'
-import type { ComposerHistoryStore } from '../store/ComposerHistoryStore.ts'
-import type { ConversationStore } from '../store/ConversationStore.ts'
 import { recordFailure } from '../store/recordFailure.ts'
 import type { HistoryChangeGuard } from '../transfer/HistoryChangeGuard.ts'
 import type { ActiveConversationRuns, ConversationRun } from './ActiveConversationRuns.ts'
 import { admitConversationRun } from './admitConversationRun.ts'
-import { buildContinuationPackage } from './buildContinuationPackage.ts'
-import { endAbandonedRun } from './endAbandonedRun.ts'
-import { conversationTitleFrom, newConversation } from './newConversation.ts'
 import { resumableSession } from './providerSessions.ts'
-import { readLastEvent } from './readLastEvent.ts'
+import type { AiDefaults, RunRecords } from './RunRecords.ts'
 import {
   type MessageContexts,
   type MessageSources,
-  maximumContexts,
   resolveMessageContexts,
 } from './resolveMessageContexts.ts'
 
@@ -41,27 +34,17 @@ interface Needs {
   workspacePath: string
   /** Aborted when another workspace opens. */
   signal: AbortSignal
-  store: ConversationStore
-  history: ComposerHistoryStore
+  records: RunRecords
   operations: ConversationOperations
   activeRuns: ActiveConversationRuns
   historyGuard: HistoryChangeGuard
   registry: RuntimeRegistry
   capacity: AiCapacityArbiter
-  aiDefaults: { readonly conversationProfile: RunProfile; readonly switches: number }
+  aiDefaults: AiDefaults
   ports: ConversationPorts
 }
 
-/** A message that is ready for the AI, and what it was prepared upon. */
-interface PreparedRun {
-  request: RunRequest & { contexts: RunAttachment[] }
-  profile: RunProfile
-  conversationId: string
-  /** Null for a new conversation. */
-  stored: ConversationRecord | null
-  historyRevision: number
-  switches: number
-}
+type PreparedRequest = RunRequest & Required<Pick<RunRequest, 'contexts' | 'runConfiguration'>>
 
 /** Answers the user's messages in one workspace. */
 export class ConversationRuns {
@@ -82,18 +65,24 @@ export class ConversationRuns {
 
   /** Begins the answer to a message. One that waited in the queue has its contexts already. */
   async start(message: ConversationRunStart, queued?: MessageContexts) {
-    const prepared = await this.#prepare(message, queued)
-    const run = await this.#admit(prepared)
+    const { workspaceId, operations, historyGuard, records, aiDefaults } = this.#needs
+    // All conversations may just be moving to another AI, which then answers this message, too.
+    await operations.runWorkspaceOperation(() => {})
+    const { switches } = aiDefaults
+    historyGuard.assertUnchanged(workspaceId)
+    const historyRevision = historyGuard.revision(workspaceId)
+
+    const request = await this.#prepare(message, queued)
+    const run = await this.#admit(request, historyRevision, message.conversationId)
     try {
-      await this.#record(run, prepared, queued !== undefined)
-      const { events } = await this.#launch(run, prepared.request)
-      readToEnd(events).catch((failure) => diagnostics.capture('runtime.failed', failure))
+      const { prompt, contexts } = request
+      const isNewConversation = message.conversationId === undefined
+      const facts = { isNewConversation, decidesProfile: !queued, switches }
+      const before = await records.begin({ run, prompt, contexts, ...facts })
+      await this.#launch(run, request, before)
     } catch (failure) {
-      // What was stopped after its first words stands, and its end comes like that of any other.
-      if (!(await this.#hasSpoken(run).catch(() => false))) {
-        await this.#takeBack(run, prepared).catch(recordFailure)
-        throw failure
-      }
+      this.#needs.activeRuns.end(run.runId)
+      throw failure
     }
     if (!queued) this.#needs.ports.attachments?.release(message.contexts.map(({ id }) => id))
     const { runId, conversationId, startedAt } = run
@@ -120,86 +109,50 @@ export class ConversationRuns {
     if (run?.workspaceId !== this.#needs.workspaceId) throw new ProductError('not-found', message)
   }
 
-  async #prepare(message: ConversationRunStart, queued?: MessageContexts): Promise<PreparedRun> {
-    const { workspaceId, workspacePath, operations, historyGuard, aiDefaults } = this.#needs
-    const { registry, ports } = this.#needs
-    // All conversations may just be moving to another AI, which then answers this message, too.
-    await operations.runWorkspaceOperation(() => {})
-    historyGuard.assertUnchanged(workspaceId)
-    const historyRevision = historyGuard.revision(workspaceId)
-    const { switches } = aiDefaults
-
-    const stored = message.conversationId ? await this.#read(message.conversationId) : null
+  async #prepare(
+    message: ConversationRunStart,
+    queued?: MessageContexts,
+  ): Promise<PreparedRequest> {
+    const { workspaceId, workspacePath, records, registry, aiDefaults, ports } = this.#needs
+    const stored = message.conversationId ? await records.read(message.conversationId) : null
     const profile = await registry.bindProfile(
       message.runProfile ?? stored?.runProfile ?? aiDefaults.conversationProfile,
     )
-    const [runConfiguration, access, { resolvedContexts, transientAuthorizedRoots }] =
-      await Promise.all([
-        configureRun(registry, profile, workspacePath),
-        ports.resolveAllowedConnectorAccess?.(profile.providerId),
-        queued ?? resolveMessageContexts(message, ports),
-      ])
-    const conversationId = stored?.conversationId ?? randomUUID()
-    const resumeSessionId = stored ? resumableSession(stored, profile) : undefined
-    const request = {
+    const [runConfiguration, access, contexts] = await Promise.all([
+      configureRun(registry, profile, workspacePath),
+      ports.resolveAllowedConnectorAccess?.(profile.providerId),
+      queued ?? resolveMessageContexts(message, ports),
+    ])
+    return {
       runId: randomUUID(),
       workspaceId,
       workspacePath,
-      mode: 'interactive' as const,
+      mode: 'interactive',
       prompt: message.prompt,
-      contexts: resolvedContexts,
-      transientAuthorizedRoots,
+      contexts: contexts.resolvedContexts,
+      transientAuthorizedRoots: contexts.transientAuthorizedRoots,
       runConfiguration,
       ...access,
     }
-    return {
-      request: resumeSessionId
-        ? { ...request, resumeSessionId }
-        : await this.#withHistory(request, conversationId, 'the imported conversation'),
-      ...{ profile, conversationId, stored, historyRevision, switches },
-    }
   }
 
-  #read(conversationId: string) {
-    const { workspaceId, store, operations, activeRuns } = this.#needs
-    return operations.runConversationOperation(workspaceId, conversationId, async () => {
-      await endAbandonedRun(store, activeRuns, workspaceId, conversationId)
-      const conversation = await store.describe(workspaceId, conversationId)
-      if (!conversation) throw new ProductError('not-found', 'Conversation not found')
-      const { archivedAt, trashedAt } = conversation.metadata
-      if (archivedAt === null && trashedAt === null) return conversation.metadata
-      throw new ProductError('conflict', 'Restore this conversation before continuing it')
-    })
-  }
-
-  /** For a model that does not know what was said before. */
-  async #withHistory<Request extends PreparedRun['request']>(
-    request: Request,
-    conversationId: string,
-    name: string,
-  ): Promise<Request> {
-    const conversation = await this.#needs.store.load(this.#needs.workspaceId, conversationId)
-    const history = conversation && (await buildContinuationPackage(conversation, request.prompt))
-    if (!history) return request
-    if (request.contexts.length < maximumContexts) {
-      return { ...request, contexts: [...request.contexts, history] }
-    }
-    const message = `Remove one attachment to make room for ${name}, then try again.`
-    throw new ProductError('validation-failed', message)
-  }
-
-  async #admit({ request, profile, conversationId, historyRevision }: PreparedRun) {
-    const { workspaceId, activeRuns, historyGuard } = this.#needs
-    const capacity = await this.#needs.capacity.capacity(profile)
+  async #admit(
+    { runId, prompt, runConfiguration }: PreparedRequest,
+    historyRevision: number,
+    conversationId: string = randomUUID(),
+  ): Promise<ConversationRun> {
+    const { workspaceId, activeRuns, historyGuard, capacity } = this.#needs
+    const profile = runConfiguration.requested
+    const mostRuns = await capacity.capacity(profile)
     const assertAdmitted = () => {
       this.#assertOpen()
       historyGuard.assertUnchanged(workspaceId, historyRevision)
-      admitConversationRun(activeRuns, workspaceId, conversationId, capacity)
+      admitConversationRun(activeRuns, workspaceId, conversationId, mostRuns)
     }
     assertAdmitted()
-    const lease = await this.#needs.capacity.acquireRunCapacity('interactive', profile)
+    const lease = await capacity.acquireRunCapacity('interactive', profile)
     if (!lease) {
-      const message = `Up to ${capacity} provider runs can be active. Stop one or wait for it to finish.`
+      const message = `Up to ${mostRuns} provider runs can be active. Stop one or wait for it to finish.`
       throw new ProductError('conflict', message)
     }
     try {
@@ -210,67 +163,43 @@ export class ConversationRuns {
       throw refusal
     }
     const startedAt = new Date().toISOString()
-    const run = { runId: request.runId, conversationId, workspaceId, startedAt, profile, lease }
-    activeRuns.begin(run, request.prompt)
+    const run = { runId, conversationId, workspaceId, startedAt, profile, lease }
+    activeRuns.begin(run, prompt)
     return run
   }
 
-  /** In turn with a switch of all conversations to another AI, so that this one does not miss it. */
-  #record(run: ConversationRun, { request, stored, switches }: PreparedRun, keepsProfile: boolean) {
-    const { store, history, operations, aiDefaults } = this.#needs
-    const { workspaceId, conversationId, runId, startedAt, profile } = run
-    // Before the AI has it, for what the user wrote must survive whatever happens next.
-    history.append(workspaceId, request.prompt).catch(recordFailure)
-    return operations.runWorkspaceOperation(async () => {
-      this.#assertWanted(run)
-      const isSwitched = aiDefaults.switches !== switches
-      if (!stored) {
-        const title = conversationTitleFrom(request.prompt, request.contexts)
-        const runProfile = isSwitched ? aiDefaults.conversationProfile : profile
-        return store.create(newConversation(run, title, runProfile))
-      }
-      await operations.runConversationOperation(workspaceId, conversationId, () =>
-        store.updateMetadata(workspaceId, conversationId, {
-          latestRunId: runId,
-          lastViewedAt: startedAt,
-          ...(!keepsProfile && !isSwitched && { runProfile: profile }),
-        }),
-      )
-    })
+  async #launch(run: ConversationRun, request: PreparedRequest, before: ConversationRecord | null) {
+    const { records } = this.#needs
+    try {
+      const { events } = await this.#continue(run, request, before)
+      readToEnd(events).catch((failure) => diagnostics.capture('runtime.failed', failure))
+    } catch (failure) {
+      // What was stopped after its first words stands, and its end comes like that of any other.
+      if (await records.hasBegun(run).catch(() => false)) return
+      await records.takeBack(run, before).catch(recordFailure)
+      throw failure
+    }
   }
 
-  async #launch(run: ConversationRun, request: PreparedRun['request']) {
-    const { registry } = this.#needs
+  /** In the session that knows what was said. Where there is none, the model is told. */
+  async #continue(
+    run: ConversationRun,
+    request: PreparedRequest,
+    before: ConversationRecord | null,
+  ) {
     const start = (request: RunRequest) => {
       this.#assertWanted(run)
-      return registry.start(request)
+      return this.#needs.registry.start(request)
     }
+    if (!before) return start(request)
+    const resumeSessionId = resumableSession(before, run.profile)
     try {
-      return await start(request)
+      if (resumeSessionId) return await start({ ...request, resumeSessionId })
     } catch (failure) {
-      const { resumeSessionId, ...fresh } = request
       const isGone = failure instanceof ProductError && failure.code === 'not-found'
-      if (!resumeSessionId || !isGone) throw failure
-      return start(await this.#withHistory(fresh, run.conversationId, 'the previous messages'))
+      if (!isGone) throw failure
     }
-  }
-
-  async #hasSpoken({ workspaceId, conversationId, runId }: ConversationRun) {
-    const { store } = this.#needs
-    if (!(await store.describe(workspaceId, conversationId))) return false
-    return (await readLastEvent(store, workspaceId, conversationId))?.runId === runId
-  }
-
-  /** Leaves everything as if the message had never been sent. */
-  async #takeBack(
-    { runId, workspaceId, conversationId }: ConversationRun,
-    { stored }: PreparedRun,
-  ) {
-    const { store, activeRuns } = this.#needs
-    activeRuns.end(runId)
-    if (!stored) return store.deletePermanently(workspaceId, conversationId)
-    const { latestRunId } = stored
-    await store.updateMetadata(workspaceId, conversationId, { latestRunId })
+    return start(await this.#needs.records.withHistory(request, before))
   }
 
   #assertWanted({ runId }: ConversationRun) {

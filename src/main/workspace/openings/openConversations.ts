@@ -1,6 +1,7 @@
 import { StylePreview } from '../../../conversations/communication/StylePreview.ts'
 import { ConversationRuns } from '../../../conversations/runs/ConversationRuns.ts'
 import { QueuedMessages } from '../../../conversations/runs/QueuedMessages.ts'
+import { RunRecords } from '../../../conversations/runs/RunRecords.ts'
 import { inBackground } from '../../inBackground.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 
@@ -30,7 +31,7 @@ export async function openConversations(
     ...{ workspaceId, workspacePath: folder, signal, aiDefaults: shell.aiDefaults },
     ...{ registry: runtime.registry, capacity: runtime.capacity },
   }
-  const runs = new ConversationRuns(needs)
+  const runs = new ConversationRuns({ ...needs, records: new RunRecords(needs) })
   const queuedMessages = new QueuedMessages({ ...needs, runs })
   const stylePreview = new StylePreview({
     ...needs,
