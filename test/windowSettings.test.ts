@@ -22,6 +22,15 @@ test('settings apply when they are changed, and hold after a restart', async () 
   await button('Save agent name').click()
   await page.getByText('Identity updated').waitFor()
 
+  await open('Local work')
+  await page.getByLabel(/^Allow local shell commands/).uncheck()
+  await vi.waitFor(async () =>
+    expect((await invoke('policy.get', {})).localTools).toMatchObject({
+      fileOperationsEnabled: true,
+      commandExecutionEnabled: false,
+    }),
+  )
+
   await open('Communication & personality')
   await button(/Straight talk/).click()
   await button('Save changes').click()
@@ -60,6 +69,8 @@ test('settings apply when they are changed, and hold after a restart', async () 
   await next.getByText('Western European Time', { exact: true }).waitFor()
   await next.getByText('7 collections').waitFor()
   await next.getByText('Mira', { exact: true }).waitFor()
+  await next.locator('summary', { hasText: 'Local work' }).click()
+  expect(await next.getByLabel(/^Allow local shell commands/).isChecked()).toBe(false)
   expect(await next.locator('html').getAttribute('data-theme')).toBe('mission-control')
 })
 

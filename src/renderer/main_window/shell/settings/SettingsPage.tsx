@@ -10,13 +10,16 @@ import { BackupSettings } from './BackupSettings.tsx'
 import { CommunicationSettingsSection } from './CommunicationSettingsSection.tsx'
 import { DiagnosticsSettingsSection } from './DiagnosticsSettingsSection.tsx'
 import { IdentitySection } from './IdentitySection.tsx'
+import { LocalWorkSection } from './LocalWorkSection.tsx'
 import { MemorySection } from './MemorySection.tsx'
 import styles from './SettingsPage.module.css'
 import { SystemSection } from './SystemSection.tsx'
 import { TimezoneSettingsControl } from './TimezoneSettingsControl.tsx'
+import { usePolicySettings } from './usePolicySettings.ts'
 
 export function SettingsPage(appearance: AppearanceControls) {
   const workspacePath = useAppStore((state) => state.workspacePath)
+  const policySettings = usePolicySettings()
   useLinkedSection()
 
   return (
@@ -24,6 +27,9 @@ export function SettingsPage(appearance: AppearanceControls) {
       <Group title="Account & identity">
         <CommunicationSettingsSection key={workspacePath} />
         <IdentitySection />
+      </Group>
+      <Group title="AI & tools">
+        <LocalWorkSection settings={policySettings} />
       </Group>
       <Group title="Tasks & memory">
         <MemorySection />
