@@ -1,3 +1,4 @@
+import { resolve } from 'node:path'
 import type {
   ApplicationNotices,
   ChannelHandler,
@@ -6,6 +7,7 @@ import type {
   SaveDialogOptions,
   WindowNotices,
 } from '../../src/platform/Desktop.ts'
+import { Services } from '../../src/platform/system/Services.ts'
 import { Notices } from '../../src/shared/Notices.ts'
 import { makeStandInEncryption } from './makeStandInEncryption.ts'
 
@@ -49,6 +51,8 @@ export function makeStandInDesktop(userData: string) {
     },
     clipboard: { writeText: async (text: string) => void user.copiedTexts.push(text) },
     power: { onResume: () => () => {} },
+    // Who needs a background process builds the application first.
+    services: new Services(resolve('dist')),
     encryption,
   } as unknown as Desktop
 

@@ -44,7 +44,8 @@ export async function makeHome() {
  * window's end of the channels in hand. It ends with the test, or with `quit`.
  */
 export async function startWorkspaceShell(home: string, agents?: ChosenAgents) {
-  prepareStart(home, { agents })
+  // What the application starts inherits it.
+  Object.assign(process.env, prepareStart(home, { agents }))
   const events: Event[] = []
   const { desktop, ask, openWindow, user, keyStore } = makeStandInDesktop(home)
   const window = openWindow()

@@ -3,10 +3,10 @@ import {
   ProductError,
   RuntimeAccountChangeUnverifiedError,
 } from '../../shared/errors/ProductError.ts'
-import { AiProviders } from '../../shared/records/aiProviders.ts'
 import { defaultRunProfile } from '../../shared/records/runProfiles.ts'
 import type { RuntimeAccountChange } from '../../shared/records/runtimeAccountChanges.ts'
 import type { RuntimeDescriptor, RuntimeHealth } from '../../shared/records/runtimeStatus.ts'
+import { describeRuntime } from '../describeRuntime.ts'
 import type { RuntimeConnection, RuntimeSetup } from '../ProviderRuntime.ts'
 import { RoutineStageError } from '../RoutineStageError.ts'
 import { runRoutineStage } from '../stages/runRoutineStage.ts'
@@ -55,8 +55,7 @@ export class AccountActions {
       await this.#needs.registry.bindProfile(defaultRunProfile(providerId))
       return status
     } catch (failure) {
-      const health = { ...status.health, ...unusableAccount(failure) }
-      return { ...status, canSignOut: false, canSwitchAccount: false, health }
+      return describeRuntime(providerId, { ...status.health, ...unusableAccount(failure) })
     }
   }
 
@@ -202,23 +201,13 @@ function unusableAccount(failure: unknown): Pick<RuntimeHealth, 'status' | 'code
   return { status: 'unavailable', code: needsChoice ? 'unauthenticated' : 'provider', message }
 }
 
-/** What the window shows of a runtime that could not be checked. */
-function unknownRuntime(providerId: string, executablePath: string | null): RuntimeDescriptor {
-  const provider = AiProviders.find(({ id }) => id === providerId)
-  return {
-    schemaVersion: 1,
-    providerId,
-    runtimeDisplayName: provider?.runtimeName ?? 'Claude Code',
-    canChooseExecutable: true,
-    canSignOut: false,
-    canSwitchAccount: false,
-    health: {
-      status: 'unavailable',
-      code: 'provider',
-      message: 'Tavrin could not check the selected runtime.',
-      executablePath,
-      version: null,
-      checkedAt: new Date().toISOString(),
-    },
-  }
+function unknownRuntime(providerId: string, executablePath: string | null) {
+  return describeRuntime(providerId, {
+    status: 'unavailable',
+    code: 'provider',
+    message: 'Tavrin could not check the selected runtime.',
+    executablePath,
+    version: null,
+    checkedAt: new Date().toISOString(),
+  })
 }

@@ -41,11 +41,6 @@ export async function startRuntime({ desktop, shell, shutDown, settings, userDat
     writeText: (text: string) => desktop.clipboard.writeText(text),
   }
   const program = new ClaudeProgram(() => aiDefaults.executablePath('anthropic'))
-  const claude = {
-    setup: new ClaudeCodeSetup({ program, ...signInPages }),
-    runtime: new AgentRuntimeHost({ program, services: desktop.services, ports }),
-  }
-  shutDown.onEnd(() => claude.setup.authentication.cancel())
   const codex = new CodexRuntime({
     stateDirectory: join(userData('runtimes'), 'codex'),
     configuredExecutablePath: () => aiDefaults.executablePath('openai'),
@@ -53,7 +48,12 @@ export async function startRuntime({ desktop, shell, shutDown, settings, userDat
     ports,
   })
   const connections: RuntimeConnection[] = [
-    { providerId: 'anthropic', connectionId: 'anthropic-claude', ...claude },
+    {
+      providerId: 'anthropic',
+      connectionId: 'anthropic-claude',
+      setup: new ClaudeCodeSetup({ program, ...signInPages }),
+      runtime: new AgentRuntimeHost({ program, services: desktop.services, ports }),
+    },
     { providerId: 'openai', connectionId: 'openai-codex', setup: codex, runtime: codex },
   ]
 
