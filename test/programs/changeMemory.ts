@@ -11,7 +11,7 @@ await memory.open(root)
 
 /** Ends with its own digest, so that any part of it alone is noticed. */
 function someText() {
-  const words = Array.from({ length: randomInt(2000) }, () => randomUUID()).join(' ')
+  const words = Array.from({ length: randomInt(1, 2000) }, () => randomUUID()).join(' ')
   return `${words} ${createHash('md5').update(words).digest('hex')}`
 }
 
