@@ -73,7 +73,7 @@ export class AgentWorkerHost {
   }
 
   /** Hears of every message when it has been checked. */
-  onMessage(listener: () => void) {
+  onMessage(listener: (message: unknown) => void) {
     return this.#port.on('message', listener)
   }
 
