@@ -49,6 +49,23 @@ test('a conversation goes on in its session, and with its words where there is n
   expect(history.items.slice(1)).toEqual(['And the costs?', 'Who decides?'])
 })
 
+test('a conversation goes on with the next account of the user, which is told what was said', async () => {
+  const talk = await startTalking(agents)
+  const { runId, conversationId } = await talk.send('The harbour plan')
+  await talk.endOf(runId)
+  agents.signIn('codex', 'somebody.else@northwind.example')
+  await expect(talk.send('And the costs?', { conversationId })).rejects.toThrow(
+    'The provider account changed.',
+  )
+  await talk.request('runtime.setup.authenticate', { providerId: 'openai' })
+  const next = await talk.send('And the costs?', { conversationId })
+  expect(await talk.endOf(next.runId)).toMatchObject({ type: 'completed' })
+  expect(lastAsked()).toMatchObject({
+    prompt: expect.stringContaining('The harbour plan'),
+    resumed: false,
+  })
+})
+
 test('of two messages sent at once one is answered, and four conversations at a time', async () => {
   const talk = await startTalking(agents)
   const { runId, conversationId } = await talk.send('Hello')

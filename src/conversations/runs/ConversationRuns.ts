@@ -115,9 +115,9 @@ export class ConversationRuns {
   ): Promise<PreparedRequest> {
     const { workspaceId, workspacePath, records, registry, aiDefaults, ports } = this.#needs
     const stored = message.conversationId ? await records.read(message.conversationId) : null
-    const profile = await registry.bindProfile(
-      message.runProfile ?? stored?.runProfile ?? aiDefaults.conversationProfile,
-    )
+    const chosen = message.runProfile ?? stored?.runProfile ?? aiDefaults.conversationProfile
+    // The user's next account may read the conversation, though not go on in its session.
+    const profile = await registry.bindProfile({ ...chosen, accountScope: undefined })
     const [runConfiguration, access, contexts] = await Promise.all([
       configureRun(registry, profile, workspacePath),
       ports.resolveAllowedConnectorAccess?.(profile.providerId),
