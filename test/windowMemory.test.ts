@@ -44,7 +44,7 @@ test('a draft outlives whatever happens to its document', async () => {
   await lease.getByText('Unsaved draft').waitFor()
   await lease.click()
   await button('Edit memory').click()
-  await editor.getByText('Mine. # Lease').waitFor()
+  await editor.getByText('Mine. It ends in May.').waitFor()
 
   // Somebody else writes too.
   await writeFile(file, '# Lease\n\nIt ends in June.\n')
@@ -62,7 +62,7 @@ test('a draft outlives whatever happens to its document', async () => {
   await button('Keep mine').click()
   await button('Save revision').click()
   await button('Undo').waitFor()
-  expect(await body()).toBe('Mine. # Lease\n\nIt ends in May.')
+  expect(await body()).toBe('# Lease\n\nMine. It ends in May.')
   await button('Undo').click()
   await page.getByRole('complementary').getByText('It ends in July.').waitFor()
   // The second press of a double click on "Undo", where the trash is by now.
@@ -71,6 +71,10 @@ test('a draft outlives whatever happens to its document', async () => {
   await button('Edit memory').click()
   await editor.pressSequentially('Still mine. ')
   await rm(file)
+  await button('Save as a new memory').waitFor()
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Escape')
+  await page.getByText('“Lease” was deleted while you were writing').waitFor()
   await button('Save as a new memory').click()
   await page.getByRole('complementary').getByText('Still mine.').waitFor()
 })

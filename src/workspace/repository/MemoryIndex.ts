@@ -178,10 +178,13 @@ export class MemoryIndex {
     if (changes.size) await this.#publish(this.#folder, changes)
     this.documents.release(spellings)
 
-    const upserted = new Map<string, MemoryDocument>()
-    for (const document of changes.values()) if (document) upserted.set(document.id, document)
-    const gone = before.map(({ id }) => id).filter((id) => !this.documents.withId(id).length)
-    return { upserted: [...upserted.values()], deletedDocumentIds: [...new Set(gone)] }
+    const touched = [...before, ...changes.values()].flatMap((document) => document?.id ?? [])
+    const ids = [...new Set(touched)]
+    return {
+      // Also those that were not changed but share an id with one that was.
+      upserted: ids.flatMap((id) => this.documents.withId(id)),
+      deletedDocumentIds: ids.filter((id) => !this.documents.withId(id).length),
+    }
   }
 
   /** The document with this key as it is now, after some file with one of these paths changed. */

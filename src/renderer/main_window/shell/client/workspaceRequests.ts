@@ -33,6 +33,7 @@ export const workspaceRequests = {
   verifyMemory: send('memory.verify'),
   trashMemory: (documentId: string, expectedRevision: string) =>
     invoke('memory.trash', { documentId, expectedRevision }),
+  restoreMemory: (undoToken: string) => invoke('memory.restore', { undoToken }),
   undo: (undoToken: string) => invoke('memory.undo', { undoToken }),
   validateMemory: ask('memory.validate'),
 

@@ -1,10 +1,8 @@
-import { ChevronRight } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { MemorySummary } from '../../../../shared/memory/memoryDocument.ts'
 import { StatusPill } from '../elements/StatusPill.tsx'
 import { useAppStore } from '../state/AppStore.ts'
-import styles from './DocumentRow.module.css'
-import { KindIcon } from './KindIcon.tsx'
+import { MemoryRow } from './MemoryRow.tsx'
 import { useHasMemoryDraft } from './memoryDrafts.ts'
 
 interface Props {
@@ -20,22 +18,13 @@ export function DocumentRow({ document: { id, kind, title }, detail, children }:
   const isSelected = useAppStore(({ selectedId }) => selectedId === id)
   const hasDraft = useHasMemoryDraft(id)
   return (
-    <button
-      type="button"
-      className={styles.row}
+    <MemoryRow
+      kind={kind}
+      title={title}
+      facts={hasDraft ? <StatusPill tone="accent">Unsaved draft</StatusPill> : children}
+      preview={detail}
       aria-current={isSelected || undefined}
       onClick={() => useAppStore.getState().select(id)}
-    >
-      <span className={styles.icon}>
-        <KindIcon kind={kind} />
-      </span>
-      <span className={styles.text}>
-        <strong>{title}</strong>
-        <span>{detail}</span>
-      </span>
-      {hasDraft && <StatusPill tone="accent">Unsaved draft</StatusPill>}
-      <span className={styles.side}>{children}</span>
-      <ChevronRight size={16} className={styles.arrow} />
-    </button>
+    />
   )
 }

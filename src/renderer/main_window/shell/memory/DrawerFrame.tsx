@@ -1,4 +1,4 @@
-import { X } from 'lucide-react'
+import { ArrowLeft, X } from 'lucide-react'
 import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react'
 import type { MemoryDocument, MemorySummary } from '../../../../shared/memory/memoryDocument.ts'
 import { IconButton } from '../elements/IconButton.tsx'
@@ -28,6 +28,9 @@ export function DrawerFrame({
   onKeyDown,
 }: Props) {
   const page = useRef<HTMLDivElement>(null)
+  const previous = useAppStore(({ trail, documents }) =>
+    documents.find((document) => document.id === trail.at(-1)),
+  )
   // biome-ignore lint/correctness/useExhaustiveDependencies: the button that starts or ends the editing is gone with its focus.
   useEffect(() => {
     // Whoever went on elsewhere while the text was read or saved stays there.
@@ -38,10 +41,18 @@ export function DrawerFrame({
       <header className={styles.head}>
         <div>
           <p className={`eyebrow ${styles.kind}`}>
+            {previous && (
+              <IconButton
+                small
+                label={`Back to ${previous.title}`}
+                icon={<ArrowLeft size={16} />}
+                onClick={useAppStore.getState().stepBack}
+              />
+            )}
             <KindIcon kind={kind} size={14} />
             {memoryKindLabel(kind)}
           </p>
-          <h2>{title}</h2>
+          <h2 dir="auto">{title}</h2>
           <p className={styles.path}>{path}</p>
         </div>
         <IconButton

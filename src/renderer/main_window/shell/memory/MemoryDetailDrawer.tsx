@@ -17,7 +17,14 @@ export function MemoryDetailDrawer({ documentId }: { documentId: string }) {
   useFocusReturn(drawer, documentId)
   useEffect(() => {
     const close = (event: KeyboardEvent) => {
-      if (event.key !== 'Escape' || event.defaultPrevented) return
+      if (event.defaultPrevented) return
+      const { trail, stepBack } = useAppStore.getState()
+      if (event.key === 'ArrowLeft' && event.altKey && trail.length) {
+        // Otherwise the page behind would change.
+        event.preventDefault()
+        stepBack()
+      }
+      if (event.key !== 'Escape') return
       const { target } = event
       // There the key empties the field.
       if (target instanceof HTMLInputElement && target.type === 'search' && target.value) return

@@ -1,9 +1,9 @@
-import { defaultKeymap, history, historyKeymap } from '@codemirror/commands'
+import { defaultKeymap, history, historyKeymap, indentLess, indentMore } from '@codemirror/commands'
 import { markdown, markdownLanguage } from '@codemirror/lang-markdown'
 import { HighlightStyle, syntaxHighlighting } from '@codemirror/language'
 import { search, searchKeymap } from '@codemirror/search'
 import { EditorState } from '@codemirror/state'
-import { drawSelection, EditorView, keymap } from '@codemirror/view'
+import { type Command, drawSelection, EditorView, keymap } from '@codemirror/view'
 import { tags } from '@lezer/highlight'
 import { useEffect, useRef, useState } from 'react'
 import styles from './MemoryEditor.module.css'
@@ -26,6 +26,7 @@ export function MemoryEditor({ value, onChange }: Props) {
     })
     const state = EditorState.create({
       doc: firstText,
+      selection: { anchor: startOfBody(firstText) },
       extensions: [changes, lineBreaks(firstText), setUp],
     })
     const view = new EditorView({ state, parent: place.current! })
@@ -34,6 +35,22 @@ export function MemoryEditor({ value, onChange }: Props) {
   }, [firstText])
   return <div ref={place} className={styles.editor} />
 }
+
+/** Below the heading with which most documents begin: a word before its sign would end it. */
+function startOfBody(text: string) {
+  return /^\s*#.*(?:\r?\n\s*)?/.exec(text)?.[0].replaceAll('\r\n', '\n').length ?? 0
+}
+
+/** The Tab key moves an item of a list. Elsewhere it leads on, as everywhere in the window. */
+const indentItems =
+  (change: Command): Command =>
+  (view) => {
+    const { state } = view
+    const isInList = /^\s*(?:[-*+]|\d+[.)])\s/.test(
+      state.doc.lineAt(state.selection.main.head).text,
+    )
+    return isInList && change(view)
+  }
 
 /** A file of another system keeps its line ends, or every line of it would count as changed. */
 function lineBreaks(text: string) {
@@ -59,6 +76,12 @@ const setUp = [
   markdown({ base: markdownLanguage }),
   syntaxHighlighting(highlighting),
   EditorView.lineWrapping,
+  EditorView.perLineTextDirection.of(true),
   EditorView.contentAttributes.of({ 'aria-label': 'Memory text', spellcheck: 'true' }),
-  keymap.of([...defaultKeymap, ...historyKeymap, ...searchKeymap]),
+  keymap.of([
+    { key: 'Tab', run: indentItems(indentMore), shift: indentItems(indentLess) },
+    ...defaultKeymap,
+    ...historyKeymap,
+    ...searchKeymap,
+  ]),
 ]

@@ -4,6 +4,7 @@ import { BridgeClient } from '../client/BridgeClient.ts'
 import { rendererDiagnostics } from '../client/rendererDiagnostics.ts'
 import { Notice } from '../elements/Notice.tsx'
 import { useAppStore } from '../state/AppStore.ts'
+import { LostDrafts } from './LostDrafts.tsx'
 import styles from './MemoryProblems.module.css'
 
 /** Tells what of the memory folder is not shown as it is, and what the user can do about it. */
@@ -11,9 +12,10 @@ export function MemoryProblems({ hidden }: { hidden: boolean }) {
   const notices = problemNotices(useProblems())
   const [closed, setClosed] = useState<string[]>([])
   const open = notices.filter(({ text }) => !closed.includes(text))
-  if (hidden || !open.length) return null
+  if (hidden) return null
   return (
     <div className={styles.notices}>
+      <LostDrafts />
       {open.map(({ title, text }) => (
         <Notice
           key={title}

@@ -33,11 +33,14 @@ export function OpenDocument({ document, isGone, children, ...needs }: Props) {
   const { frontmatter, revision, markdown } = document
   const isSaving = actions.running === 'save'
 
-  const leaveEditor = (event: KeyboardEvent) => {
-    if (event.key !== 'Escape' || event.defaultPrevented || !editing.isEditing) return
-    // The next press closes the drawer.
+  const pressWhileEditing = (event: KeyboardEvent) => {
+    if (event.defaultPrevented || !editing.isEditing) return
+    const isSave = event.key === 's' && (event.ctrlKey || event.metaKey)
+    if (!isSave && event.key !== 'Escape') return
+    // The next Escape closes the drawer.
     event.preventDefault()
-    editing.stop()
+    if (!isSave) editing.stop()
+    else if (editing.draft && !editing.isConflicting && !isGone) actions.save()
   }
 
   const footer = (
@@ -66,7 +69,7 @@ export function OpenDocument({ document, isGone, children, ...needs }: Props) {
       document={document}
       isEditing={editing.isEditing}
       footer={footer}
-      onKeyDown={leaveEditor}
+      onKeyDown={pressWhileEditing}
     >
       <div className={styles.facts}>
         {typeof frontmatter.status === 'string' && <StatusPill>{frontmatter.status}</StatusPill>}
@@ -101,9 +104,9 @@ function useLinks(document: MemoryDocument) {
   const [missingLink, setMissingLink] = useState<string | null>(null)
   const followLink = useCallback(
     (target: string) => {
-      const { documents, select } = useAppStore.getState()
+      const { documents, followLink } = useAppStore.getState()
       const linked = findLinkedDocument(documents, target, document)
-      if (linked) select(linked.id)
+      if (linked) followLink(linked.id)
       setMissingLink(linked ? null : target)
     },
     [document],

@@ -1,5 +1,6 @@
 import * as z from 'zod'
 import { create } from 'zustand'
+import { memoryKindSchema } from '../../../../shared/memory/memoryDocument.ts'
 import { useAppStore } from '../state/AppStore.ts'
 
 /** A text that the user has changed and not saved. */
@@ -7,6 +8,9 @@ const memoryDraftSchema = z.object({
   text: z.string(),
   /** The document's text that it was made from. */
   base: z.string(),
+  /** What the document was, should its file be gone when the user comes back. */
+  title: z.string().optional(),
+  kind: memoryKindSchema.optional(),
 })
 type MemoryDraft = z.infer<typeof memoryDraftSchema>
 
@@ -45,6 +49,31 @@ export function useMemoryDraft(documentId: string) {
 export function useHasMemoryDraft(documentId: string) {
   const key = useDraftKey(documentId)
   return useDrafts(({ drafts }) => key in drafts)
+}
+
+export interface LostDraft {
+  documentId: string
+  draft: MemoryDraft
+  discard: () => void
+}
+
+/** The drafts of documents that are gone, but for the one in sight: its drawer shows it. */
+export function useLostDrafts(): LostDraft[] {
+  const drafts = useDrafts((store) => store.drafts)
+  const documents = useAppStore((store) => store.documents)
+  const isLoading = useAppStore((store) => store.loading)
+  const selectedId = useAppStore((store) => store.selectedId)
+  const prefix = useDraftKey('')
+  const own = Object.entries(drafts).filter(([key]) => key.startsWith(prefix))
+  if (isLoading || own.length === 0) return []
+  const present = new Set(documents.map(({ id }) => id)).add(selectedId ?? '')
+  return own
+    .map(([key, draft]) => ({
+      documentId: key.slice(prefix.length),
+      draft,
+      discard: () => useDrafts.getState().keep(key, null),
+    }))
+    .filter(({ documentId }) => !present.has(documentId))
 }
 
 /** Not by the workspace's place: restoring a backup moves the user there and must keep their words. */

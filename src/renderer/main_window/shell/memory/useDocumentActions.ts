@@ -4,6 +4,7 @@ import { decodeBridgeError, describeBridgeError } from '../client/bridgeErrors.t
 import { useAppStore } from '../state/AppStore.ts'
 import { useAction } from '../state/useAction.ts'
 import { listNewDocument } from './listNewDocument.ts'
+import { offerReturn } from './TrashedNotice.tsx'
 import type { useDocumentEditing } from './useDocumentEditing.ts'
 
 interface Needs {
@@ -70,10 +71,11 @@ export function useDocumentActions({ document, editing, reload, undoToken, onUnd
     await reload()
   }
   const trash = async () => {
-    await BridgeClient.trashMemory(id, revision)
+    const { undoToken } = await BridgeClient.trashMemory(id, revision)
     const { applyMemoryChanges, select } = useAppStore.getState()
     if (isInSight()) select(null)
     applyMemoryChanges([{ type: 'deleted', documentId: id }])
+    if (undoToken) offerReturn({ documentId: id, title: document.title, undoToken })
   }
 
   const advice = ' Your draft is preserved here. Reload or create a new Note before retrying.'

@@ -39,10 +39,11 @@ export function useDocumentEditing(document: MemoryDocument) {
     stop: () => setBase(null),
     change(text: string) {
       const from = draft?.base ?? base ?? current
-      keepDraft(text === from ? null : { text, base: from })
+      const { title, kind } = document
+      keepDraft(text === from ? null : { text, base: from, title, kind })
     },
     keepMine() {
-      keepDraft({ text: draft!.text, base: current })
+      keepDraft({ ...draft!, base: current })
       if (isEditing) setBase(current)
     },
     discard,

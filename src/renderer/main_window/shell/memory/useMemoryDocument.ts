@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
-import type { MemoryDocument } from '../../../../shared/memory/memoryDocument.ts'
+import type { MemoryDocument, MemorySummary } from '../../../../shared/memory/memoryDocument.ts'
 import { decodeBridgeError, describeBridgeError } from '../client/bridgeErrors.ts'
 import { useAppStore } from '../state/AppStore.ts'
 
@@ -20,23 +20,29 @@ export function useMemoryDocument(documentId: string) {
       if (read === reads.current) setDocument(latest)
       return latest
     } catch (error) {
-      if (read === reads.current) setFailure(describeReadFailure(error))
+      if (read === reads.current) setFailure(describeReadFailure(error, documentId))
       return null
     }
   }, [documentId])
 
-  const revision = summary?.revision
-  const isOutdated = revision !== undefined && revision !== document?.revision
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another revision may follow while the last one is still read.
+  // A file that only moved keeps its text, and may get another title by its name.
+  const latest = summary && versionOf(summary)
+  const isOutdated = latest !== undefined && latest !== (document && versionOf(document))
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another version may follow while the last one is still read.
   useEffect(() => {
     if (isOutdated) reload()
-  }, [isOutdated, revision, reload])
+  }, [isOutdated, latest, reload])
 
   return { summary, document, failure, reload }
 }
 
-function describeReadFailure(error: unknown) {
-  const message = describeBridgeError(error)
-  if (decodeBridgeError(error).code !== 'conflict') return message
-  return `${message}. A copied file has the id of the first one: remove the “id” line at the top of the copy.`
+const versionOf = ({ revision, path, title }: MemorySummary | MemoryDocument) =>
+  JSON.stringify([revision, path, title])
+
+function describeReadFailure(error: unknown, documentId: string) {
+  const { documents } = useAppStore.getState()
+  const paths = documents.filter(({ id }) => id === documentId).map(({ path }) => `“${path}”`)
+  if (decodeBridgeError(error).code !== 'conflict' || paths.length < 2)
+    return describeBridgeError(error)
+  return `${paths.join(' and ')} have the same id, as a copied file has that of the first one. Remove the “id” line at the top of the copy, and both can be read.`
 }

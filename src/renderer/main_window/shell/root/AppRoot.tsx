@@ -8,6 +8,7 @@ import { useAppStore } from '../state/AppStore.ts'
 import { AppShell } from './AppShell.tsx'
 import { BootScreen } from './BootScreen.tsx'
 import { followWorkspace } from './followWorkspace.ts'
+import { ignoreStrayPresses } from './ignoreStrayPresses.ts'
 import { useAppearance } from './useAppearance.ts'
 import { useStart } from './useStart.ts'
 
@@ -17,6 +18,7 @@ export function AppRoot() {
   const start = useStart(adopt)
   const workspacePath = useAppStore((store) => store.workspacePath)
   useEffect(followWorkspace, [])
+  useEffect(ignoreStrayPresses, [])
   useEffect(() => BridgeClient.onRunEvent(useAppStore.getState().appendRunEvent), [])
 
   switch (start.stage) {

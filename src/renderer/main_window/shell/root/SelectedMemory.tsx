@@ -2,11 +2,21 @@ import { useEffect, useState } from 'react'
 import { Notice } from '../elements/Notice.tsx'
 import { RenderBoundary } from '../elements/RenderBoundary.tsx'
 import type { MemoryDetailDrawer } from '../memory/MemoryDetailDrawer.tsx'
+import { TrashedNotice } from '../memory/TrashedNotice.tsx'
 import { useAppStore } from '../state/AppStore.ts'
 import styles from './SelectedMemory.module.css'
 
-/** The opened document, beside whichever page is shown. */
+/** The opened document, beside whichever page is shown, or the way back to one just put away. */
 export function SelectedMemory() {
+  return (
+    <>
+      <SelectedDrawer />
+      <TrashedNotice />
+    </>
+  )
+}
+
+function SelectedDrawer() {
   const documentId = useAppStore((store) => store.selectedId)
   const Drawer = useDrawer()
   if (!documentId || !Drawer) return null

@@ -1,11 +1,9 @@
-import { memoryKindTraits } from '../../../../shared/memory/classifyMemoryDocument.ts'
 import type { MemorySearchResult } from '../../../../shared/memory/memoryDocument.ts'
 import { titleCaseSlug } from '../helpers/titleCaseSlug.ts'
-import { KindIcon } from '../memory/KindIcon.tsx'
+import { MemoryRow } from '../memory/MemoryRow.tsx'
 import { previewWithoutTitle } from '../memory/previewWithoutTitle.ts'
 import { useTimeFormat } from '../state/useTimeFormat.ts'
 import { findMatch } from './findMatch.ts'
-import styles from './SearchResultRow.module.css'
 
 interface Props {
   result: MemorySearchResult
@@ -16,21 +14,18 @@ interface Props {
 export function SearchResultRow({ result, query, onSelect }: Props) {
   const { id, title, kind, updatedAt } = result
   return (
-    <button type="button" className={styles.row} onClick={() => onSelect(id)}>
-      <span className={styles.icon} data-color={memoryKindTraits[kind].color}>
-        <KindIcon kind={kind} />
-      </span>
-      <strong>
-        <Marked text={title} query={query} />
-      </strong>
-      <span className={styles.preview}>
-        <Marked text={previewOfMatch(result, query)} query={query} />
-      </span>
-      <small>
-        Memory · {titleCaseSlug(kind)}
-        {updatedAt && <UpdatedTime time={updatedAt} />}
-      </small>
-    </button>
+    <MemoryRow
+      kind={kind}
+      title={<Marked text={title} query={query} />}
+      facts={
+        <>
+          Memory · {titleCaseSlug(kind)}
+          {updatedAt && <UpdatedTime time={updatedAt} />}
+        </>
+      }
+      preview={<Marked text={previewOfMatch(result, query)} query={query} />}
+      onClick={() => onSelect(id)}
+    />
   )
 }
 

@@ -56,7 +56,7 @@ export function SearchResults(props: Props) {
       {isEmpty && <EmptyState icon={<SearchX size={22} />} title="No matching memory." />}
       <ul ref={listRef} aria-label="Search results" onKeyDown={pressInList}>
         {results.slice(0, shown).map((result) => (
-          <li key={result.id}>
+          <li key={result.path}>
             <SearchResultRow result={result} query={query} onSelect={onSelect} />
           </li>
         ))}

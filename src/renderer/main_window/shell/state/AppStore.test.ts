@@ -17,13 +17,15 @@ test('the documents follow the workspace, and stay when they cannot be read', as
     { type: 'added', document: document('c', 'ämter') },
     { type: 'changed', document: document('z', 'Zoë') },
     { type: 'added', document: document('d', 'Board') },
+    // A copied file has the id of the first one, and both are listed.
+    { type: 'changed', document: document('d', 'Board 2') },
   ])
   const titles = () => useAppStore.getState().documents.map(({ title }) => title)
-  expect(titles()).toEqual(['ämter', 'Board', 'Zoë'])
+  expect(titles()).toEqual(['ämter', 'Board', 'Board 2', 'Zoë'])
 
   invoke.mockRejectedValue(new Error('{"code":"internal","message":"The disk is away."}'))
   await loadDocuments()
-  expect(titles()).toHaveLength(3)
+  expect(titles()).toHaveLength(4)
   expect(useAppStore.getState()).toMatchObject({ loading: false, error: 'The disk is away.' })
   invoke.mockResolvedValue([])
   await loadDocuments()

@@ -19,6 +19,8 @@ interface AppState {
   documents: MemorySummary[]
   /** The memory document whose drawer is open. */
   selectedId: string | null
+  /** The documents from which links led to the open one, the last one at the end. */
+  trail: string[]
   /** The latest ones, oldest first, without the fragments of streamed messages. */
   runEvents: RunEvent[]
   /** The latest ones, oldest first. */
@@ -36,6 +38,10 @@ interface AppState {
   /** Never fails: the banner says what went wrong, and the last list stays. */
   loadDocuments(kind?: MemorySummary['kind']): Promise<void>
   select(documentId: string | null): void
+  /** Opens a document from a link in the open one. */
+  followLink(documentId: string): void
+  /** Goes back to the document from which the last link led here. */
+  stepBack(): void
   /** Reads one document in full and brings its entry in the list up to date. */
   refreshDocument(documentId: string): Promise<MemoryDocument>
   applyMemoryChanges(changes: MemoryChange[]): void
@@ -55,6 +61,7 @@ export const useAppStore = create<AppState>()((set, get) => ({
   manifest: null,
   documents: [],
   selectedId: null,
+  trail: [],
   runEvents: [],
   streamedMessages: [],
   activeConversationRuns: [],
@@ -83,7 +90,17 @@ export const useAppStore = create<AppState>()((set, get) => ({
     set({ loading: false })
   },
 
-  select: (selectedId) => set({ selectedId }),
+  select: (selectedId) => set({ selectedId, trail: [] }),
+
+  followLink: (documentId) =>
+    set(({ selectedId, trail }) =>
+      selectedId === null || selectedId === documentId
+        ? { selectedId: documentId }
+        : { selectedId: documentId, trail: [...trail, selectedId] },
+    ),
+
+  stepBack: () =>
+    set(({ trail }) => ({ selectedId: trail.at(-1) ?? null, trail: trail.slice(0, -1) })),
 
   async refreshDocument(documentId) {
     const document = await BridgeClient.readMemory(documentId)
@@ -127,11 +144,13 @@ export const useAppStore = create<AppState>()((set, get) => ({
 
 const titles = new Intl.Collator()
 
+/** The changes name all documents that now have one of their ids: several when a file was copied. */
 function changeDocuments(documents: MemorySummary[], changes: MemoryChange[]) {
-  const byId = new Map(documents.map((document) => [document.id, document]))
-  for (const change of changes) {
-    if (change.type === 'deleted') byId.delete(change.documentId)
-    else byId.set(change.document.id, change.document)
-  }
-  return [...byId.values()].sort((a, b) => titles.compare(a.title, b.title))
+  const present = changes.flatMap((change) => (change.type === 'deleted' ? [] : change.document))
+  const changedIds = new Set(
+    changes.map((change) => (change.type === 'deleted' ? change.documentId : change.document.id)),
+  )
+  return [...documents.filter(({ id }) => !changedIds.has(id)), ...present].sort((a, b) =>
+    titles.compare(a.title, b.title),
+  )
 }
