@@ -1,5 +1,6 @@
 import './shell/design/styles.ts'
 import { createRoot } from 'react-dom/client'
+import { ConversationExportHost } from './conversations/export/ConversationExportHost.tsx'
 import {
   installRendererErrorCapture,
   rendererDiagnostics,
@@ -39,6 +40,7 @@ root.render(
     >
       <AppRoot />
     </RenderBoundary>
+    <ConversationExportHost />
     <FeedbackDialog />
     <DiagnosticsDialogHost />
     <LegalDocumentHost />

@@ -1,4 +1,6 @@
 import { createContext, use } from 'react'
+import type { ConversationListScope } from '../../../shared/records/conversations.ts'
+import type { ConversationErrand } from '../shell/state/ConversationErrand.ts'
 import { AiChoice } from './composer/AiChoice.ts'
 import { MessageQueue } from './composer/MessageQueue.ts'
 import type { WrittenMessage } from './composer/WrittenMessage.ts'
@@ -21,6 +23,42 @@ export class ConversationController {
 
   constructor(message: WrittenMessage) {
     this.message = message
+  }
+
+  /** The text so far is not lost: it comes back like an earlier prompt. */
+  startNew() {
+    const { transcript, library, aiChoice, message } = this
+    transcript.openNew()
+    library.showActive()
+    aiChoice.reset()
+    message.putAside()
+    message.releaseContexts()
+  }
+
+  /** Shows another part of the library; what is open belongs to the part before. */
+  showScope(scope: ConversationListScope) {
+    const { transcript, library, message } = this
+    if (scope === library.use.getState().scope) return
+    transcript.openNew()
+    message.putAside()
+    library.show(scope)
+  }
+
+  /** Shows all active conversations again. Their order stays. */
+  resetView() {
+    this.showScope('active')
+    this.library.search('')
+    void this.library.arrange({ lastActivity: 'any', readState: 'all' })
+  }
+
+  /** Does what another screen asks for. */
+  take({ emailThreadId, calendarPrompt, focusComposer }: ConversationErrand) {
+    const { library, message } = this
+    if (emailThreadId) message.begin('Help me with this email.', emailThreadId)
+    if (calendarPrompt) message.begin(calendarPrompt)
+    if (!focusComposer) return
+    library.stopBrowsing()
+    message.focus()
   }
 
   /** Follows the application until the answer is called. */

@@ -45,9 +45,7 @@ function WorkspaceConversations({ message, active }: Props & { message: WrittenM
         {isBrowsing && <AllConversationsSurface />}
         {hasPreview && !isBrowsing && <PreviewPane />}
       </div>
-      {rail.open &&
-        rail.target &&
-        createPortal(<ConversationLibrarySidebar active={active} />, rail.target)}
+      {rail.open && rail.target && createPortal(<ConversationLibrarySidebar />, rail.target)}
     </ConversationContext>
   )
 }

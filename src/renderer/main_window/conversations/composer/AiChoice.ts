@@ -20,6 +20,11 @@ export class AiChoice {
     this.use.setState({ profile })
   }
 
+  /** Back to what new conversations begin with. */
+  reset() {
+    this.choose(defaultRunProfile('anthropic'))
+  }
+
   follow() {
     return this.#transcript.use.subscribe(({ page }, before) => {
       if (page?.runProfile && !before.page) this.choose(page.runProfile)

@@ -1,23 +1,24 @@
 import { ArrowUp } from 'lucide-react'
-import type { KeyboardEvent } from 'react'
-import { useNavigate } from 'react-router'
+import { type KeyboardEvent, useEffect, useRef } from 'react'
 import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { IconButton } from '../../shell/elements/IconButton.tsx'
 import { Notice } from '../../shell/elements/Notice.tsx'
 import { useAction } from '../../shell/state/useAction.ts'
 import { useAssistantName } from '../../shell/state/useAssistantName.ts'
 import { useConversations } from '../ConversationController.ts'
-import { conversationPath } from '../conversationPath.ts'
 import styles from './ConversationComposer.module.css'
 
 /** Where the next message is written. */
 export function ConversationComposer() {
   const { transcript, message, aiChoice } = useConversations()
   const assistantName = useAssistantName()
-  const { text } = message.use()
+  const { text, focusRequests } = message.use()
+  const field = useRef<HTMLTextAreaElement>(null)
+  useEffect(() => {
+    if (focusRequests > 0) field.current!.focus()
+  }, [focusRequests])
   const isOpen = transcript.use((state) => state.stage === 'open')
   const { run, running, failure } = useAction()
-  const navigate = useNavigate()
   const canSend = isOpen && !running && text.trim() !== ''
 
   const send = () =>
@@ -29,9 +30,7 @@ export function ConversationComposer() {
         runProfile: aiChoice.use.getState().profile,
       })
       if (message.use.getState().text === text) message.write('')
-      const isShown = transcript.visit === visit
       transcript.showStarted(started, visit)
-      if (isShown) navigate(conversationPath(started.conversationId), { replace: true })
     })
 
   const press = (event: KeyboardEvent) => {
@@ -44,6 +43,7 @@ export function ConversationComposer() {
     <div className={styles.composer}>
       <div className={styles.field}>
         <textarea
+          ref={field}
           aria-label="Message"
           placeholder={`Ask ${assistantName} anything`}
           rows={1}

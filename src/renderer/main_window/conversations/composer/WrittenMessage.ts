@@ -10,6 +10,8 @@ interface MessageState {
   emailThreadId: string | null
   /** What went wrong with it, shown below the composer. */
   failure: string | null
+  /** Raised whenever the user wants to write. */
+  focusRequests: number
 }
 
 /** The message that the user writes. */
@@ -19,6 +21,7 @@ export class WrittenMessage {
     contexts: [],
     emailThreadId: null,
     failure: null,
+    focusRequests: 0,
   }))
 
   write(text: string) {
@@ -27,6 +30,16 @@ export class WrittenMessage {
 
   fail(failure: string | null) {
     this.use.setState({ failure })
+  }
+
+  focus() {
+    this.use.setState(({ focusRequests }) => ({ focusRequests: focusRequests + 1 }))
+  }
+
+  /** Begins with a text that another screen has prepared. */
+  begin(text: string, emailThreadId: string | null = null) {
+    this.putAside()
+    this.use.setState({ text, emailThreadId })
   }
 
   /** Makes room for another text. */

@@ -1,31 +1,91 @@
+import { SquarePen } from 'lucide-react'
 import { useNavigate } from 'react-router'
+import { Button } from '../../shell/elements/Button.tsx'
+import { IconButton } from '../../shell/elements/IconButton.tsx'
+import { Notice } from '../../shell/elements/Notice.tsx'
+import { AppRoutes } from '../../shell/state/AppRoutes.ts'
+import { composerErrand } from '../../shell/state/ConversationErrand.ts'
 import { useConversations } from '../ConversationController.ts'
-import { conversationPath } from '../conversationPath.ts'
+import { ConversationFilterMenu } from './ConversationFilterMenu.tsx'
+import styles from './ConversationLibrarySidebar.module.css'
+import { ConversationList } from './ConversationList.tsx'
+import { ConversationRow } from './ConversationRow.tsx'
+import { ConversationViewNotice } from './ConversationViewNotice.tsx'
+import { EmptyTrashButton } from './EmptyTrashButton.tsx'
+import { isFiltered } from './Library.ts'
 
-interface Props {
-  /** The window shows the conversations page. */
-  active: boolean
-}
+const rowHeight = (row: object) => ('heading' in row ? 32 : 32)
 
 /** The library as the rail shows it, beside every page. */
-export function ConversationLibrarySidebar({ active }: Props) {
-  const { library } = useConversations()
-  const recent = library.use((state) => state.recent)
+export function ConversationLibrarySidebar() {
+  const controller = useConversations()
+  const { library } = controller
+  const { scope, recent, failure, readFailure } = library.use()
+  const hasFilter = library.use(isFiltered)
   const navigate = useNavigate()
+  const emptyText = hasFilter
+    ? 'No conversations match these filters'
+    : { active: '', archived: 'Archive is empty', trash: 'Trash is empty' }[scope]
+
   return (
-    <section aria-label="Conversation navigation">
-      <ul>
-        {recent.map(({ conversationId, title }) => (
-          <li key={conversationId}>
-            <button
-              type="button"
-              onClick={() => navigate(conversationPath(conversationId), { replace: active })}
-            >
-              {title}
-            </button>
-          </li>
-        ))}
-      </ul>
+    <section className={styles.library} aria-label="Conversation navigation">
+      <header className={styles.head}>
+        <h2>Conversations</h2>
+        <IconButton
+          small
+          label="New conversation"
+          icon={<SquarePen size={16} strokeWidth={1.75} />}
+          onClick={() => {
+            controller.startNew()
+            navigate(AppRoutes.conversations, { state: composerErrand() })
+          }}
+        />
+        <ConversationFilterMenu isInRail />
+      </header>
+      <ConversationViewNotice />
+      {failure && (
+        <Notice tone="danger" onClose={() => library.dismissFailure()}>
+          {failure}
+        </Notice>
+      )}
+      {readFailure && (
+        <Notice
+          tone="danger"
+          title="Conversation history unavailable"
+          action={
+            <Button small onClick={() => library.reload()}>
+              Try again
+            </Button>
+          }
+        >
+          {readFailure}
+        </Notice>
+      )}
+      <div className={styles.list}>
+        {recent.length > 0 ? (
+          <ConversationList
+            label="Conversations"
+            conversations={recent}
+            rowHeight={rowHeight}
+            renderRow={(conversation) => <ConversationRow conversation={conversation} />}
+          />
+        ) : (
+          !readFailure && emptyText && <p className={styles.empty}>{emptyText}</p>
+        )}
+      </div>
+      <footer className={styles.foot}>
+        <Button
+          kind="quiet"
+          small
+          onClick={() => {
+            library.browse()
+            navigate(AppRoutes.conversations)
+          }}
+        >
+          View all conversations
+        </Button>
+        {scope === 'trash' && <EmptyTrashButton />}
+      </footer>
     </section>
   )
 }

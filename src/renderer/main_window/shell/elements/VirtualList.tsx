@@ -4,6 +4,7 @@ import {
   type ReactNode,
   type RefObject,
   useLayoutEffect,
+  useMemo,
   useRef,
   useState,
 } from 'react'
@@ -12,11 +13,11 @@ import styles from './VirtualList.module.css'
 
 interface Props<T> {
   items: readonly T[]
-  /** In pixels; every row has it. */
-  rowHeight: number
+  /** In pixels; a function that says it for each row must stay the same. */
+  rowHeight: number | ((item: T) => number)
   getKey: (item: T) => string
   label: string
-  /** Each row holds one button or link. */
+  /** Each row holds a button or link first; a heading holds none, and the keys pass it. */
   renderRow: (item: T, index: number) => ReactNode
   className?: string
 }
@@ -33,7 +34,8 @@ export function VirtualList<T>({
   className,
 }: Props<T>) {
   const list = useRef<HTMLUListElement>(null)
-  const { first, last } = useRowsInSight(list, rowHeight, items.length)
+  const tops = useMemo(() => rowTops(items, rowHeight), [items, rowHeight])
+  const { first, last } = useRowsInSight(list, tops)
   const takeFocus = useOneTabStop(list, first, last)
 
   const move = (event: KeyboardEvent) => {
@@ -43,7 +45,8 @@ export function VirtualList<T>({
     const next = rowAfterKey(event.key, current, items.length, last - first - 2 * spareRows)
     if (next === undefined) return
     event.preventDefault()
-    focusRow(list.current!, next, rowHeight)
+    // Above the first heading there is nothing.
+    focusRow(list.current!, next, 0 < next && next < current ? -1 : 1, tops)
   }
 
   return (
@@ -51,7 +54,7 @@ export function VirtualList<T>({
       ref={list}
       aria-label={label}
       className={joinClasses(styles.list, className)}
-      style={{ height: items.length * rowHeight }}
+      style={{ height: tops.at(-1) }}
       onKeyDown={move}
       onFocus={takeFocus}
     >
@@ -61,13 +64,24 @@ export function VirtualList<T>({
           data-index={first + offset}
           aria-posinset={first + offset + 1}
           aria-setsize={items.length}
-          style={{ height: rowHeight, translate: `0 ${(first + offset) * rowHeight}px` }}
+          style={{
+            height: tops[first + offset + 1]! - tops[first + offset]!,
+            translate: `0 ${tops[first + offset]}px`,
+          }}
         >
           {renderRow(item, first + offset)}
         </li>
       ))}
     </ul>
   )
+}
+
+/** Where each row begins, and where the last one ends. */
+function rowTops<T>(items: readonly T[], rowHeight: Props<T>['rowHeight']) {
+  const tops = [0]
+  for (const item of items)
+    tops.push(tops.at(-1)! + (typeof rowHeight === 'number' ? rowHeight : rowHeight(item)))
+  return tops
 }
 
 /**
@@ -79,8 +93,11 @@ function useOneTabStop(list: RefObject<HTMLElement | null>, first: number, last:
   const isDrawn = first <= used && used < last
   const stop = isDrawn ? used : first === 0 ? 0 : Math.min(first + spareRows, last - 1)
   useLayoutEffect(() => {
-    for (const control of list.current!.querySelectorAll<HTMLElement>('li > :is(button, a)'))
-      control.tabIndex = rowIndex(control) === stop ? 0 : -1
+    const controls = [...list.current!.querySelectorAll<HTMLElement>('li > :is(button, a)')]
+    // The row may be a heading.
+    const nearest = controls.find((control) => rowIndex(control) >= stop) ?? controls.at(-1)
+    for (const control of controls)
+      control.tabIndex = rowIndex(control) === rowIndex(nearest!) ? 0 : -1
   })
   return (event: FocusEvent) => {
     // What opens at a row lies elsewhere.
@@ -107,32 +124,33 @@ function rowAfterKey(key: string, current: number, count: number, page: number) 
   return Math.max(0, Math.min(count - 1, next))
 }
 
-function focusRow(list: HTMLElement, index: number, rowHeight: number) {
+/** @param direction Where to look on when the row is a heading. */
+function focusRow(list: HTMLElement, index: number, direction: 1 | -1, tops: number[]) {
   const scroller = scrollingParent(list)
-  const rowTop =
-    list.getBoundingClientRect().top - scroller.getBoundingClientRect().top + index * rowHeight
-  const below = rowTop + rowHeight - scroller.clientHeight
+  const listTop = list.getBoundingClientRect().top - scroller.getBoundingClientRect().top
+  const rowTop = listTop + tops[index]!
+  const below = listTop + tops[index + 1]! - scroller.clientHeight
   if (rowTop < 0) scroller.scrollTop += rowTop
   else if (below > 0) scroller.scrollTop += below
   // The row may only be drawn once the scrolling has been seen.
   const focus = (tries: number) => {
-    const row = list.querySelector<HTMLElement>(`[data-index="${index}"] :is(button, a)`)
-    if (row) row.focus({ preventScroll: true })
+    const row = list.querySelector<HTMLElement>(`[data-index="${index}"]`)
+    const control = row?.querySelector<HTMLElement>(':is(button, a)')
+    if (control) control.focus({ preventScroll: true })
+    else if (row && tops[index + direction + 1]) focusRow(list, index + direction, direction, tops)
     else if (tries > 0) requestAnimationFrame(() => focus(tries - 1))
   }
   focus(5)
 }
 
-function useRowsInSight(list: { current: HTMLElement | null }, rowHeight: number, count: number) {
+function useRowsInSight(list: RefObject<HTMLElement | null>, tops: number[]) {
   const [rows, setRows] = useState({ first: 0, last: 40 })
-  // A shorter list may move what is in sight without any scrolling.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: see above
   useLayoutEffect(() => {
     const scroller = scrollingParent(list.current!)
     const look = () => {
       const above = scroller.getBoundingClientRect().top - list.current!.getBoundingClientRect().top
-      const first = Math.max(0, Math.floor(above / rowHeight) - spareRows)
-      const last = Math.ceil((above + scroller.clientHeight) / rowHeight) + spareRows
+      const first = Math.max(0, rowAt(tops, above) - spareRows)
+      const last = rowAt(tops, above + scroller.clientHeight) + 1 + spareRows
       setRows((now) => (now.first === first && now.last === last ? now : { first, last }))
     }
     look()
@@ -143,8 +161,21 @@ function useRowsInSight(list: { current: HTMLElement | null }, rowHeight: number
       resized.disconnect()
       scroller.removeEventListener('scroll', look)
     }
-  }, [list, rowHeight, count])
+  }, [list, tops])
+  const count = tops.length - 1
   return { first: Math.min(rows.first, count), last: Math.min(rows.last, count) }
+}
+
+/** The row that reaches over this height. */
+function rowAt(tops: number[], height: number) {
+  let first = 0
+  let last = tops.length - 1
+  while (first < last) {
+    const middle = (first + last) >> 1
+    if (tops[middle + 1]! <= height) first = middle + 1
+    else last = middle
+  }
+  return first
 }
 
 function scrollingParent(element: HTMLElement): HTMLElement {

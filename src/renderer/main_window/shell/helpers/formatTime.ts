@@ -10,11 +10,15 @@ const forms = {
   date: { dateStyle: 'medium' },
   /** March 5, 2026 */
   longDate: { dateStyle: 'long' },
+  /** March 2026 */
+  month: { month: 'long', year: 'numeric' },
+  /** 2026-03-05, on every computer */
+  isoDate: { locale: 'sv', dateStyle: 'short' },
   /** Mar 5, 2026, 3:04 PM */
   dateTime: { dateStyle: 'medium', timeStyle: 'short' },
   /** Mar 5, 2026, 3:04:05 PM */
   exact: { dateStyle: 'medium', timeStyle: 'medium' },
-} satisfies Record<string, Intl.DateTimeFormatOptions>
+} satisfies Record<string, Intl.DateTimeFormatOptions & { locale?: string }>
 
 export type TimeForm = keyof typeof forms
 
@@ -36,7 +40,8 @@ function formatterFor(form: TimeForm, timeZone: string | undefined) {
   if (!formatter) {
     // A new zone may be known to the application and not yet to the browser that shows the window.
     const isKnown = timeZone !== undefined && isValidTimeZone(timeZone)
-    formatter = new Intl.DateTimeFormat(undefined, { ...forms[form], ...(isKnown && { timeZone }) })
+    const { locale, ...options }: Intl.DateTimeFormatOptions & { locale?: string } = forms[form]
+    formatter = new Intl.DateTimeFormat(locale, { ...options, ...(isKnown && { timeZone }) })
     formatters.set(key, formatter)
   }
   return formatter

@@ -13,6 +13,7 @@ import { GlobalSearchDialog } from '../search/GlobalSearchDialog.tsx'
 import { AppRoutes } from '../state/AppRoutes.ts'
 import { useAppStore } from '../state/AppStore.ts'
 import type { AppearanceControls } from '../state/appearance.ts'
+import { composerErrand } from '../state/ConversationErrand.ts'
 import { NavRailContext } from '../state/NavRailContext.ts'
 import { useAssistantName } from '../state/useAssistantName.ts'
 import { useWorkAttentionCount } from '../state/useWorkAttentionCount.ts'
@@ -47,10 +48,7 @@ export function AppShell(appearance: AppearanceControls) {
     return resolveRoutePage(pathname, labels)
   }, [pathname, collections])
 
-  const ask = () => {
-    // Each request moves the focus, also when the page is already in sight.
-    navigate(AppRoutes.conversations, { state: { focusComposer: true, requestId: Date.now() } })
-  }
+  const ask = () => navigate(AppRoutes.conversations, { state: composerErrand() })
   useShortcuts({ k: () => setSearching(true), j: ask })
   useEffect(() => BridgeClient.onSetupOpen(() => navigate(AppRoutes.setup)), [navigate])
 

@@ -41,77 +41,87 @@ export function NavRail({
 }: Props) {
   const toggleLabel = open ? 'Collapse navigation' : 'Expand navigation'
   return (
-    <nav className={styles.rail} data-open={open} aria-label="Application">
-      <div className={styles.brand}>
-        <BrandMark size={26} />
-        {open && <span>Tavrin</span>}
-        <IconButton
-          label={toggleLabel}
-          aria-expanded={open}
-          small
-          icon={open ? <PanelLeftClose size={16} /> : <PanelLeftOpen size={16} />}
-          onClick={() => onOpenChange(!open)}
+    <>
+      {open && (
+        <button
+          type="button"
+          className={styles.veil}
+          aria-label="Collapse conversation navigation"
+          onClick={() => onOpenChange(false)}
         />
-      </div>
+      )}
+      <nav className={styles.rail} data-open={open} aria-label="Application">
+        <div className={styles.brand}>
+          <BrandMark size={26} />
+          {open && <span>Tavrin</span>}
+          <IconButton
+            label={toggleLabel}
+            aria-expanded={open}
+            small
+            icon={open ? <PanelLeftClose size={16} /> : <PanelLeftOpen size={16} />}
+            onClick={() => onOpenChange(!open)}
+          />
+        </div>
 
-      <fieldset className={styles.actions} aria-label="Global actions">
-        <button
-          type="button"
-          className={styles.ask}
-          title={`${askLabel} (${controlKey}J)`}
-          onClick={onAsk}
-        >
-          <MessageSquarePlus size={18} strokeWidth={1.75} aria-hidden />
-          <span className={styles.label}>{askLabel}</span>
-          {open && <kbd>{controlKey}J</kbd>}
-        </button>
-        <button
-          type="button"
-          className={styles.search}
-          title={`Search (${controlKey}K)`}
-          onClick={onSearch}
-        >
-          <Search size={18} strokeWidth={1.75} aria-hidden />
-          <span className={styles.label}>Search</span>
-          {open && <kbd>{controlKey}K</kbd>}
-        </button>
-      </fieldset>
-
-      <ul className={styles.group} aria-label="Primary destinations">
-        {pageLinks('rail').map((item) => (
-          <li key={item.path}>
-            <Destination item={item} badge={item.path === AppRoutes.work ? attentionCount : 0} />
-          </li>
-        ))}
-      </ul>
-
-      <div ref={contextRef} className={styles.context} aria-hidden={!open} />
-
-      <ul className={styles.group} aria-label="Application utilities">
-        {pageLinks('rail-foot').map((item) => (
-          <li key={item.path}>
-            <Destination item={item} badge={0} />
-          </li>
-        ))}
-        <li>
+        <fieldset className={styles.actions} aria-label="Global actions">
           <button
             type="button"
-            className={styles.item}
-            aria-label="Send feedback"
-            title="Send feedback"
-            onClick={() => openFeedback()}
+            className={styles.ask}
+            title={`${askLabel} (${controlKey}J)`}
+            onClick={onAsk}
           >
             <MessageSquarePlus size={18} strokeWidth={1.75} aria-hidden />
-            <span className={styles.label}>Feedback</span>
+            <span className={styles.label}>{askLabel}</span>
+            {open && <kbd>{controlKey}J</kbd>}
           </button>
-        </li>
-        <li>
-          <AnnouncementsNavButton className={styles.item} labelClassName={styles.label} />
-        </li>
-      </ul>
+          <button
+            type="button"
+            className={styles.search}
+            title={`Search (${controlKey}K)`}
+            onClick={onSearch}
+          >
+            <Search size={18} strokeWidth={1.75} aria-hidden />
+            <span className={styles.label}>Search</span>
+            {open && <kbd>{controlKey}K</kbd>}
+          </button>
+        </fieldset>
 
-      {open && version && <VersionFooter {...version} onOpenAbout={onOpenAbout} />}
-    </nav>
+        <ul className={styles.group} aria-label="Primary destinations">
+          {pageLinks('rail').map((item) => (
+            <li key={item.path}>
+              <Destination item={item} badge={item.path === AppRoutes.work ? attentionCount : 0} />
+            </li>
+          ))}
+        </ul>
+
+        <div ref={contextRef} className={styles.context} aria-hidden={!open} />
+
+        <ul className={styles.group} aria-label="Application utilities">
+          {pageLinks('rail-foot').map((item) => (
+            <li key={item.path}>
+              <Destination item={item} badge={0} />
+            </li>
+          ))}
+          <li>
+            <button
+              type="button"
+              className={styles.item}
+              aria-label="Send feedback"
+              title="Send feedback"
+              onClick={() => openFeedback()}
+            >
+              <MessageSquarePlus size={18} strokeWidth={1.75} aria-hidden />
+              <span className={styles.label}>Feedback</span>
+            </button>
+          </li>
+          <li>
+            <AnnouncementsNavButton className={styles.item} labelClassName={styles.label} />
+          </li>
+        </ul>
+
+        {open && version && <VersionFooter {...version} onOpenAbout={onOpenAbout} />}
+      </nav>
+    </>
   )
 }
 

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useState } from 'react'
+import { useLocation } from 'react-router'
 
 const storageKey = 'tav.conversations.context-navigation'
 const wideWindow = '(min-width: 1101px)'
@@ -18,10 +19,21 @@ export function useRailExpansion() {
     return () => width.removeEventListener('change', change)
   }, [])
 
-  const choose = useCallback((next: boolean) => {
-    localStorage.setItem(storageKey, next ? 'expanded' : 'collapsed')
-    setOpen(next)
-  }, [])
+  const choose = useCallback(
+    (next: boolean) => {
+      // In a narrow window it only opens for a moment.
+      if (wide) localStorage.setItem(storageKey, next ? 'expanded' : 'collapsed')
+      setOpen(next)
+    },
+    [wide],
+  )
+
+  // There it lies over the page that the user has chosen.
+  const { key } = useLocation()
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each navigation closes it.
+  useEffect(() => {
+    if (!matchMedia(wideWindow).matches) setOpen(false)
+  }, [key])
   return { open, wide, choose }
 }
 

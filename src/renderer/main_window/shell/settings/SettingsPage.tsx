@@ -8,6 +8,7 @@ import { AppearanceSection } from './AppearanceSection.tsx'
 import { BackgroundOperationSection } from './BackgroundOperationSection.tsx'
 import { BackupSettings } from './BackupSettings.tsx'
 import { CommunicationSettingsSection } from './CommunicationSettingsSection.tsx'
+import { ConversationHistorySection } from './ConversationHistorySection.tsx'
 import { DiagnosticsSettingsSection } from './DiagnosticsSettingsSection.tsx'
 import { IdentitySection } from './IdentitySection.tsx'
 import { LocalWorkSection } from './LocalWorkSection.tsx'
@@ -36,6 +37,7 @@ export function SettingsPage(appearance: AppearanceControls) {
       </Group>
       <Group title="Preferences & data">
         <AppearanceSection {...appearance} />
+        <ConversationHistorySection />
         <BackupSettings />
       </Group>
       <Group title="System & support">
