@@ -17,7 +17,10 @@ afterAll(() => built?.remove())
 
 const patience = { timeout: 20_000 }
 
-test.each([{ agent: 'codex', providerId: 'openai' }] as const)(
+test.each([
+  { agent: 'claude', providerId: 'anthropic' },
+  { agent: 'codex', providerId: 'openai' },
+] as const)(
   'a crash in the middle of an answer of $agent ends the answer, not the conversation',
   async ({ agent, providerId }) => {
     const agents = await startAgents()

@@ -18,8 +18,8 @@ async function buildVariant(mainEntry: string, bridgeEntry: string) {
   execFileSync(process.execPath, ['scripts/build.js'])
   // Inside the project, for the application looks for its own files from here.
   const folder = mkdtempSync(resolve('dist/test-'))
-  for (const name of ['main_window', 'page.js', 'conversation-import-worker.js'])
-    symlinkSync(`../${name}`, join(folder, name))
+  const unchanged = ['main_window', 'page.js', 'agent-worker.js', 'conversation-import-worker.js']
+  for (const name of unchanged) symlinkSync(`../${name}`, join(folder, name))
   const program = join(folder, 'main.js')
   await Promise.all([
     build(processOptions('main', mainEntry, program)),
