@@ -50,6 +50,7 @@ async function startWithWorkspace(profile: RunProfile = openai) {
   return { ...started, home, workspaceId, run }
 }
 
+type Started = Awaited<ReturnType<typeof startWithWorkspace>>
 const somebodyElse = 'somebody.else@northwind.example'
 
 describe.each([
@@ -99,7 +100,7 @@ describe.each([
     const { request, run } = await startWithWorkspace(profile)
     await readAll(await run('Hello'))
     agents.signIn(agent, somebodyElse)
-    await expect(run('Hello')).rejects.toThrow('The provider account changed.')
+    await expect(run('Hello')).rejects.toThrow(/provider account changed/)
     expect(await request('runtime.setup.inspect', provider)).toMatchObject({
       health: { code: 'unauthenticated' },
       canSignOut: false,
@@ -111,19 +112,51 @@ describe.each([
     expect((await readAll(await run('Hello'))).at(-1)?.type).toBe('completed')
   })
 
-  test('all that waits ends with its workspace, and no program is left', async () => {
-    const { request, run, home } = await startWithWorkspace(profile)
+  test.each([
+    {
+      name: 'another workspace opens',
+      end: ({ request, home }: Started) =>
+        request('workspace.create', {
+          path: join(home, crypto.randomUUID()),
+          personalization: identity,
+        }),
+    },
+    {
+      name: 'the program changes',
+      end: ({ request }: Started) =>
+        request('settings.update', {
+          claudeExecutablePath: agents.claude,
+          runtimeExecutablePaths: { openai: agents.codex },
+        }),
+    },
+  ])('all that waits ends when $name, and no program is left', async ({ end }) => {
+    const started = await startWithWorkspace(profile)
+    const { request, run, home } = started
+    const programs = () => findProcesses(home)
     const thinking = readAll(await run('Think forever'))
     agents.order(accountCheck, { delay: 300 })
     const lost = expect(run('Hello')).rejects.toMatchObject({ code: 'cancelled' })
-    await request('workspace.create', { path: join(home, 'Other'), personalization: identity })
+    const catalog = request('runtime.skillCatalog', { profile })
+    await end(started)
     expect((await thinking).at(-1)).toMatchObject({ type: 'failed', code: 'cancelled' })
-    await lost
-    await expect.poll(() => findProcesses(home), { timeout: 5000 }).toEqual([])
+    await Promise.all([lost, catalog])
+    await expect.poll(programs, { timeout: 5000 }).toEqual([])
 
-    // Whoever still works for the workspace before is told so.
-    await expect(run('Hello')).rejects.toThrow('This workspace has closed.')
+    agents.signOut(agent)
+    const signingIn = request('runtime.setup.authenticate', provider)
+    const progress = () =>
+      request('runtime.setup.authentication', { ...provider, action: 'inspect' })
+    await expect.poll(progress, { timeout: 5000 }).toMatchObject({ phase: 'waiting' })
+    await end(started)
+    expect((await signingIn).health.status).toBe('unavailable')
+    await expect.poll(programs, { timeout: 5000 }).toEqual([])
   })
+})
+
+test('work for a workspace that has closed never begins', async () => {
+  const { request, run, home } = await startWithWorkspace()
+  await request('workspace.create', { path: join(home, 'Other'), personalization: identity })
+  await expect(run('Hello')).rejects.toThrow('This workspace has closed.')
 })
 
 test.each([
