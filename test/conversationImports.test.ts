@@ -11,6 +11,8 @@ import { startKeyStore } from './support/startKeyStore.ts'
 import { startSessionBus } from './support/startSessionBus.ts'
 import { identity, makeHome } from './support/startWorkspaceShell.ts'
 
+const count = 5
+
 let built: Awaited<ReturnType<typeof buildApplication>>
 beforeAll(async () => {
   built = await buildApplication()
@@ -59,17 +61,62 @@ test('what is brought in is counted as it is seen, also after the application wa
   expect([third.count('current'), third.count('imported')]).toEqual([kept - 120, 180 - kept])
   expect(await libraryOf(second)).toBe(180)
 
-  const { receipts } = third
-  for (const { batchId, importedCount } of receipts) {
-    if (importedCount === 0) continue
-    await second.invoke('runtime.conversationImports.undoBatch', { batchId })
-  }
+  await undo(second, third)
   expect(await libraryOf(second)).toBe(kept)
   expect(await digestOf(written)).toBe(before)
 })
 
+test('each source in both generations: import, going on, update, undo, and import again', async () => {
+  const userData = await makeHome()
+  const bus = await startSessionBus()
+  await startKeyStore(bus)
+  const application = runApplication(built.program, userData, bus)
+  await application.nextPage()
+  const { invoke } = application
+  await invoke('workspace.create', { path: join(userData, 'Work'), personalization: identity })
+
+  let from = 0
+  for (const { sourceId, write } of sampleSources) {
+    const whole = makeConversations(count, { exchanges: 3, from })
+    const reread = async (exchanges: number) => {
+      const known = whole.map((one) => ({ ...one, exchanges: one.exchanges.slice(0, exchanges) }))
+      await write(userData, known)
+      if (sourceId === 'chatgpt-export')
+        await invoke('runtime.conversationImports.chooseExport', {})
+      else await invoke('runtime.conversationImports.refresh', { sourceId })
+    }
+    const before = await libraryOf(application)
+    await reread(2)
+    const first = await importAll(application, sourceId)
+    expect(first.count('imported')).toBe(count)
+    expect(await libraryOf(application)).toBe(before + count)
+
+    await reread(3)
+    const second = await importAll(application, sourceId)
+    expect(second.count('updated')).toBe(count)
+    await undo(application, second)
+    await undo(application, first)
+    expect(await libraryOf(application)).toBe(before)
+    const third = await importAll(application, sourceId)
+    expect(third.count('updated')).toBe(count)
+    expect(await libraryOf(application)).toBe(before + count)
+    from += count
+  }
+  const { items } = await invoke('runtime.conversations.list', { limit: 100 })
+  expect(new Set(items.map(({ title }) => title)).size).toBe(items.length)
+  expect(items.every(({ messageCount }) => messageCount >= 6)).toBe(true)
+})
+
+type Application = Pick<ReturnType<typeof runApplication>, 'invoke'>
+
+async function undo({ invoke }: Application, { receipts }: Awaited<ReturnType<typeof importAll>>) {
+  for (const { batchId, undoAvailable } of receipts) {
+    if (undoAvailable) await invoke('runtime.conversationImports.undoBatch', { batchId })
+  }
+}
+
 /** How many conversations the user sees. */
-async function libraryOf({ invoke }: Pick<ReturnType<typeof runApplication>, 'invoke'>) {
+async function libraryOf({ invoke }: Application) {
   const active = await invoke('runtime.conversations.list', { limit: 1 })
   const archived = await invoke('runtime.conversations.list', { limit: 1, scope: 'archived' })
   return active.total + archived.total

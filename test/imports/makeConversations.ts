@@ -18,10 +18,12 @@ export interface SampleExchange {
   answeredAt: Date
 }
 
-interface SampleSize {
+interface SampleOptions {
   exchanges?: number
   /** Of each question and answer. */
   textLength?: number
+  /** The number of the first one. */
+  from?: number
 }
 
 const minute = 60_000
@@ -32,21 +34,21 @@ const words =
   )
 
 /**
- * Conversations of which each text is found only once, one a day back from the given time. Every
- * tenth is archived, and three projects share them.
+ * Conversations of which each text is found only once, one a day back from yesterday. Every tenth is
+ * archived, and three projects share them.
  */
 export function makeConversations(
   count: number,
-  { exchanges = 2, textLength = 60 }: SampleSize = {},
-  latest = Date.now() - day,
+  { exchanges = 2, textLength = 60, from = 0 }: SampleOptions = {},
 ): SampleConversation[] {
-  return Array.from({ length: count }, (_, number) => ({
+  const yesterday = Date.now() - day
+  return Array.from({ length: count }, (_, index) => from + index).map((number) => ({
     id: `${hex(number, 8)}-0000-4000-8000-000000000000`,
     title: `Conversation ${number}`,
     folder: `/home/ana/Code/${['garden', 'kitchen', 'cellar'][number % 3]}`,
     isArchived: number % 10 === 9,
     exchanges: Array.from({ length: exchanges }, (_, exchange) => {
-      const askedAt = latest - (number % 1000) * day + (exchange - exchanges) * 2 * minute
+      const askedAt = yesterday - (number % 1000) * day + (exchange - exchanges) * 2 * minute
       const text = (part: string) => makeText(`${part} ${number}.${exchange}`, textLength)
       return {
         question: text('Question'),

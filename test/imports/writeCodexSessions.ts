@@ -1,4 +1,4 @@
-import { mkdir, utimes, writeFile } from 'node:fs/promises'
+import { appendFile, mkdir, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import {
   type Generation,
@@ -28,7 +28,7 @@ export async function writeCodexSessions(
     paths.push(path)
   }
   const titles = conversations.map(({ id, title }) => ({ id, thread_name: title }))
-  await writeFile(join(root, 'session_index.jsonl'), toLines(titles))
+  await appendFile(join(root, 'session_index.jsonl'), toLines(titles))
   return paths
 }
 
