@@ -64,10 +64,12 @@ export function makeConversations(
 /** Words that compress about as well as real ones. */
 function makeText(beginning: string, length: number) {
   let text = `${beginning}:`
-  let seed = beginning.length + beginning.charCodeAt(beginning.length - 1)
+  let seed = 1
+  for (const character of beginning) seed = (seed * 31 + character.charCodeAt(0)) % 2_147_483_647
   while (text.length < length) {
     seed = (seed * 48_271) % 2_147_483_647
-    text += ` ${words[seed % words.length]}${seed % 97}`
+    text += ` ${words[seed % words.length]}`
+    if (seed % 7 === 0) text += ` ${seed}`
   }
   return text
 }

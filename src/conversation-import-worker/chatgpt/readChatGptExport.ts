@@ -1,6 +1,8 @@
 import { lstat, readFile } from 'node:fs/promises'
 import { extname } from 'node:path'
-import { crc32 } from 'node:zlib'
+import { buffer } from 'node:stream/consumers'
+import { promisify } from 'node:util'
+import { crc32, inflateRaw } from 'node:zlib'
 import { type Entry, openPromise, type ZipFile } from 'yauzl'
 import { ProductError, type ProductErrorCode } from '../../shared/errors/ProductError.ts'
 
@@ -32,6 +34,7 @@ export async function readChatGptExport(path: string) {
 }
 
 const decoder = new TextDecoder()
+const inflate = promisify(inflateRaw)
 
 async function readZip(path: string) {
   // Names are only compared, so the strange name of an attached file must not end the reading.
@@ -72,7 +75,7 @@ async function findConversations(zip: ZipFile) {
 }
 
 async function readEntry(zip: ZipFile, entry: Entry, maximumBytes: number) {
-  if (entry.uncompressedSize > maximumBytes) {
+  if (Math.max(entry.uncompressedSize, entry.compressedSize) > maximumBytes) {
     throw refusal('The conversations in this export exceed 128 MiB.')
   }
   if (!entry.canDecodeFileData()) {
@@ -82,15 +85,11 @@ async function readEntry(zip: ZipFile, entry: Entry, maximumBytes: number) {
     )
   }
   try {
-    const parts: Buffer[] = []
-    let length = 0
-    for await (const part of await zip.openReadStreamPromise(entry)) {
-      length += part.length
-      // More than it declares: it could go on for ever.
-      if (length > entry.uncompressedSize) throw new Error('The entry is longer than it says.')
-      parts.push(part)
-    }
-    const bytes = Buffer.concat(parts)
+    const stored = await buffer(await zip.openReadStreamPromise(entry, { decodeFileData: false }))
+    // In one piece, which takes half the time. It can hold more than it declares.
+    const size = Math.max(entry.uncompressedSize, 64)
+    const options = { chunkSize: size, maxOutputLength: size }
+    const bytes = entry.compressionMethod === 0 ? stored : await inflate(stored, options)
     if (crc32(bytes) !== entry.crc32) throw new Error('The entry is damaged.')
     return bytes
   } catch (cause) {
