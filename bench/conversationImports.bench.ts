@@ -58,7 +58,7 @@ async function measureBundle() {
   const answer = 'Half a page of text, as answers have it. '.repeat(28)
   const records = async function* () {
     for (let number = 0; number < 8000; number++) {
-      const record = makeTransferRecord(`Conversation ${number}`, 10)
+      const record = makeTransferRecord(`Conversation ${number}`, 5)
       for (const event of record.events) if (event.type === 'assistant') event.text = answer
       yield record
     }
