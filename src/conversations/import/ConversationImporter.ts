@@ -164,25 +164,19 @@ export class ConversationImporter {
     const imported = extraction.messages.slice(0, origin.importedMessageCount)
     const { events, latestRunId } = importedMessagesToEvents(extraction)
     const known = importedMessagesToEvents({ ...extraction, messages: imported }).events.length
-    const allEvents = [...stored.events, ...events.slice(known)]
-    if (allEvents.length > maximumEvents) {
+    const newEvents = events.slice(known)
+    if (stored.events.length + newEvents.length > maximumEvents) {
       throw new ProductError(
         'validation-failed',
         'This updated conversation produces too many events to store safely',
       )
     }
     const now = new Date().toISOString()
-    const change = await this.#replace(stored, {
-      metadata: {
-        ...stored.metadata,
-        ...asRead(allEvents),
-        latestRunId,
-        updatedAt: now,
-        archivedAt,
-        trashedAt: null,
-        importOrigin: buildImportOrigin(extraction, origin.importedAt, now),
-      },
-      events: allEvents,
+    const change = await this.#extend(stored, newEvents, {
+      latestRunId,
+      updatedAt: now,
+      archivedAt,
+      importOrigin: buildImportOrigin(extraction, origin.importedAt, now),
     })
     const newCount = extraction.messages.length - imported.length
     const message = `Appended ${newCount} newer messages`
@@ -225,31 +219,17 @@ export class ConversationImporter {
     }
     const incoming = fromTransferRecord(record, workspaceId, conversationId)
     // Only what is new: a bundle lacks much of what the stored history has, such as its documents.
-    const events = [
-      ...stored.events,
-      ...incoming.events.slice(record.events.length - newEvents.length),
-    ]
-    const change = await this.#replace(stored, {
-      metadata: {
-        ...incoming.metadata,
-        ...asRead(events),
-        title: metadata.title,
-        titleSource: metadata.titleSource,
-        runProfile: metadata.runProfile,
-        pinnedAt: metadata.pinnedAt,
-        archivedAt: lifecycleArchivedAt(
-          lifecycle,
-          isArchived,
-          metadata.archivedAt,
-          record.updatedAt,
-        ),
-        trashedAt: null,
-        // One that came from another program is still known by that.
-        importOrigin: isFromElsewhere(metadata)
-          ? metadata.importOrigin
-          : buildImportOrigin(extraction, metadata.importOrigin?.importedAt ?? now, now),
-      },
-      events,
+    const added = incoming.events.slice(record.events.length - newEvents.length)
+    const { archivedAt, importOrigin } = metadata
+    const change = await this.#extend(stored, added, {
+      latestRunId: incoming.metadata.latestRunId,
+      updatedAt: record.updatedAt,
+      archivedAt: lifecycleArchivedAt(lifecycle, isArchived, archivedAt, record.updatedAt),
+      // One that came from another program is still known by that.
+      importOrigin:
+        importOrigin && importOrigin.sourceId !== 'tav-export'
+          ? importOrigin
+          : buildImportOrigin(extraction, importOrigin?.importedAt ?? now, now),
     })
     return {
       operation: 'updated',
@@ -259,10 +239,28 @@ export class ConversationImporter {
     }
   }
 
-  async #replace(stored: StoredConversation, next: StoredConversation): Promise<ImportChange> {
+  /** Adds to a history in one step, out of the trash and with all that changes with it. */
+  async #extend(
+    stored: StoredConversation,
+    newEvents: RunEvent[],
+    change: Partial<ConversationRecord>,
+  ): Promise<ImportChange> {
     const { store } = this.#needs
-    await store.replace(next)
-    return { isNew: false, undo: () => store.replace(stored) }
+    const { metadata } = stored
+    const { workspaceId, conversationId } = metadata
+    const count = stored.events.length
+    const events = [...stored.events, ...newEvents]
+    // No session of an AI knows what was said elsewhere.
+    const state = { ...asRead(events), trashedAt: null, providerSessions: [] }
+    await store.replace({ metadata: { ...metadata, ...state, ...change }, events })
+    return {
+      isNew: false,
+      // The events are read again: those of thousands of conversations would fill the memory.
+      async undo() {
+        const current = (await store.load(workspaceId, conversationId))!
+        await store.replace({ metadata, events: current.events.slice(0, count) })
+      },
+    }
   }
 
   /**
@@ -289,10 +287,6 @@ export class ConversationImporter {
       undo: () => store.updateMetadata(workspaceId, conversationId, previous),
     }
   }
-}
-
-function isFromElsewhere({ importOrigin }: ConversationRecord) {
-  return importOrigin && importOrigin.sourceId !== 'tav-export'
 }
 
 function fromMessages({ workspaceId, extraction, lifecycle }: Order): StoredConversation {
