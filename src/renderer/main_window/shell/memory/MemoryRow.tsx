@@ -1,30 +1,14 @@
-import type { ComponentProps, ReactNode } from 'react'
+import type { ComponentProps } from 'react'
 import { memoryKindTraits } from '../../../../shared/memory/classifyMemoryDocument.ts'
 import type { MemoryKind } from '../../../../shared/memory/memoryDocument.ts'
+import { ListRow } from '../elements/ListRow.tsx'
 import { KindIcon } from './KindIcon.tsx'
-import styles from './MemoryRow.module.css'
 
-interface Props extends Omit<ComponentProps<'button'>, 'title'> {
+interface Props extends Omit<ComponentProps<typeof ListRow>, 'icon' | 'color'> {
   kind: MemoryKind
-  title: ReactNode
-  /** Stands beside the title. */
-  facts: ReactNode
-  /** One line, over the full width. */
-  preview: ReactNode
 }
 
 /** One memory in any list of the window. */
-export function MemoryRow({ kind, title, facts, preview, ...button }: Props) {
-  return (
-    <button type="button" className={styles.row} {...button}>
-      <span className={styles.tile} data-color={memoryKindTraits[kind].color}>
-        <KindIcon kind={kind} />
-      </span>
-      <strong dir="auto">{title}</strong>
-      <small>{facts}</small>
-      <span className={styles.preview} dir="auto">
-        {preview}
-      </span>
-    </button>
-  )
+export function MemoryRow({ kind, ...row }: Props) {
+  return <ListRow icon={<KindIcon kind={kind} />} color={memoryKindTraits[kind].color} {...row} />
 }

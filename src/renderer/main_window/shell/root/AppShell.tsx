@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { useLocation, useNavigate } from 'react-router'
 import type { ResponseOf } from '../../../../shared/contract/ChannelContract.ts'
 import { ConversationsPage } from '../../conversations/ConversationsPage.tsx'
+import { conversationPath } from '../../conversations/conversationPath.ts'
 import { BridgeClient } from '../client/BridgeClient.ts'
 import { describeBridgeError } from '../client/bridgeErrors.ts'
 import { Notice } from '../elements/Notice.tsx'
@@ -114,6 +115,11 @@ export function AppShell(appearance: AppearanceControls) {
           key={manifest?.workspaceId}
           onClose={() => setSearching(false)}
           onSelectMemory={select}
+          onSelectConversation={({ conversationId, searchMatch }) => {
+            select(null)
+            const search = { conversationId, target: searchMatch?.target ?? null }
+            navigate(conversationPath(conversationId), { state: { conversationSearch: search } })
+          }}
         />
       )}
     </NavRailContext>

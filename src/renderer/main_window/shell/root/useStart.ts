@@ -74,8 +74,18 @@ async function readWorkspace(): Promise<ResponseOf<'workspace.current'>> {
   }
 }
 
-function showWorkspace(path: string, manifest: WorkspaceManifest) {
+async function showWorkspace(path: string, manifest: WorkspaceManifest) {
   const { setWorkspace, loadDocuments } = useAppStore.getState()
   setWorkspace(path, manifest)
-  return loadDocuments()
+  await Promise.all([loadDocuments(), readActiveRuns()])
+}
+
+/** What went on while no window was open; their next events would tell, too. */
+async function readActiveRuns() {
+  try {
+    const { runs, capacity } = await BridgeClient.activeConversationRuns()
+    useAppStore.getState().setActiveConversationRuns(runs, capacity)
+  } catch (error) {
+    rendererDiagnostics.capture('renderer.recovery', error)
+  }
 }

@@ -1,38 +1,51 @@
 import { Search, X } from 'lucide-react'
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react'
+import type { ConversationSummary } from '../../../../shared/records/conversations.ts'
 import { AppDialog } from '../elements/AppDialog.tsx'
 import { IconButton } from '../elements/IconButton.tsx'
+import { SegmentedControl } from '../elements/SegmentedControl.tsx'
 import styles from './GlobalSearchDialog.module.css'
 import { SearchResults } from './SearchResults.tsx'
-import { useMemorySearch } from './useMemorySearch.ts'
+import { type SearchRow, type SearchScope, useSearch } from './useSearch.ts'
 
 interface Props {
   onClose: () => void
   onSelectMemory: (documentId: string) => void
+  onSelectConversation: (conversation: ConversationSummary) => void
 }
 
-/** Finds a memory by what it says, from anywhere in the window. */
-export function GlobalSearchDialog({ onClose, onSelectMemory }: Props) {
+const scopes = [
+  { value: 'all', label: 'All' },
+  { value: 'memory', label: 'Memory' },
+  { value: 'conversations', label: 'Conversations' },
+] as const
+
+/** Finds what the user has written or discussed, from anywhere in the window. */
+export function GlobalSearchDialog({ onClose, onSelectMemory, onSelectConversation }: Props) {
   const [text, setText] = useState('')
+  const [scope, setScope] = useState<SearchScope>('all')
   const [pressedKey, setPressedKey] = useState<string | null>(null)
   const query = text.trim()
-  const search = useMemorySearch(query)
-  const { isSearching, results } = search
+  const search = useSearch(query, scope)
+  const { rows, sources, isSearching } = search
   const field = useRef<HTMLInputElement>(null)
   const list = useRef<HTMLUListElement>(null)
 
-  const select = (documentId: string) => {
-    onSelectMemory(documentId)
+  const open = (row: SearchRow) => {
+    if (row.source === 'memory') onSelectMemory(row.result.id)
+    else onSelectConversation(row.result)
     onClose()
   }
 
   // Whoever knows what they look for presses Enter or the arrow before the answer is there. A later
   // effect could come after the next letter, which has made the answer an old one.
   useLayoutEffect(() => {
-    if (!pressedKey || isSearching) return
+    const [first] = rows
+    // What is below may still change.
+    if (!pressedKey || sources[0]!.isSearching || (first ? first.isOld : isSearching)) return
     setPressedKey(null)
     if (pressedKey === 'ArrowDown') list.current?.querySelector('button')?.focus()
-    else if (results[0]) select(results[0].id)
+    else if (first) open(first)
   })
 
   const pressInField = (event: KeyboardEvent) => {
@@ -44,6 +57,7 @@ export function GlobalSearchDialog({ onClose, onSelectMemory }: Props) {
     setPressedKey(event.key)
   }
 
+  const busy = sources.find((source) => source.isSearching)
   return (
     <AppDialog
       ariaLabel="Search"
@@ -56,8 +70,8 @@ export function GlobalSearchDialog({ onClose, onSelectMemory }: Props) {
         <input
           ref={field}
           type="text"
-          aria-label="Search memory"
-          placeholder="Search memory…"
+          aria-label="Search memory and conversations"
+          placeholder="Search memory and conversations…"
           maxLength={120}
           autoComplete="off"
           spellCheck={false}
@@ -75,19 +89,23 @@ export function GlobalSearchDialog({ onClose, onSelectMemory }: Props) {
           onClick={onClose}
         />
       </div>
+      <div className={styles.scope}>
+        <SegmentedControl label="Search scope" options={scopes} value={scope} onChange={setScope} />
+      </div>
       {query ? (
         <SearchResults
-          {...search}
           query={query}
+          scope={scope}
+          search={search}
           listRef={list}
-          onSelect={select}
+          onOpen={open}
           onLeave={() => field.current?.focus()}
         />
       ) : (
-        <p className={styles.prompt}>Find a memory.</p>
+        <p className={styles.prompt}>Find a memory or something you discussed.</p>
       )}
       <footer className={styles.foot}>
-        <span role="status">{isSearching && 'Searching memory…'}</span>
+        <span role="status">{busy && `Searching ${busy.name.toLowerCase()}…`}</span>
         <span className={styles.keys} aria-hidden>
           <span>
             <kbd>↑</kbd> <kbd>↓</kbd> to choose

@@ -1,18 +1,21 @@
+import { MessagesSquare } from 'lucide-react'
 import type { MemorySearchResult } from '../../../../shared/memory/memoryDocument.ts'
+import type { ConversationSummary } from '../../../../shared/records/conversations.ts'
+import { ListRow } from '../elements/ListRow.tsx'
 import { titleCaseSlug } from '../helpers/titleCaseSlug.ts'
 import { MemoryRow } from '../memory/MemoryRow.tsx'
 import { previewWithoutTitle } from '../memory/previewWithoutTitle.ts'
 import { useTimeFormat } from '../state/useTimeFormat.ts'
 import { findMatch } from './findMatch.ts'
 
-interface Props {
-  result: MemorySearchResult
+interface Props<Result> {
+  result: Result
   query: string
-  onSelect: (documentId: string) => void
+  onSelect: () => void
 }
 
-export function SearchResultRow({ result, query, onSelect }: Props) {
-  const { id, title, kind, updatedAt } = result
+export function MemoryResultRow({ result, query, onSelect }: Props<MemorySearchResult>) {
+  const { title, kind, updatedAt } = result
   return (
     <MemoryRow
       kind={kind}
@@ -24,7 +27,28 @@ export function SearchResultRow({ result, query, onSelect }: Props) {
         </>
       }
       preview={<Marked text={previewOfMatch(result, query)} query={query} />}
-      onClick={() => onSelect(id)}
+      onClick={onSelect}
+    />
+  )
+}
+
+export function ConversationResultRow({ result, query, onSelect }: Props<ConversationSummary>) {
+  const { title, searchMatch, archivedAt, updatedAt } = result
+  return (
+    <ListRow
+      icon={<MessagesSquare size={18} strokeWidth={1.75} />}
+      color="slate"
+      title={<Marked text={title} query={query} />}
+      facts={
+        <>
+          Conversation{archivedAt && ' · Archived'}
+          <UpdatedTime time={updatedAt} />
+        </>
+      }
+      preview={
+        searchMatch?.field === 'message' && <Marked text={searchMatch.excerpt} query={query} />
+      }
+      onClick={onSelect}
     />
   )
 }

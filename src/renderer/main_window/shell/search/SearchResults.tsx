@@ -3,20 +3,29 @@ import type { KeyboardEvent, RefObject } from 'react'
 import { Button } from '../elements/Button.tsx'
 import { EmptyState } from '../elements/EmptyState.tsx'
 import { Notice } from '../elements/Notice.tsx'
-import { SearchResultRow } from './SearchResultRow.tsx'
+import { ConversationResultRow, MemoryResultRow } from './SearchResultRow.tsx'
 import styles from './SearchResults.module.css'
-import { searchLimit, type useMemorySearch } from './useMemorySearch.ts'
+import type { SearchRow, SearchScope, useSearch } from './useSearch.ts'
 
-interface Props extends ReturnType<typeof useMemorySearch> {
+interface Props {
+  query: string
+  scope: SearchScope
+  search: ReturnType<typeof useSearch>
   listRef: RefObject<HTMLUListElement | null>
-  onSelect: (documentId: string) => void
+  onOpen: (row: SearchRow) => void
   /** Leads the keyboard back to the text. */
   onLeave: () => void
 }
 
-export function SearchResults(props: Props) {
-  const { query, results, shown, error, isSearching, listRef, onSelect, onLeave } = props
-  const isEmpty = !isSearching && !error && results.length === 0
+const emptyTitles = {
+  all: 'No matching results.',
+  memory: 'No matching memory.',
+  conversations: 'No matching conversations.',
+}
+
+export function SearchResults({ query, scope, search, listRef, onOpen, onLeave }: Props) {
+  const { rows, sources, isSearching, hasMore, isCut } = search
+  const isEmpty = rows.length === 0 && !isSearching && sources.every(({ error }) => !error)
 
   const pressInList = (event: KeyboardEvent) => {
     // The field gets the focus before the letter arrives, so it is written there.
@@ -29,46 +38,64 @@ export function SearchResults(props: Props) {
     else if (event.key === 'ArrowUp') onLeave()
   }
 
-  const retry = () => {
-    props.retry()
-    onLeave()
-  }
   const showMore = () => {
-    props.showMore()
-    requestAnimationFrame(() => listRef.current?.children[shown]?.querySelector('button')?.focus())
+    const known = new Set(listRef.current!.children)
+    search.showMore()
+    requestAnimationFrame(() => {
+      const added = [...(listRef.current?.children ?? [])].find((row) => !known.has(row))
+      added?.querySelector('button')?.focus()
+    })
   }
 
-  // The last results stay in sight while newer ones are on their way, but can't be opened.
   return (
-    <div className={styles.results} inert={isSearching} data-searching={isSearching}>
-      {error && (
-        <Notice
-          tone="danger"
-          action={
-            <Button small onClick={retry}>
-              Retry search
-            </Button>
-          }
-        >
-          Memory unavailable: {error}
-        </Notice>
+    <div className={styles.results}>
+      {sources.map(
+        ({ name, error, retry }) =>
+          error && (
+            <Notice
+              key={name}
+              tone="danger"
+              action={
+                <Button
+                  small
+                  onClick={() => {
+                    retry()
+                    onLeave()
+                  }}
+                >
+                  Retry search
+                </Button>
+              }
+            >
+              {name} unavailable: {error}
+            </Notice>
+          ),
       )}
-      {isEmpty && <EmptyState icon={<SearchX size={22} />} title="No matching memory." />}
+      {isEmpty && <EmptyState icon={<SearchX size={22} />} title={emptyTitles[scope]} />}
       <ul ref={listRef} aria-label="Search results" onKeyDown={pressInList}>
-        {results.slice(0, shown).map((result) => (
-          <li key={result.path}>
-            <SearchResultRow result={result} query={query} onSelect={onSelect} />
+        {rows.map((row) => (
+          // The last results stay in sight while newer ones are on their way, but can't be opened.
+          <li key={row.key} inert={row.isOld}>
+            {row.source === 'memory' ? (
+              <MemoryResultRow result={row.result} query={query} onSelect={() => onOpen(row)} />
+            ) : (
+              <ConversationResultRow
+                result={row.result}
+                query={query}
+                onSelect={() => onOpen(row)}
+              />
+            )}
           </li>
         ))}
       </ul>
-      {results.length > shown && (
-        <Button kind="quiet" className={styles.more} onClick={showMore}>
+      {hasMore && (
+        <Button kind="quiet" className={styles.more} disabled={isSearching} onClick={showMore}>
           More results
         </Button>
       )}
-      {results.length === searchLimit && shown >= searchLimit && (
+      {isCut && (
         <p className={styles.limit}>
-          Showing the first 200 memory matches. Refine your search to narrow the results.
+          Showing the first 200 matches. Refine your search to narrow the results.
         </p>
       )}
     </div>
