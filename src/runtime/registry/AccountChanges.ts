@@ -13,7 +13,7 @@ import { RoutineStageError } from '../RoutineStageError.ts'
 type ConnectionKey = Pick<RuntimeConnection, 'providerId' | 'connectionId'>
 
 /** Where the user's choices of accounts are kept. Every write may be repeated. */
-export interface AccountSelections {
+interface AccountSelections {
   selectedRuntimeAccount(connection: ConnectionKey): Promise<{ accountScope: string } | null>
   /** For a connection that has neither an account nor a change under way. */
   adoptRuntimeAccount(connection: ConnectionKey, accountScope: string): Promise<void>

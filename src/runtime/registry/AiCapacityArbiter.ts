@@ -38,7 +38,7 @@ export interface CapacityLease {
   release(): void
 }
 
-export interface CapacityOptions {
+interface CapacityOptions {
   /**
    * More urgent work needs the place: the holder should end its own at once, release the lease and
    * wait for another. Perhaps called again until it has. Without it the place is kept to the end.

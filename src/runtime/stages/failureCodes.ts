@@ -22,7 +22,7 @@ const runtimeFailureCodes = {
   'connector-unavailable': true,
   'invalid-structured-output': false,
 }
-export type RuntimeFailureCode = keyof typeof runtimeFailureCodes
+type RuntimeFailureCode = keyof typeof runtimeFailureCodes
 
 const fromSource: Record<SourceFailureCode, RuntimeFailureCode> = {
   authentication: 'authentication',
