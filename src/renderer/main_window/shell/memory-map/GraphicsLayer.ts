@@ -3,6 +3,13 @@ import type { DrawnLink, DrawnNode } from './mapContents.ts'
 import { type MapFrame, sizeCanvas } from './mapFrame.ts'
 import type { MemoryMapPalette } from './mapPalette.ts'
 
+/** A canvas that was asked for one way of drawing gives no other, so another one is asked. */
+export function hasGraphics() {
+  const gl = document.createElement('canvas').getContext('webgl2')
+  gl?.getExtension('WEBGL_lose_context')?.loseContext()
+  return gl !== null
+}
+
 /**
  * Draws dots and lines by the ten thousand. Each kind is one plain list of vertices: without a
  * graphics card, instances take as long as if each were drawn by itself.
@@ -17,7 +24,7 @@ export class GraphicsLayer {
 
   constructor(canvas: HTMLCanvasElement, onRestored: () => void) {
     const gl = canvas.getContext('webgl2', { antialias: false, depth: false })
-    if (!gl) throw new Error('The window has no WebGL 2.')
+    if (!gl) throw new Error('The graphics card can’t be used any more.')
     this.#canvas = canvas
     this.#gl = gl
     this.#begin()

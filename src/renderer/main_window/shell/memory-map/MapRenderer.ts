@@ -11,7 +11,7 @@ import { drawGuidesLayer } from './drawGuidesLayer.ts'
 import { drawSemanticsLayer } from './drawSemanticsLayer.ts'
 import { flowCurves } from './flowCurves.ts'
 import { followGestures } from './followGestures.ts'
-import { GraphicsLayer } from './GraphicsLayer.ts'
+import { GraphicsLayer, hasGraphics } from './GraphicsLayer.ts'
 import {
   detailRatio,
   linkVisibility,
@@ -21,6 +21,7 @@ import {
 import { glideBetween, type MapContents, neighborhood, readMapContents } from './mapContents.ts'
 import type { RegionFlow } from './mapFacts.ts'
 import {
+  fadedOpacity,
   type MapFrame,
   nodeRadius,
   prepareLayerCanvas,
@@ -28,6 +29,7 @@ import {
   toPixels,
 } from './mapFrame.ts'
 import type { MemoryMapPalette } from './mapPalette.ts'
+import { PlainLayer } from './PlainLayer.ts'
 import type { MemoryMapProjection } from './projectMemoryGraph.ts'
 import { TakenRoom } from './TakenRoom.ts'
 
@@ -51,6 +53,8 @@ interface MapListeners {
 /** Links and labels come back so long after the last movement. */
 const restAfter = 160
 const fadeTime = 140
+/** So far from the map's edge a chosen document has room for its name. */
+const edge = 60
 /** How far from a small dot the pointer still means it. */
 const reach = 5
 
@@ -64,7 +68,7 @@ export class MapRenderer {
   #guides = document.createElement('canvas')
   #dots = document.createElement('canvas')
   #signs = document.createElement('canvas')
-  #graphics: GraphicsLayer
+  #graphics: GraphicsLayer | PlainLayer
   #camera: CameraMover
   #resized: ResizeObserver
   #endGestures: () => void
@@ -88,7 +92,9 @@ export class MapRenderer {
     this.#listeners = listeners
     this.#contents = readMapContents(view.projection)
     this.#isClose = camera.ratio <= detailRatio
-    this.#graphics = new GraphicsLayer(this.#dots, () => this.#redrawAll())
+    this.#graphics = hasGraphics()
+      ? new GraphicsLayer(this.#dots, () => this.#redrawAll())
+      : new PlainLayer(this.#dots)
     stage.replaceChildren(this.#guides, this.#dots, this.#signs)
     this.#camera = new CameraMover(camera, (state) => this.#follow(state))
     this.#endGestures = followGestures(stage, {
@@ -98,6 +104,7 @@ export class MapRenderer {
       onPress: (at) => {
         const id = this.#nodeAt(at)
         if (id) listeners.onSelect(id)
+        return id !== null
       },
     })
     this.#resized = new ResizeObserver(() => this.#resize())
@@ -182,12 +189,16 @@ export class MapRenderer {
     const visibilities = links.map(({ edge }) => linkVisibility(edge, view))
     if (this.#graphics.showLinks(links.filter((_, index) => visibilities[index] === 'shown')))
       this.#areDotsStale = true
+    const activeLinks = links.filter((_, index) => visibilities[index] === 'active')
     this.#shown = {
       ...shown,
-      activeLinks: links.filter((_, index) => visibilities[index] === 'active'),
+      activeLinks,
+      linked: new Set(activeLinks.flatMap(({ source, target }) => [source, target])),
       hovered: nodeOf.get(this.#hoveredId ?? ''),
       selected: nodeOf.get(selectedId ?? ''),
     }
+    const isFocused = this.#shown.selected !== undefined && activeLinks.length > 0
+    this.#dots.style.opacity = isFocused ? String(fadedOpacity) : ''
     this.#redraw()
   }
 
@@ -233,7 +244,20 @@ export class MapRenderer {
   #resize() {
     const { clientWidth: width, clientHeight: height } = this.#stage
     this.#camera.viewport = { width, height }
+    // The chosen document has just opened beside the map, and took a part of it.
+    this.#keepSelectedInSight()
     this.#redrawAll()
+  }
+
+  #keepSelectedInSight() {
+    const selected = this.#contents.nodeOf.get(this.#view.selectedId ?? '')
+    if (!selected) return
+    const { width, height } = this.#camera.viewport
+    const at = toPixels(this.#currentFrame(), [selected.x, selected.y])
+    const inward = (place: number, size: number) =>
+      Math.min(size - edge, Math.max(edge, place)) - place
+    const by = { x: inward(at.x, width), y: inward(at.y, height) }
+    if (by.x || by.y) this.#camera.pan(by, 0)
   }
 
   #redrawAll() {

@@ -2,6 +2,7 @@ import type { Pixel } from './cameraStates.ts'
 import { sparseMapSize } from './linkVisibility.ts'
 import type { DrawnNode } from './mapContents.ts'
 import {
+  isFaded,
   type MapFrame,
   type MapScene,
   nodeRadius,
@@ -20,10 +21,13 @@ export function drawNodeLabels(
   context: CanvasRenderingContext2D,
   { palette, regions }: MapScene,
   frame: MapFrame,
-  { nodes, byImportance, selected, hovered, focus }: ShownDocuments,
+  shown: ShownDocuments,
   room: TakenRoom,
 ) {
-  for (const node of nodes) {
+  const { nodes, byImportance, selected, hovered, focus, linked } = shown
+  // The names of those that belong to the chosen one may cover the others.
+  const named = (node: DrawnNode) => !isFaded(node, shown)
+  for (const node of nodes.filter(named)) {
     const { x, y } = toPixels(frame, [node.x, node.y])
     const r = nodeRadius(node, frame)
     room.take({ left: x - r, right: x + r, top: y - r, bottom: y + r })
@@ -39,7 +43,7 @@ export function drawNodeLabels(
   /** Says whether there was room. */
   const place = (node: DrawnNode) => {
     const isActive = node === selected || node === hovered
-    const isWanted = isActive || isRoomy || isHeart(node)
+    const isWanted = isActive || isRoomy || isHeart(node) || linked.has(node)
     if (!isWanted && node.size * zoom < smallestLabelled) return true
     const at = toPixels(frame, [node.x, node.y])
     if (at.x < 0 || at.y < 0 || at.x > frame.width || at.y > frame.height) return true
@@ -66,7 +70,7 @@ export function drawNodeLabels(
     const spot = free ?? sides[0]!
     const box = labelBox(label, spot, width)
     room.take(box, 10, 6)
-    context.fillStyle = isActive ? palette.ink : palette.inkSoft
+    context.fillStyle = isActive || linked.has(node) ? palette.ink : palette.inkSoft
     if (spot.gap > 0) {
       const { left, right, top, bottom } = leaderBox(label, spot)
       context.fillRect(left, top, right - left, bottom - top)
@@ -81,7 +85,7 @@ export function drawNodeLabels(
 
   const active = [hovered, selected].filter((node) => node !== undefined)
   for (const node of new Set(active)) place(node)
-  const others = byImportance.filter((node) => !active.includes(node))
+  const others = byImportance.filter((node) => named(node) && !active.includes(node))
   // The heart of the map comes first: a name beside it would pass for its own.
   others.filter(({ kind }) => kind === 'instruction').every(place)
   for (const { semanticRole, center, radius } of regions) {

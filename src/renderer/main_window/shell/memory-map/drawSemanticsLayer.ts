@@ -1,4 +1,5 @@
 import { HealthStateGlyphs, type MemoryHealthState } from '../memory/documentHealth.ts'
+import type { Pixel } from './cameraStates.ts'
 import { drawHealthCard } from './drawHealthCard.ts'
 import { drawKindGlyph } from './drawKindGlyph.ts'
 import { drawNodeLabels } from './drawNodeLabels.ts'
@@ -7,6 +8,8 @@ import type { FlowCurve } from './flowCurves.ts'
 import type { DrawnLink, DrawnNode } from './mapContents.ts'
 import {
   bentMiddle,
+  fadedOpacity,
+  isFaded,
   type MapFrame,
   type MapScene,
   nodeRadius,
@@ -34,7 +37,7 @@ export function drawSemanticsLayer(
   room: TakenRoom,
 ) {
   const { palette } = scene
-  const { nodes, hovered, selected, activeLinks } = shown
+  const { nodes, hovered, selected, activeLinks, linked } = shown
   context.lineCap = 'round'
   context.lineJoin = 'round'
   for (const link of activeLinks) drawActiveLink(context, scene, frame, link)
@@ -47,8 +50,10 @@ export function drawSemanticsLayer(
     if (x < -r || y < -r || x > frame.width + r || y > frame.height + r) continue
     const isActive = node === hovered || node === selected
     const isInstruction = node.kind === 'instruction'
-    if (isDense && r < glyphSize && !isActive && !isInstruction) continue
-    drawNode(context, scene, node, x, y, isActive ? r * 1.2 : r, isActive)
+    const isNamed = isActive || isInstruction || linked.has(node)
+    if (isDense && r < glyphSize && !isNamed) continue
+    const opacity = isFaded(node, shown) ? fadedOpacity : 1
+    drawNode(context, scene, node, { x, y, r: isActive ? r * 1.2 : r, isActive, opacity })
     if (node === selected) drawSelectionRing(context, scene, node, x, y, r)
     const [state] = node.health
     if (state && (frame.ratio <= markerRatio || isActive || isInstruction))
@@ -64,14 +69,17 @@ export function drawSemanticsLayer(
   if (hovered) drawHealthCard(context, palette, hovered, frame)
 }
 
+interface DrawnSign extends Pixel {
+  r: number
+  isActive: boolean
+  opacity: number
+}
+
 function drawNode(
   context: Context,
   { palette }: MapScene,
   node: DrawnNode,
-  x: number,
-  y: number,
-  r: number,
-  isActive: boolean,
+  { x, y, r, isActive, opacity }: DrawnSign,
 ) {
   const color = palette.collections[node.color]
   // Takes the place of the plain dot, which would hide a sign of the same colour.
@@ -80,13 +88,14 @@ function drawNode(
   context.arc(x, y, r + 1.5, 0, 2 * Math.PI)
   context.fillStyle = palette.canvas
   context.fill()
-  context.globalAlpha = isActive ? 0.34 : 0.16
+  context.globalAlpha = (isActive ? 0.34 : 0.16) * opacity
   context.fillStyle = color
   context.fill()
-  context.globalAlpha = 1
+  context.globalAlpha = opacity
   context.strokeStyle = color
   context.lineWidth = isActive ? 2 : 1.25
   drawKindGlyph(context, node.kind, x, y, r)
+  context.globalAlpha = 1
 }
 
 function drawSelectionRing(

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { projectCamera } from './cameraStates.ts'
 import { flowCurves, pointOnFlow } from './flowCurves.ts'
 import type { MapFrame, MapScene } from './mapFrame.ts'
-import { layoutRegionCenters } from './mapLayout.ts'
+import { layoutRegions } from './mapLayout.ts'
 import type { MemoryMapRegion } from './projectMemoryGraph.ts'
 import { isAtSea } from './regionShapes.ts'
 
@@ -11,7 +11,7 @@ const frame = { ...viewport, ...projectCamera({ x: 0.5, y: 0.5, ratio: 1 }, view
 
 test('every flow comes to light between its regions, also where these touch', () => {
   const ids = ['instruction', 'person', 'project', 'meeting', 'journal', 'note', 'unclassified']
-  const centers = layoutRegionCenters(ids)
+  const centers = layoutRegions(ids).centers
   const regions = ids.map((id, index) => {
     const isHeart = id === 'instruction'
     const radius = isHeart ? [0.3, 0.3] : [0.55, 0.55]

@@ -7,7 +7,8 @@ interface Gestures {
   onZoom: (factor: number, isCoarse: boolean, at?: Pixel) => void
   /** Where the pointer rests, if it is over the map. */
   onPoint: (at: Pixel | null) => void
-  onPress: (at: Pixel) => void
+  /** Says whether something was hit. */
+  onPress: (at: Pixel) => boolean
 }
 
 /** Pointers move less than this when they mean one place. */
@@ -26,6 +27,9 @@ const zoomKeys: Partial<Record<string, number>> = { '+': 1 / 1.55, '=': 1 / 1.55
 export function followGestures(stage: HTMLElement, gestures: Gestures) {
   const pointers = new Map<number, Pixel>()
   let travelled = 0
+  let hitAt = Number.NEGATIVE_INFINITY
+  /** What opens at the first press of a double click moves the map under the second one. */
+  const isSecondPress = ({ timeStamp }: Event) => timeStamp - hitAt < 500
   let last = { time: 0, speed: { x: 0, y: 0 } }
   const place = ({ clientX, clientY }: MouseEvent): Pixel => {
     const { left, top } = stage.getBoundingClientRect()
@@ -68,7 +72,9 @@ export function followGestures(stage: HTMLElement, gestures: Gestures) {
     },
     pointerup(event: PointerEvent) {
       if (!end(event)) return
-      if (travelled < pressTolerance) gestures.onPress(place(event))
+      if (travelled < pressTolerance) {
+        if (!isSecondPress(event) && gestures.onPress(place(event))) hitAt = event.timeStamp
+      }
       // Let go in full movement, it glides on.
       else if (event.timeStamp - last.time < 50)
         gestures.onPan({ x: last.speed.x * 90, y: last.speed.y * 90 }, true)
@@ -85,7 +91,9 @@ export function followGestures(stage: HTMLElement, gestures: Gestures) {
       const factor = Math.exp(Math.max(-0.6, Math.min(0.6, distance * strength)))
       gestures.onZoom(factor, Math.abs(distance) >= 40, place(event))
     },
-    dblclick: (event: MouseEvent) => gestures.onZoom(0.5, true, place(event)),
+    dblclick(event: MouseEvent) {
+      if (!isSecondPress(event)) gestures.onZoom(0.5, true, place(event))
+    },
     keydown(event: KeyboardEvent) {
       if (event.ctrlKey || event.metaKey || event.altKey) return
       const by = panKeys[event.key]

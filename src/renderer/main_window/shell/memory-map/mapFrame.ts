@@ -39,7 +39,17 @@ export interface ShownDocuments {
   /** When the user looks at one document's neighbourhood: its documents. */
   focus: ReadonlySet<string> | null
   activeLinks: DrawnLink[]
+  /** The documents at their ends. */
+  linked: ReadonlySet<DrawnNode>
 }
+
+/** With a document chosen, only what belongs to it stands out. */
+export function isFaded(node: DrawnNode, { selected, hovered, linked }: ShownDocuments) {
+  return selected !== undefined && linked.size > 0 && node !== hovered && !linked.has(node)
+}
+
+/** What is left of their colour. */
+export const fadedOpacity = 0.35
 
 export function toPixels({ scale, origin }: MapFrame, [x, y]: MapPoint): Pixel {
   return { x: origin.x + x * scale, y: origin.y - y * scale }

@@ -15,23 +15,35 @@ const standardCenters = new Map<string, MapPoint>([
   ['unclassified', [-1.08, -0.92]],
 ])
 
-/** The known regions have their fixed places; with any other region, all stand in a ring. */
-export function layoutRegionCenters(ids: string[]): MapPoint[] {
-  if (ids.every((id) => standardCenters.has(id))) return ids.map((id) => standardCenters.get(id)!)
+/**
+ * The known regions have their fixed places; with any other region, all stand in a ring. Where many
+ * do, each gets only a part of its usual size.
+ */
+export function layoutRegions(ids: string[]): { centers: MapPoint[]; size: number } {
+  if (ids.every((id) => standardCenters.has(id)))
+    return { centers: ids.map((id) => standardCenters.get(id)!), size: 1 }
   const ring = ids.filter((id) => id !== 'instruction')
-  return ids.map((id) => {
-    const place = ring.indexOf(id)
-    if (place < 0) return [0, 0]
+  const places = ring.map((_, place): MapPoint => {
     const angle = (place / ring.length) * 2 * Math.PI - Math.PI / 2
     return [1.35 * Math.cos(angle), 1.08 * Math.sin(angle)]
   })
+  const distances = places.map(([x, y], place) => {
+    const next = places[(place + 1) % places.length]!
+    return Math.hypot(next[0] - x, next[1] - y) || Number.POSITIVE_INFINITY
+  })
+  return {
+    centers: ids.map((id) => places[ring.indexOf(id)] ?? [0, 0]),
+    size: Math.min(1, (0.94 * Math.min(...distances)) / (2 * largestRadius)),
+  }
 }
 
+const largestRadius = 0.55
+
 /** A region grows with its documents, ever more slowly, so that it never meets its neighbours. */
-export function regionRadius(role: MemoryKind, count: number): MapPoint {
+export function regionRadius(role: MemoryKind, count: number, size: number): MapPoint {
   if (role === 'instruction') return [0.3, 0.3]
   const growth = Math.min(1, Math.log2(count + 1) / 7)
-  return [0.33 + 0.22 * growth, 0.3 + 0.25 * growth]
+  return [(0.33 + 0.22 * growth) * size, (0.3 + 0.25 * growth) * size]
 }
 
 export function placeInRegion(
@@ -51,8 +63,9 @@ export function placeInRegion(
 
 function nodeDistance(spread: number, kind: MemoryKind, radius: MapPoint) {
   if (kind === 'instruction') return 0.13 + (spread % 100) / 980
-  const limit = Math.max(0.2, 0.88 * Math.min(...radius))
-  return 0.08 + ((spread % 1000) / 999) * (limit - 0.08)
+  const limit = 0.88 * Math.min(...radius)
+  const start = Math.min(0.08, limit / 3)
+  return start + ((spread % 1000) / 999) * (limit - start)
 }
 
 /** FNV-1a over the characters. */

@@ -41,6 +41,21 @@ test('an own collection puts all regions in a ring around the instructions', () 
   })
 })
 
+test('many collections lie in the ring without meeting', () => {
+  const own = Array.from({ length: 14 }, (_, order) => ({ ...collections[5]!, id: `own-${order}` }))
+  const documents = own.flatMap(({ id }) =>
+    Array.from({ length: 200 }, (_, index) =>
+      read(`${id}/${index}.md`, `---\ncollections: [${id}]\n---\n`),
+    ),
+  )
+  const { regions } = project(documents, [collections[0]!, ...own])
+  for (const [index, region] of regions.slice(1).entries()) {
+    const next = regions[1 + ((index + 1) % own.length)]!
+    const distance = Math.hypot(...region.center.map((value, axis) => value - next.center[axis]!))
+    expect(distance).toBeGreaterThan(Math.max(...region.radius) + Math.max(...next.radius))
+  }
+})
+
 test('a document has its place by its id', () => {
   const [node] = project([{ ...read('Notes/a.md'), id: 'abc' }]).nodes
   expect(node!.x).toBeCloseTo(0.8697, 4)

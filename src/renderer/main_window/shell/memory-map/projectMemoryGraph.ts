@@ -14,7 +14,7 @@ import type {
 import { countEach } from '../helpers/countEach.ts'
 import { classifyDocumentCollection } from '../memory/classifyDocumentCollection.ts'
 import { documentHealthStates, type MemoryHealthState } from '../memory/documentHealth.ts'
-import { layoutRegionCenters, type MapPoint, placeInRegion, regionRadius } from './mapLayout.ts'
+import { layoutRegions, type MapPoint, placeInRegion, regionRadius } from './mapLayout.ts'
 
 /** The memory as a chart: a region per collection, a node per document, an edge per reference. */
 export interface MemoryMapProjection {
@@ -124,11 +124,11 @@ function buildRegions(collections: MemoryCollection[], primaryIds: string[]): Me
   const shown = [...collections].sort((a, b) => a.order - b.order || compareTexts(a.id, b.id))
   if (counts.has(unclassifiedCollectionId)) shown.push(unclassifiedRegion)
 
-  const centers = layoutRegionCenters(shown.map(({ id }) => id))
+  const { centers, size } = layoutRegions(shown.map(({ id }) => id))
   return shown.map(({ id, label, color, semanticRole, system }, index) => {
     const count = counts.get(id) ?? 0
     const center = centers[index]!
-    const radius = regionRadius(semanticRole, count)
+    const radius = regionRadius(semanticRole, count, size)
     const labelPosition: MapPoint = [center[0], center[1] + radius[1] + 0.1]
     return { id, label, color, semanticRole, center, radius, labelPosition, count, system }
   })
