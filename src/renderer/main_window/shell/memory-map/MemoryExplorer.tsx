@@ -65,8 +65,7 @@ export function MemoryExplorer(props: MemoryExplorerProps) {
       ) : (
         <div className={styles.failure}>
           <Notice tone="warning" title="The map can’t be drawn here">
-            It needs the computer’s graphics (WebGL 2), which this window can’t use. All your
-            memories are in the list.
+            All your memories are in the list.
           </Notice>
         </div>
       )}
