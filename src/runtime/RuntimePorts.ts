@@ -75,5 +75,4 @@ export interface LocalWork {
   inspectExecutionEnvironment(): LocalExecutionEnvironment
   /** Stops the commands of a run; called at every end of a run. */
   cancelRun(runId: string): void
-  cancelAll(): void
 }

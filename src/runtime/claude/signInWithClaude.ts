@@ -45,7 +45,8 @@ export async function signInWithClaude(
   try {
     const ended = new Promise<void>((resolve) => {
       login.once('error', () => resolve())
-      login.once('close', () => resolve())
+      // Not 'close': the browser may have been given the program's output, and keeps it open.
+      login.once('exit', () => resolve())
     })
     await Promise.race([ended, untilAborted(stop.signal)])
   } finally {

@@ -156,7 +156,6 @@ test('a run can be cancelled at any time', async () => {
     localWork: {
       inspectExecutionEnvironment: () => ({ platform: 'linux', shell: 'bash' }),
       cancelRun: (runId) => stopped.push(runId),
-      cancelAll() {},
     },
   })
   host.agents.when('never ends', async (model) => {
