@@ -55,6 +55,9 @@ test('what is brought in is counted as it is seen, also after the application wa
   await first.ended
 
   const second = await start()
+  const activity = await second.invoke('runtime.conversationImports.activity', {})
+  expect(activity.length).toBeGreaterThanOrEqual(6)
+  expect(activity.some(({ undoAvailable }) => undoAvailable)).toBe(false)
   const kept = await libraryOf(second)
   expect(kept).toBeGreaterThan(130)
   const third = await importAll(second, samples[2]!.sourceId)
