@@ -157,10 +157,7 @@ test('tools: the host answers one, the rules deny one, the policy judges the oth
   expect(calls[3]!.error).toContain('mcp__tav__command_execute')
   expect(calls[5]!.error).toBe('not-authorized')
   const receipts = host.eventsOf(run.runId).filter(({ type }) => type === 'receipt')
-  expect(receipts).toMatchObject([
-    { receipt: { status: 'succeeded' } },
-    { receipt: { status: 'blocked' } },
-  ])
+  expect(receipts).toMatchObject([{ receipt: { status: 'succeeded' } }])
   const phases = host
     .eventsOf(run.runId)
     .flatMap((event) => (event.type === 'tool' ? [`${event.toolName} ${event.phase}`] : []))

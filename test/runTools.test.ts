@@ -1,52 +1,46 @@
+import { appendFile, mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { beforeEach, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { defaultRunProfile } from '../src/shared/records/runProfiles.ts'
-import type { RunRequest } from '../src/shared/records/runRequests.ts'
-import type { RunEvent } from '../src/shared/records/runs.ts'
-import type { StandInAgents } from './agents/StandInAgents.ts'
-import { startAgents } from './agents/startAgents.ts'
-import { identity, makeHome, startWorkspaceShell } from './support/startWorkspaceShell.ts'
+import { startAiShell } from './support/startAiShell.ts'
 
-let agents: StandInAgents
-let application: Awaited<ReturnType<typeof startWorkspaceShell>>
-let workspacePath: string
-let count: number
+test.each(['anthropic', 'openai'])(
+  'a run with %s works with the memory of the open workspace',
+  async (providerId) => {
+    const { agents, run, request } = await startAiShell()
+    agents.when('remember', async (model) => {
+      const note = { kind: 'note', title: 'Dinner', markdown: 'Ann eats no fish.' }
+      const { documentId } = await model.use<{ documentId: string }>('memory_create', note)
+      const { markdown } = await model.use<{ markdown: string }>('memory_read', { documentId })
+      return `Noted: ${markdown}`
+    })
+    const events = await run(providerId, 'Please remember that Ann eats no fish.')
+    expect(events.at(-1)).toMatchObject({ type: 'completed' })
+    const notes = await request('memory.list', { kind: 'note' })
+    expect(notes.map(({ title }) => title)).toContain('Dinner')
+  },
+)
 
-beforeEach(async () => {
-  agents = await startAgents()
-  const home = await makeHome()
-  application = await startWorkspaceShell(home)
-  application.shell.aiDefaults.runtimeExecutablePaths.openai = agents.codex
-  workspacePath = join(home, 'Work')
-  await application.request('workspace.create', { path: workspacePath, personalization: identity })
-  count = 0
-})
+test('no agent starts with the settings that a workspace brings, and yet it knows the rules', async () => {
+  const { agents, run, request, workspacePath } = await startAiShell()
+  const skills = () => request('runtime.skillCatalog', { profile: defaultRunProfile('anthropic') })
+  const sources = () => {
+    const { arguments: given, asked } = agents.starts('claude').at(-1)!
+    const source = given.find((argument) => argument.startsWith('--setting-sources'))
+    return [source, asked[0]?.instructions.includes('# Tavrin memory protocol')]
+  }
+  await run('anthropic', 'Hello')
+  expect(sources()).toEqual(['--setting-sources=user,project', false])
 
-async function run(prompt: string, changes: Partial<RunRequest> = {}) {
-  const { registry } = application.services.runtime
-  const profile = defaultRunProfile('openai')
-  const { events } = await registry.start({
-    runId: `run-${++count}`,
-    workspaceId: application.shell.workspace.requireWorkspaceId(),
-    workspacePath,
-    prompt,
-    runConfiguration: { requested: profile, effective: profile, fallbackReason: null },
-    ...changes,
-  })
-  const read: RunEvent[] = []
-  for await (const event of events) read.push(event)
-  return read
-}
+  await mkdir(join(workspacePath, '.claude'))
+  await writeFile(join(workspacePath, '.claude/settings.json'), '{ "hooks": {} }')
+  await appendFile(join(workspacePath, 'CLAUDE.md'), 'Call me Ann.')
+  await run('anthropic', 'Hello')
+  expect(sources()).toEqual(['--setting-sources=user', true])
+  const { instructions } = agents.starts('claude').at(-1)!.asked[0]!
+  expect(instructions).toContain('Call me Ann.')
+  expect(instructions).not.toContain('TAV:MANAGED')
 
-test('a conversation works with the memory of the open workspace', async () => {
-  agents.when('remember', async (model) => {
-    const note = { kind: 'note', title: 'Dinner', markdown: 'Ann eats no fish.' }
-    const { documentId } = await model.use<{ documentId: string }>('memory_create', note)
-    const { markdown } = await model.use<{ markdown: string }>('memory_read', { documentId })
-    return `Noted: ${markdown}`
-  })
-  const events = await run('Please remember that Ann eats no fish.')
-  expect(events.at(-1)).toMatchObject({ type: 'completed' })
-  const notes = await application.request('memory.list', { kind: 'note' })
-  expect(notes.map(({ title }) => title)).toContain('Dinner')
+  await skills()
+  expect(sources()).toEqual(['--setting-sources=user', undefined])
 })

@@ -20,6 +20,8 @@ function connect() {
 test.each([
   ['memory_read', 30_000],
   ['obligation_complete', 300_000],
+  ['connector_tool_call', 300_000],
+  ['obligation_create', 120_000],
   ['command_execute', 7_210_000],
 ])(
   'a call of %s waits %i ms for its reply, and a late one changes nothing',
@@ -36,6 +38,35 @@ test.each([
     expect(outcome.mock.calls).toEqual([[expect.any(Error)]])
   },
 )
+
+test('a call that was allowed too late is reported as not made', async () => {
+  const { main, sent, lastId } = connect()
+  const ask = async () => {
+    const asked = main.requestPolicyDecision('run', 'call', 'mcp__mail__send', {}).catch(String)
+    await vi.advanceTimersByTimeAsync(30_000)
+    // Words that would make a failed call uncertain, and bar it for good.
+    expect(await asked).not.toMatch(/time|network/i)
+  }
+  const answer = {
+    type: 'policy-response',
+    policyVersion: 'v',
+    intent: null,
+    receipt: null,
+  } as const
+  await ask()
+  main.settle({ ...answer, requestId: lastId(), allowed: false, rule: 'no', error: null })
+  await ask()
+  const asked = sent.length
+  main.settle({ ...answer, requestId: lastId(), allowed: true, rule: 'yes', error: null })
+  expect(sent.slice(asked)).toMatchObject([
+    {
+      type: 'action-outcome-request',
+      runId: 'run',
+      toolCallId: 'call',
+      error: 'The call was not made.',
+    },
+  ])
+})
 
 test('a reply of another kind never allows a call, records an outcome or counts as a result', async () => {
   const { main, lastId } = connect()

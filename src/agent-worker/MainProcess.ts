@@ -60,12 +60,9 @@ export class MainProcess {
     toolName: string,
     input: Record<string, unknown>,
   ): Promise<PolicyResponse> {
-    const reply = await this.requestMain({
-      type: 'policy-request',
-      runId,
-      toolCallId,
-      toolName,
-      input,
+    const call = { runId, toolCallId, toolName }
+    const reply = await this.requestMain({ type: 'policy-request', ...call, input }, (late) => {
+      if (late.type === 'policy-response' && late.allowed) this.reportCallNotMade(call)
     })
     if (reply.type === 'policy-response') return reply
     throw new Error('Invalid policy response from the main process')
@@ -76,6 +73,12 @@ export class MainProcess {
     const reply = await this.requestMain({ type: 'action-outcome-request', ...outcome })
     if (reply.type === 'action-outcome-response' && reply.receipt) return reply.receipt
     throw new Error('Invalid action receipt from the main process')
+  }
+
+  /** An allowed call counts as under way until its end is known, and can't be made again. */
+  reportCallNotMade(call: Pick<ActionOutcome, 'runId' | 'toolCallId' | 'toolName'>) {
+    const outcome = { ...call, output: null, error: 'The call was not made.' }
+    this.requestActionOutcome(outcome).catch(() => {})
   }
 
   /** Tells which connector tools a run has seen; nothing when it has seen none. */
@@ -97,19 +100,18 @@ export class MainProcess {
     this.postToMain({ type: 'connector-observation', observation })
   }
 
-  requestMain(request: Request): Promise<Reply> {
+  requestMain(request: Request, onLateReply = (_: Reply) => {}): Promise<Reply> {
     const requestId = crypto.randomUUID()
     return new Promise((resolve, reject) => {
       const deadline = setTimeout(() => {
-        this.#pending.delete(requestId)
-        reject(new Error('Main-process authority request timed out'))
+        this.#pending.set(requestId, { resolve: onLateReply, reject() {}, deadline })
+        reject(new Error('Tavrin gave no answer to this request.'))
       }, deadlineOf(request))
       this.#pending.set(requestId, { resolve, reject, deadline })
       this.postToMain({ ...request, requestId } as AgentWorkerOutboundMessage)
     })
   }
 
-  /** A reply that nobody waits for any more is ignored. */
   settle(reply: Reply) {
     const pending = this.#pending.get(reply.requestId)
     if (!pending) return
@@ -121,18 +123,25 @@ export class MainProcess {
   }
 }
 
-const judgedChanges = new Set([
-  'obligation_accept_memory_promotion',
-  'obligation_promote_from_memory',
-  'obligation_complete',
-  'obligation_reopen',
-  'obligation_dismiss',
-])
+/** A model that hears of a failure does its work again, although the first one goes on. */
+const toolDeadlines: Partial<Record<string, keyof typeof RequestDeadlines>> = {
+  command_execute: 'command',
+  connector_tool_call: 'modelRun',
+  obligation_accept_memory_promotion: 'modelRun',
+  obligation_promote_from_memory: 'modelRun',
+  obligation_complete: 'modelRun',
+  obligation_reopen: 'modelRun',
+  obligation_dismiss: 'modelRun',
+  obligation_create: 'longWork',
+  obligation_edit: 'longWork',
+  obligation_reschedule: 'longWork',
+  connector_status: 'longWork',
+  file_search: 'longWork',
+  file_move: 'longWork',
+  file_delete: 'longWork',
+}
 
 function deadlineOf(request: Request) {
-  if (request.type !== 'tool-request') return RequestDeadlines.other
-  if (request.toolName === 'command_execute') return RequestDeadlines.command
-  return judgedChanges.has(request.toolName)
-    ? RequestDeadlines.judgedChange
-    : RequestDeadlines.other
+  const deadline = request.type === 'tool-request' && toolDeadlines[request.toolName]
+  return RequestDeadlines[deadline || 'other']
 }

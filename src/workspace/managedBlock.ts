@@ -15,11 +15,20 @@ import {
  */
 export function upsertManagedBlock(text: string, instructionsPath: string) {
   const block = managedBlock(instructionsPath)
+  const parts = partsAround(text)
+  return parts ? parts.join(block) : `${text.trimEnd()}\n\n${block}\n`
+}
+
+/** What of that file is the user's. */
+export function withoutManagedBlock(text: string) {
+  return partsAround(text)?.join('') ?? text
+}
+
+function partsAround(text: string) {
   const start = text.indexOf(managedBlockStart)
   const end = text.indexOf(managedBlockEnd)
-  if (start !== -1 && end >= start)
-    return text.slice(0, start) + block + text.slice(end + managedBlockEnd.length)
-  return `${text.trimEnd()}\n\n${block}\n`
+  if (start === -1 || end < start) return undefined
+  return [text.slice(0, start), text.slice(end + managedBlockEnd.length)]
 }
 
 export function hasManagedBlock(text: string) {

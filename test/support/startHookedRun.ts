@@ -1,5 +1,6 @@
 import type { HookCallback } from '../../src/agent-worker/agentSdk.ts'
 import { MainProcess } from '../../src/agent-worker/MainProcess.ts'
+import { isConnectorTool } from '../../src/agent-worker/policy/isConnectorTool.ts'
 import {
   postToolUseFailureReceipt,
   postToolUseReceipt,
@@ -64,6 +65,12 @@ export function startHookedRun(request: Partial<RunRequest>, answers: Answers = 
   )
 
   let calls = 0
+  const judged = new Set<string>()
+  /** A test of how a call ends need not have it judged first. */
+  const made = (toolName: string, id: string) => {
+    if (!judged.has(id) && isConnectorTool(toolName)) run.allowedCalls.add(id)
+    return id
+  }
   const use = async (hook: HookCallback, toolName: string, id: string, fields: object) => {
     const input = {
       session_id: 'session',
@@ -84,6 +91,7 @@ export function startHookedRun(request: Partial<RunRequest>, answers: Answers = 
     asked,
     /** What the run answers before a call: the decision, its reason and a changed input. */
     async before(toolName: string, input: unknown = {}, id = `call-${++calls}`) {
+      judged.add(id)
       const output = await use(preToolUsePolicy(run, main), toolName, id, {
         hook_event_name: 'PreToolUse',
         tool_input: input,
@@ -97,13 +105,13 @@ export function startHookedRun(request: Partial<RunRequest>, answers: Answers = 
       }
     },
     after: (toolName: string, result: unknown, id = `call-${++calls}`) =>
-      use(postToolUseReceipt(run, main), toolName, id, {
+      use(postToolUseReceipt(run, main), toolName, made(toolName, id), {
         hook_event_name: 'PostToolUse',
         tool_input: {},
         tool_response: result,
       }),
     failed: (toolName: string, error: string, id = `call-${++calls}`) =>
-      use(postToolUseFailureReceipt(run, main), toolName, id, {
+      use(postToolUseFailureReceipt(run, main), toolName, made(toolName, id), {
         hook_event_name: 'PostToolUseFailure',
         tool_input: {},
         error,

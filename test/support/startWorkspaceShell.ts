@@ -8,6 +8,7 @@ import { SettingsStore } from '../../src/main/settings/SettingsStore.ts'
 import { ShutDown } from '../../src/main/start/ShutDown.ts'
 import { startSubsystems } from '../../src/main/start/startSubsystems.ts'
 import { openLastWorkspace } from '../../src/main/workspace/switchWorkspace.ts'
+import type { DesktopServices } from '../../src/platform/Desktop.ts'
 import { SetupDraftStore } from '../../src/setup/SetupDraftStore.ts'
 import type {
   EventChannel,
@@ -43,11 +44,17 @@ export async function makeHome() {
  * The application without its log and its real window: all services on real files, with the
  * window's end of the channels in hand. It ends with the test, or with `quit`.
  */
-export async function startWorkspaceShell(home: string, agents?: ChosenAgents) {
+export async function startWorkspaceShell(
+  home: string,
+  agents?: ChosenAgents,
+  /** Runs background processes; without it there are none. */
+  processes?: DesktopServices,
+) {
   // What the application starts inherits it.
   Object.assign(process.env, prepareStart(home, { agents }))
   const events: Event[] = []
   const { desktop, ask, openWindow, user, keyStore } = makeStandInDesktop(home)
+  Object.assign(desktop, processes && { services: processes })
   const window = openWindow()
   const shell = new ShellState()
   shell.mainWindow = window

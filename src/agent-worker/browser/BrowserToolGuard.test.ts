@@ -57,6 +57,5 @@ test('a malformed call is refused with its faults and gets no further feedback',
   const failure = guard.before(malformed)
   expect(failure).toMatchObject({ code: 'validation-failed', issues: [{ field: 'tabId' }] })
   expect(onRejected.mock.calls).toEqual([[malformed, failure]])
-  expect(guard.wasRejected('read_page')).toBe(true)
   expect(guard.failed(malformed, 'Denied by a hook', false)).toBeNull()
 })

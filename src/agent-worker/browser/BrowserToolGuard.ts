@@ -27,10 +27,6 @@ export class BrowserToolGuard {
     this.#onRejected = onRejected
   }
 
-  wasRejected(callId: string) {
-    return this.#rejected.has(callId)
-  }
-
   /** Why the call must not run, or null. */
   before(call: ToolCall) {
     const failure = validateBrowserToolCall(call.toolName, call.input)

@@ -1,4 +1,5 @@
 import { cutText } from '../../shared/memory/cutText.ts'
+import { holdsAgentSettings } from '../../shared/node/holdsAgentSettings.ts'
 import type { AgentWorkerInboundMessage } from '../../shared/records/agentWorkerProtocol.ts'
 import { untilAborted } from '../../shared/untilAborted.ts'
 import {
@@ -58,6 +59,13 @@ export async function askAgent<Answer>(
     clearTimeout(deadline)
     agent.close()
   }
+}
+
+/** Whether the agent may read what the workspace says about agents. */
+export async function projectSettings({
+  workspacePath,
+}: Pick<Inquiry, 'workspacePath'>): Promise<'project'[]> {
+  return (await holdsAgentSettings(workspacePath)) ? [] : ['project']
 }
 
 /**

@@ -6,7 +6,7 @@ import {
 import { formatModelDisplayName } from '../../shared/runtime/formatModelDisplayName.ts'
 import type { ModelInfo } from '../agentSdk.ts'
 import type { MainProcess } from '../MainProcess.ts'
-import { askAgent, failureText, type Inquiry, provider } from './askAgent.ts'
+import { askAgent, failureText, type Inquiry, projectSettings, provider } from './askAgent.ts'
 import { effortLevel, reasoningOption } from './effortLevel.ts'
 
 /** Answers which models the provider offers. */
@@ -18,7 +18,7 @@ export async function readModelCatalog(
   try {
     const models = await askAgent(
       inquiry,
-      { settingSources: ['project'], persistSession: false },
+      { settingSources: await projectSettings(inquiry), persistSession: false },
       (agent) => agent.supportedModels(),
     )
     const catalog = {

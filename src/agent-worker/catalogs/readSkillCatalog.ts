@@ -2,7 +2,14 @@ import { cutText } from '../../shared/memory/cutText.ts'
 import type { SkillCatalogEntry } from '../../shared/records/runtimeStatus.ts'
 import type { SlashCommand } from '../agentSdk.ts'
 import type { MainProcess } from '../MainProcess.ts'
-import { askAgent, failureText, type Inquiry, provider, workingTools } from './askAgent.ts'
+import {
+  askAgent,
+  failureText,
+  type Inquiry,
+  projectSettings,
+  provider,
+  workingTools,
+} from './askAgent.ts'
 
 /** Answers which skills are installed for the user and the workspace. */
 export async function readSkillCatalog(
@@ -14,7 +21,7 @@ export async function readSkillCatalog(
     const { skills } = await askAgent(
       inquiry,
       {
-        settingSources: ['user', 'project'],
+        settingSources: ['user', ...(await projectSettings(inquiry))],
         tools: ['Skill'],
         disallowedTools: [...workingTools, 'ToolSearch'],
         skills: 'all',

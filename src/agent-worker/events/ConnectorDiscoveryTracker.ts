@@ -1,4 +1,5 @@
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import { matchesToolPattern } from '../../shared/runtime/matchesToolPattern.ts'
 
 /** Follows how a run finds and reads its connector tools, to explain a run that read nothing. */
 export class ConnectorDiscoveryTracker {
@@ -25,7 +26,7 @@ export class ConnectorDiscoveryTracker {
 
   discovered(toolNames: readonly string[]) {
     for (const name of toolNames) {
-      if (this.#allowed.some((pattern) => matches(pattern, name))) this.#tools.add(name)
+      if (this.#allowed.some((pattern) => matchesToolPattern(pattern, name))) this.#tools.add(name)
     }
   }
 
@@ -81,8 +82,4 @@ export class ConnectorDiscoveryTracker {
       sourceDenied: this.#sourceDenied,
     })
   }
-}
-
-function matches(pattern: string, name: string) {
-  return pattern.endsWith('*') ? name.startsWith(pattern.slice(0, -1)) : name === pattern
 }

@@ -27,7 +27,7 @@ export function postToolUseReceipt(
         names.filter(isConnectorTool),
       )
     }
-    if (!isConnectorTool(toolName)) return {}
+    if (!run.allowedCalls.has(id)) return {}
 
     const { output, offloaded, error } = await readOffloadedToolResult(input.tool_response)
     const { browserResearch } = run.traits
@@ -62,12 +62,10 @@ export function postToolUseFailureReceipt(
     if (input.hook_event_name !== 'PostToolUseFailure') return {}
     const call = toToolCall(input, toolUseId)
     const { id, toolName } = call
-    if (run.deniedByIsolation.has(id)) return {}
     if (endsWithoutReceipt(toolName, run)) run.endCall(call, 'failed')
     if (toolName === 'ToolSearch') run.discovery.searchFailed()
-    // Calls that the run itself refused never reached their source.
-    const isRefused = run.deniedByDeadline.has(id) || run.browserGuard.wasRejected(id)
-    if (!isConnectorTool(toolName) || isRefused) return {}
+    // Calls that were refused never reached their source.
+    if (!run.allowedCalls.has(id)) return {}
 
     const feedback = run.traits.browserResearch
       ? run.browserGuard.failed(call, input.error, input.is_interrupt === true)

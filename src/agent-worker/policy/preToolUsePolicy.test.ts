@@ -46,6 +46,7 @@ test.each<[string, Partial<RunRequest>, string, RegExp, unknown?]>([
   ['a skill in a conversation', {}, 'Skill', /^allow/],
   ['a skill in a routine', { mode: 'routine' }, 'Skill', /^deny: Use the available/],
   ["one of Tavrin's tools", {}, 'mcp__tav__file_read', /^allow: controlled-memory-tool$/],
+  ['a picture for the user', {}, 'Visualize', policy],
   ['a command line of its own', {}, 'Bash', /^deny: Use mcp__tav__command_execute for this/],
   ['an edit', {}, 'Edit', /^deny: Use mcp__tav__file_read and mcp__tav__file_patch for this/],
   ['a form for questions', {}, 'AskUserQuestion', /^deny: Ask the user directly/],
@@ -158,6 +159,41 @@ test.each<[string, Partial<RunRequest>, string, RegExp]>([
     { type: 'tool', toolCallId: search, phase: 'failed' },
   ])
   expect(asked).toEqual([])
+})
+
+test('once a run was stopped, its calls are refused and nobody is asked', async () => {
+  const { run, before, asked } = startHookedRun({})
+  run.productTools = ['mcp__tav__memory_trash']
+  run.cancel()
+  for (const tool of [draft, 'mcp__tav__memory_trash', 'WebSearch']) {
+    const reason = 'This run is no longer active.'
+    expect(await before(tool)).toEqual({ decision: 'deny', reason })
+  }
+  expect(asked).toEqual([])
+})
+
+test('a call that was allowed while the run was stopped is reported as not made', async () => {
+  const { run, before, asked } = startHookedRun({})
+  const judged = before(draft)
+  run.cancel()
+  expect(await judged).toMatchObject({ decision: 'deny' })
+  expect(asked).toMatchObject([
+    { type: 'policy-request' },
+    { type: 'action-outcome-request', error: 'The call was not made.' },
+  ])
+})
+
+test('a planned browser call is checked as it will be made', async () => {
+  const input = { url: 'https://linkedin.example' }
+  const { before } = startHookedRun({
+    ...linkedIn,
+    connectorReadPlan: [{ toolName: navigate, input }],
+  })
+  expect(await before(navigate, { nonsense: true })).toEqual({
+    decision: 'allow',
+    reason: 'standing-authority',
+    updatedInput: input,
+  })
 })
 
 test('the main process refuses a call in its own words', async () => {

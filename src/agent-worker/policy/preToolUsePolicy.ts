@@ -8,7 +8,7 @@ import { attachmentRead, decideByRunRules, type ToolCall, type Verdict } from '.
 /** Judges each tool call before it runs: first by the run's own rules, then by the user's policy. */
 export function preToolUsePolicy(
   run: AgentRun,
-  main: Pick<MainProcess, 'requestPolicyDecision'>,
+  main: Pick<MainProcess, 'requestPolicyDecision' | 'reportCallNotMade'>,
 ): HookCallback {
   return async (input, toolUseId) => {
     if (input.hook_event_name !== 'PreToolUse') return {}
@@ -54,7 +54,7 @@ export function toToolCall(
 async function askMainProcess(
   { id, toolName, input, plannedInput }: ToolCall,
   run: AgentRun,
-  main: Pick<MainProcess, 'requestPolicyDecision'>,
+  main: Pick<MainProcess, 'requestPolicyDecision' | 'reportCallNotMade'>,
 ): Promise<Verdict> {
   const isConnector = isConnectorTool(toolName)
   if (isConnector) run.discovery.attempted()
@@ -67,6 +67,11 @@ async function askMainProcess(
       plannedInput ?? asMap(input) ?? {},
     )
   if (isConnector && !allowed) run.discovery.denied()
+  if (allowed && run.isOver) {
+    main.reportCallNotMade({ runId: run.request.runId, toolCallId: id, toolName })
+    return { allowed: false, reason: 'This run is no longer active.' }
+  }
+  if (allowed) run.allowedCalls.add(id)
   const decision = allowed ? 'allowed' : 'blocked'
   run.emit({ type: 'policy', toolCallId: id, decision, rule, policyVersion })
   if (intent) run.emit({ type: 'action', intent })

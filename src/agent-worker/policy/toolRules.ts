@@ -28,6 +28,7 @@ type ToolRule = (call: ToolCall, run: AgentRun) => Verdict | undefined
 
 /** The run's own rules, in this order; a call that none decides is the main process's to judge. */
 const toolRules: readonly ToolRule[] = [
+  activeRun,
   structuredResult,
   researchDeadline,
   theOneDraftSave,
@@ -50,6 +51,11 @@ export function decideByRunRules(call: ToolCall, run: AgentRun) {
   }
 }
 
+/** A stopped agent may go on for seconds, with nobody to answer for what it does. */
+function activeRun(_: ToolCall, run: AgentRun) {
+  if (run.isOver) return deny('This run is no longer active.')
+}
+
 function structuredResult({ toolName }: ToolCall, { request }: AgentRun) {
   if (toolName !== 'StructuredOutput') return
   return request.outputSchema
@@ -61,7 +67,6 @@ function researchDeadline({ id }: ToolCall, run: AgentRun) {
   const end = researchEnd(run.request)
   if (!end) return
   const { reason, ...rule } = end
-  run.deniedByDeadline.add(id)
   run.emit({ type: 'policy', toolCallId: id, decision: 'blocked', ...rule })
   return deny(reason)
 }
@@ -87,7 +92,7 @@ function nextPlannedRead(call: ToolCall, run: AgentRun) {
   call.plannedInput = read.input
 }
 
-function connectorSearch({ id, toolName, input }: ToolCall, run: AgentRun) {
+function connectorSearch({ toolName, input }: ToolCall, run: AgentRun) {
   if (toolName !== 'ToolSearch') return
   const { discoveryEnabled, allowedConnectorTools } = run.traits
   if (!discoveryEnabled) {
@@ -98,17 +103,15 @@ function connectorSearch({ id, toolName, input }: ToolCall, run: AgentRun) {
   run.discovery.searching()
   const isAllowed = (name: string) => allowedConnectorTools.has(name)
   if (hasSelectedSources(run) && !extractToolSearchNames(input).every(isAllowed)) {
-    run.deniedByIsolation.add(id)
     run.discovery.searchFailed()
     return deny(sourceIsolationDenial(run.request))
   }
   return allow('connector-discovery-only')
 }
 
-function sourceIsolation({ id, toolName }: ToolCall, run: AgentRun) {
+function sourceIsolation({ toolName }: ToolCall, run: AgentRun) {
   if (!hasSelectedSources(run) || !isConnectorTool(toolName)) return
   if (run.traits.allowedConnectorTools.has(toolName)) return
-  run.deniedByIsolation.add(id)
   run.discovery.denied()
   return deny(sourceIsolationDenial(run.request))
 }
@@ -147,7 +150,7 @@ function productTool({ toolName }: ToolCall, { productTools }: AgentRun) {
 }
 
 function providerTool({ toolName }: ToolCall, { productTools }: AgentRun) {
-  if (!toolName.startsWith('mcp__')) {
+  if (!toolName.startsWith('mcp__') && !isConnectorTool(toolName)) {
     return deny(describeNativeToolRedirect(toolName, productTools))
   }
 }
@@ -159,7 +162,8 @@ function linkedInReview({ toolName }: ToolCall, { traits }: AgentRun) {
 }
 
 function browserArguments(call: ToolCall, { traits, browserGuard }: AgentRun) {
-  const failure = traits.browserResearch ? browserGuard.before(call) : null
+  if (!traits.browserResearch) return
+  const failure = browserGuard.before({ ...call, input: call.plannedInput ?? call.input })
   if (failure) return deny(JSON.stringify(failure))
 }
 

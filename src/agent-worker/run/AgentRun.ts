@@ -28,9 +28,8 @@ export class AgentRun {
   /** Known once the agent speaks: it may not go on with the session that it was given. */
   sessionId: string | null = null
 
-  /** Ids of the tool calls that the run itself refused; no receipt is recorded for them. */
-  readonly deniedByDeadline = new Set<string>()
-  readonly deniedByIsolation = new Set<string>()
+  /** Ids of the calls that the main process allowed: it waits to hear how they end. */
+  readonly allowedCalls = new Set<string>()
   draftSaveUsed = false
   /** Index into the request's `connectorReadPlan`. */
   nextPlannedRead = 0
@@ -68,6 +67,11 @@ export class AgentRun {
   /** The run's end was told. Whatever the agent, a hook or a tool still has to say comes too late. */
   get ended() {
     return this.#ended
+  }
+
+  /** Nothing may be begun for the run any more. */
+  get isOver() {
+    return this.#ended || this.abort.signal.aborted
   }
 
   /** Tells how a tool call ended: once, since a call that was refused is reported as failed, too. */

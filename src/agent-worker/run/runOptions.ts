@@ -144,11 +144,14 @@ export function runOptions(
   }
 }
 
-function settingSources({ traits }: AgentRun): NonNullable<Options['settingSources']> {
+function settingSources({ request, traits }: AgentRun): NonNullable<Options['settingSources']> {
   const { mode, toolFree, linkedInMode, sourceMode } = traits
   const isolated: RunMode[] = ['obligation-capture', 'account-identity', 'daily-briefing']
   if (toolFree || linkedInMode || sourceMode || isolated.includes(mode)) return []
-  return mode === 'interactive' ? ['user', 'project'] : ['project']
+  return [
+    ...(mode === 'interactive' ? (['user'] as const) : []),
+    ...(request.workspaceInstructions === undefined ? (['project'] as const) : []),
+  ]
 }
 
 function disallowedTools({ traits, nativeTools }: AgentRun) {

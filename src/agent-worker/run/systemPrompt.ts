@@ -67,6 +67,7 @@ export function systemPrompt(
       if (traits.toolFree) return migrationAnalysisPrompt
       return providerPrompt(
         maintenanceRoutineInstructions,
+        request.workspaceInstructions,
         localCommandEnvironmentInstructions(request.localExecutionEnvironment),
         externalAccountInstructions(request.externalAccounts),
       )
@@ -74,6 +75,7 @@ export function systemPrompt(
       if (traits.toolFree) return migrationAnalysisPrompt
       return providerPrompt(
         interactiveSystemPrompt,
+        request.workspaceInstructions,
         communicationInstructions(communication?.preferences, communication?.overrides),
         localCommandEnvironmentInstructions(request.localExecutionEnvironment),
         externalAccountInstructions(request.externalAccounts),
@@ -83,7 +85,7 @@ export function systemPrompt(
   }
 }
 
-function providerPrompt(...blocks: (string | false)[]): Options['systemPrompt'] {
+function providerPrompt(...blocks: (string | false | undefined)[]): Options['systemPrompt'] {
   // A recorded prompt would hold a resumed conversation to the preferences and accounts of its start.
   return {
     type: 'preset',

@@ -123,7 +123,7 @@ test('the model reads why a call was refused, but nothing of an internal failure
   expect(refused).toMatchObject({ isError: true })
   expect(textOf(refused)).toEqual(failure)
 
-  thrown = new Error('Main-process authority request timed out')
+  thrown = new Error('Tavrin gave no answer to this request.')
   expect(textOf(await callTool('memory_read', { documentId: 'd' }))).toMatchObject({
     code: 'internal',
     message: 'The controlled tool failed.',

@@ -220,7 +220,6 @@ test('the connectors are judged by the application, also when it can not', async
     { ...call, runtimeProviderId: 'anthropic', mode: 'interactive', input: { query: 'is:unread' } },
     { ...call, output: expect.anything(), error: null },
     { toolName: 'mcp__claude_ai_Gmail__create_draft', input: {} },
-    { toolName: 'mcp__claude_ai_Gmail__create_draft', error: 'The policy is damaged.' },
   ])
   expect(outcomes).toEqual(['Two threads', expect.stringContaining('The policy is damaged.')])
 })

@@ -19,6 +19,7 @@ import { type AgentRequest, answerAgentRequest } from './answerAgentRequest.ts'
 import type { ClaudeProgram, ClaudeStatus } from './ClaudeProgram.ts'
 import { claudeAccountScope } from './claudeAccount.ts'
 import { modelTopic, skillTopic, usageTopic } from './inquiryTopics.ts'
+import { instructionsInPrompt } from './instructionsInPrompt.ts'
 
 interface Needs {
   services: DesktopServices
@@ -67,10 +68,13 @@ export class AgentRuntimeHost implements ProviderRuntime {
     this.#starts.set(runId, stop)
     const signal = AbortSignal.any([stop.signal, this.#period.signal])
     try {
-      const prepared = this.#prepare(request, signal)
-      const executablePath = await Promise.race([prepared, untilAborted(signal)])
+      const prepared = Promise.all([this.#prepare(request, signal), instructionsInPrompt(request)])
+      const [executablePath, workspaceInstructions] = await Promise.race([
+        prepared,
+        untilAborted(signal),
+      ])
       signal.throwIfAborted()
-      return await this.#begin(request, executablePath)
+      return await this.#begin({ ...request, workspaceInstructions }, executablePath)
     } finally {
       this.#starts.delete(runId)
     }

@@ -1,5 +1,6 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { RunCommunication } from '../../shared/records/communication.ts'
+import { matchesToolPattern } from '../../shared/runtime/matchesToolPattern.ts'
 import type { ConfiguredRun } from './RuntimeRegistry.ts'
 
 /** What the user lets runs read and know. Without a port there is nothing of it. */
@@ -47,20 +48,27 @@ function narrowRunToProviderTools(
   }
   return {
     ...request,
-    allowedConnectorTools: [...allowed],
+    allowedConnectorTools: isIsolated(request) ? [...allowed] : withoutCovered([...allowed]),
     externalAccounts: externalAccounts?.filter(({ externalAccountId }) =>
       accountIds.includes(externalAccountId),
     ),
   }
 }
 
+/** Work over chosen sources takes each name literally. */
+function isIsolated({ mode = 'interactive' }: ConfiguredRun) {
+  return mode !== 'interactive' && mode !== 'routine'
+}
+
+/** A request has no room for hundreds of names that a pattern says as well. */
+function withoutCovered(tools: string[]) {
+  return tools.filter(
+    (tool) => !tools.some((other) => other !== tool && matchesToolPattern(other, tool)),
+  )
+}
+
 /** What two patterns have in common: one of them, or nothing. */
 function narrower(asked: string, allowed: string) {
   if (matchesToolPattern(allowed, asked)) return [asked]
   return matchesToolPattern(asked, allowed) ? [allowed] : []
-}
-
-/** A pattern is a name, or the beginning of names with a `*`. */
-export function matchesToolPattern(pattern: string, name: string) {
-  return pattern === name || (pattern.endsWith('*') && name.startsWith(pattern.slice(0, -1)))
 }

@@ -4,11 +4,11 @@ import { ProductError } from '../../shared/errors/ProductError.ts'
 import { assertProviderAccess } from '../../shared/node/runProviderFree.ts'
 import type { ActionReceipt } from '../../shared/records/actionPolicy.ts'
 import type { RunMode } from '../../shared/records/runProfiles.ts'
+import { matchesToolPattern } from '../../shared/runtime/matchesToolPattern.ts'
 import type { ConnectorActionGovernor } from '../policy/ConnectorActionGovernor.ts'
 import type { AiCapacityArbiter } from '../registry/AiCapacityArbiter.ts'
 import { assertSameProvider } from '../registry/assertSameProvider.ts'
 import type { ConfiguredRun, RuntimeRegistry } from '../registry/RuntimeRegistry.ts'
-import { matchesToolPattern } from '../registry/scopeSources.ts'
 import type { ProviderSources } from './sourcePorts.ts'
 
 interface Needs {

@@ -120,7 +120,9 @@ export type AgentWorkerOutboundMessage = z.infer<typeof agentWorkerOutboundMessa
 export const RequestDeadlines = {
   /** Longer than the longest command may take, so that its own time limit answers first. */
   command: 7_210_000,
-  /** Tools whose authority is judged by a model run of its own. */
-  judgedChange: 300_000,
+  /** Tools that wait for a model run of their own, which judges a change or reads a source. */
+  modelRun: 300_000,
+  /** Tools that read or move much, or wait for their turn to save. */
+  longWork: 120_000,
   other: 30_000,
 } as const

@@ -110,6 +110,8 @@ export const runRequestSchema = z
     outputSchema: z.record(z.string(), z.unknown()).optional(),
     runConfiguration: runConfigurationSchema.optional(),
     localExecutionEnvironment: localExecutionEnvironmentSchema.optional(),
+    /** Given instead of all that the agent would read in the workspace by itself. */
+    workspaceInstructions: z.string().optional(),
   })
   .refine(({ prompt, contexts }) => hasMessageContent(prompt, contexts), {
     path: ['prompt'],

@@ -11,23 +11,25 @@ export interface WorkspaceSources {
 
 /** What runs read and change in the user's accounts. Without it they read nothing there. */
 export async function openSources(opening: WorkspaceOpening): Promise<WorkspaceSources> {
-  const { registry, capacity, tools, ports } = opening.application.runtime
+  const { runtime, conversations } = opening.application
+  const { registry, capacity, tools, ports } = runtime
   const { sources, catalog } = opening.require('connectors')
   const { governor } = opening.require('policy')
   const calls = new SourceCalls({ registry, capacity, governor, sources })
   if (!catalog) return { calls }
 
   const access = new SourceAccess(catalog)
+  const allOf = (providerId: string) =>
+    access.resolveAllowedConnectorAccess({ providerId, includeUnaccounted: true })
+  conversations.ports.resolveAllowedConnectorAccess = allOf
   ports.allowedSources = async (providerId) => {
-    const { allowedConnectorTools, externalAccounts } = await access.resolveAllowedConnectorAccess({
-      providerId,
-      includeUnaccounted: true,
-    })
+    const { allowedConnectorTools, externalAccounts } = await allOf(providerId)
     const accountIds = externalAccounts.map(({ externalAccountId }) => externalAccountId)
     return { tools: allowedConnectorTools, accountIds }
   }
   opening.onEnd(() => {
     ports.allowedSources = undefined
+    conversations.ports.resolveAllowedConnectorAccess = undefined
   })
   opening.onEnd(tools.add(connectorToolOwner({ calls, catalog, registry })))
   return { calls, access }
