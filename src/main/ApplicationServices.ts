@@ -16,6 +16,7 @@ import type { ApplicationConversations } from './start/subsystems/startConversat
 import type { ApplicationDictation } from './start/subsystems/startDictation.ts'
 import type { ApplicationMemory } from './start/subsystems/startMemory.ts'
 import type { ApplicationRuntime } from './start/subsystems/startRuntime.ts'
+import type { RoutineNotifier } from './window/RoutineNotifier.ts'
 
 /** What every subsystem may use from its start on. */
 export interface Foundations {
@@ -37,6 +38,7 @@ export interface Foundations {
   /** Null until the application has started. */
   residentMode: () => ResidentModeController | null
   openInformationWindow: (view: ApplicationInformation['view']) => Promise<void>
+  routineNotifier: Pick<RoutineNotifier, 'notify'>
   /** Quits after the current answer has left. */
   requestQuit: () => void
 }

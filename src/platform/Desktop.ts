@@ -14,6 +14,7 @@ export interface Desktop {
   opener: DesktopOpener
   menu: DesktopMenu
   tray: DesktopTray
+  notifications: DesktopNotifications
   clipboard: DesktopClipboard
   images: DesktopImages
   foreignPages: DesktopForeignPages
@@ -293,6 +294,20 @@ export interface TrayIcon {
   /** The desktop's tray went away; the icon is gone with it. */
   onLost(listener: () => void): Remove
   remove(): void
+}
+
+export interface DesktopNotifications {
+  /** Shows a few words outside the window; false where the desktop shows none. */
+  show(options: NotificationOptions): Promise<boolean>
+}
+
+export interface NotificationOptions {
+  title: string
+  body: string
+  /** The file of a picture. */
+  icon: string
+  /** Called when the user presses it. */
+  open(): void
 }
 
 export interface DesktopClipboard {

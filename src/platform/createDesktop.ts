@@ -5,6 +5,7 @@ import { createBrowser } from './browser/createBrowser.ts'
 import type { Desktop } from './Desktop.ts'
 import { Application } from './system/Application.ts'
 import { createEncryption } from './system/encryption.ts'
+import { notifications } from './system/notifications/notifications.ts'
 import { opener } from './system/opener.ts'
 import { power } from './system/power.ts'
 import { Services } from './system/Services.ts'
@@ -51,6 +52,7 @@ export function createDesktop(): Desktop {
     opener,
     menu: browser.menu,
     tray,
+    notifications,
     clipboard: browser.clipboard,
     images: browser.images,
     foreignPages: browser.foreignPages,

@@ -77,6 +77,7 @@ export async function startWorkspaceShell(
     userData: (name) => join(home, name),
     residentMode: () => null,
     openInformationWindow: async () => {},
+    routineNotifier: { notify: async () => {} },
     requestQuit() {},
   })
   registerAllChannels(services)

@@ -20,6 +20,7 @@ import { buildApplicationMenu } from '../window/applicationMenu.ts'
 import { configureSessionSecurity } from '../window/configureSessionSecurity.ts'
 import { MainWindow } from '../window/MainWindow.ts'
 import { registerPreviewProtocol } from '../window/previewProtocol.ts'
+import { RoutineNotifier } from '../window/RoutineNotifier.ts'
 import { WindowViews } from '../window/WindowViews.ts'
 import { loadDeviceIdentity } from '../workspace/loadDeviceIdentity.ts'
 import { openLastWorkspace } from '../workspace/switchWorkspace.ts'
@@ -99,6 +100,13 @@ async function createServices({ desktop, shell, shutDown, log }: Given) {
   await readOwnFile(userData('settings.json'), () => settings.read())
   await adoptInstalledSettings(application)
 
+  const icon = join(folders.resources, application.isPackaged ? 'tavrin.png' : 'icons/tavrin.png')
+  const routineNotifier = new RoutineNotifier({
+    ...desktop,
+    icon,
+    open: (occurrenceId) =>
+      inBackground(views.showRoutineOccurrence(occurrenceId), 'renderer.recovery'),
+  })
   const services = await startSubsystems({
     desktop,
     shell,
@@ -114,6 +122,7 @@ async function createServices({ desktop, shell, shutDown, log }: Given) {
     userData,
     residentMode: () => lifecycle.resident,
     openInformationWindow: (view) => views.openInformationWindow(view),
+    routineNotifier,
     requestQuit: lifecycle.requestQuit,
   })
   configureSessionSecurity(desktop.session)
@@ -131,7 +140,7 @@ async function createServices({ desktop, shell, shutDown, log }: Given) {
     settings,
     controls: new ResidentOsControls({
       tray: desktop.tray,
-      icon: join(folders.resources, application.isPackaged ? 'tavrin.png' : 'icons/tavrin.png'),
+      icon,
       openMainWindow: () => window.show(),
       requestQuit: lifecycle.requestQuit,
       onTrayLost: () => inBackground(resident.read()),

@@ -33,6 +33,15 @@ export class WindowViews {
     send('app.information.open', { view, isPackaged, about: aboutInformation(application) })
   }
 
+  /** Opens the window when it is gone. */
+  async showRoutineOccurrence(occurrenceId: string) {
+    const shown = await this.#needs.window.open()
+    await pageSettled(shown)
+    if (shown.isDestroyed()) return
+    bringForward(shown)
+    this.#needs.send('routines.open', { occurrenceId })
+  }
+
   async showSetupJourney() {
     const { shell, window, send } = this.#needs
     const journey = await shell.workspace.opening?.services.setup?.journey.resume()

@@ -1,7 +1,7 @@
-import type { EventEmitter } from 'node:events'
-import { Message, type MessageBus, sessionBus, type Variant } from '@jellybrick/dbus-next'
+import { Message, type MessageBus, type Variant } from '@jellybrick/dbus-next'
 import { Notices } from '../../../shared/Notices.ts'
 import type { DesktopTray, TrayIcon } from '../../Desktop.ts'
+import { callService, joinSessionBus, listenOnBus } from '../joinSessionBus.ts'
 import { readPixmap, TrayItem } from './TrayItem.ts'
 import { TrayMenu } from './TrayMenu.ts'
 
@@ -10,28 +10,16 @@ const watcherPath = '/StatusNotifierWatcher'
 // Where the desktop looks for the icon of whoever registers under a name.
 const itemPath = '/StatusNotifierItem'
 const menuPath = '/StatusNotifierItem/Menu'
-const patience = 2000
 
 export const createLinuxTrayIcon: DesktopTray['create'] = async ({ icon, tooltip, open }) => {
   const pixmap = await readPixmap(icon).catch(() => null)
   if (!pixmap) return null
-  const bus = sessionBus()
-  // A bus that cannot be reached is told by this event alone: no call would ever be answered.
-  const failed = new Promise<never>((_, reject) => {
-    ;(bus as EventEmitter).on('error', reject)
-    // The application waits for its tray, and must start beside a panel that hangs.
-    setTimeout(reject, patience, new Error('The desktop does not answer.')).unref()
-  })
   const item = new TrayItem({ title: tooltip, icon: pixmap, menuPath, open })
-  return Promise.race([showIcon(bus, item), failed]).catch(() => {
-    bus.disconnect()
-    return null
-  })
+  return joinSessionBus((bus) => showIcon(bus, item))
 }
 
 async function showIcon(bus: MessageBus, item: TrayItem): Promise<TrayIcon> {
-  const rule = `type='signal',member='NameOwnerChanged',arg0='${watcher}'`
-  await call(bus, 'org.freedesktop.DBus', '/org/freedesktop/DBus', 'AddMatch', rule)
+  await listenOnBus(bus, `member='NameOwnerChanged',arg0='${watcher}'`)
   if (!(await hasVisibleTray(bus))) throw new Error('No panel shows tray icons.')
 
   const lost = new Notices<{ lost: () => void }>()
@@ -41,7 +29,7 @@ async function showIcon(bus: MessageBus, item: TrayItem): Promise<TrayIcon> {
   const menu = new TrayMenu()
   bus.export(itemPath, item)
   bus.export(menuPath, menu)
-  await call(bus, watcher, watcherPath, 'RegisterStatusNotifierItem', bus.name!)
+  await callService(bus, watcher, 'RegisterStatusNotifierItem', 's', [bus.name], watcherPath)
   return {
     setMenu: (entries) => menu.set(entries),
     onLost: (listener) => lost.on('lost', listener),
@@ -63,9 +51,4 @@ async function hasVisibleTray(bus: MessageBus) {
     }),
   )
   return (reply?.body[0] as Variant | undefined)?.value === true
-}
-
-function call(bus: MessageBus, destination: string, path: string, member: string, value: string) {
-  const message = { destination, path, interface: destination, member, signature: 's' }
-  return bus.call(new Message({ ...message, body: [value] }))
 }

@@ -1,0 +1,42 @@
+import type { EventEmitter } from 'node:events'
+import { Message, type MessageBus, sessionBus } from '@jellybrick/dbus-next'
+
+const patience = 2000
+
+/**
+ * Uses the message bus of the user's desktop, which stays joined until it is left. Null where there
+ * is none, or when the use fails.
+ */
+export async function joinSessionBus<T>(use: (bus: MessageBus) => Promise<T>) {
+  const bus = sessionBus()
+  // A bus that cannot be reached is told by this event alone: no call would ever be answered.
+  const failed = new Promise<never>((_, reject) => {
+    ;(bus as EventEmitter).on('error', reject)
+    // The application must go on beside a desktop that hangs.
+    setTimeout(reject, patience, new Error('The desktop does not answer.')).unref()
+  })
+  return Promise.race([use(bus), failed]).catch(() => {
+    bus.disconnect()
+    return null
+  })
+}
+
+/** Calls a service whose interface has the service's own name, and gives its answer. */
+export async function callService(
+  bus: MessageBus,
+  service: string,
+  member: string,
+  signature: string,
+  body: unknown[],
+  path = `/${service.replaceAll('.', '/')}`,
+) {
+  const message = { destination: service, interface: service, path, member, signature, body }
+  const reply = await bus.call(new Message(message))
+  return reply?.body[0] as unknown
+}
+
+/** Hears the signals that fit the rule; each comes as a message of the bus. */
+export function listenOnBus(bus: MessageBus, rule: string) {
+  const signals = `type='signal',${rule}`
+  return callService(bus, 'org.freedesktop.DBus', 'AddMatch', 's', [signals])
+}
