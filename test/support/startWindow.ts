@@ -19,10 +19,12 @@ export interface WindowOptions {
   /** Answers the page before the services do. */
   table?: AnswerTable
   agents?: ChosenAgents
+  /** The desktop's message bus, with the key store that conversations need. */
+  bus?: string
 }
 
 /** Starts the application as built for use, without a screen, and answers its window's page. */
-export async function startWindow(home: string, { table, agents }: WindowOptions = {}) {
+export async function startWindow(home: string, { table, agents, bus }: WindowOptions = {}) {
   const { program, remove } = table ? await buildAnsweredApplication() : buildForUse()
   const userData = join(home, 'data')
   const portFile = join(userData, 'browser/DevToolsActivePort')
@@ -30,7 +32,7 @@ export async function startWindow(home: string, { table, agents }: WindowOptions
   rmSync(portFile, { force: true })
   const environment = {
     ...prepareStart(userData, { home, agents }),
-    DBUS_SESSION_BUS_ADDRESS: 'unix:path=/there/is/no/desktop',
+    DBUS_SESSION_BUS_ADDRESS: bus ?? 'unix:path=/there/is/no/desktop',
     TAVRIN_BROWSER: writeBrowser(home),
   }
   const options = ['--headless', `--user-data-dir=${userData}`]

@@ -3,6 +3,7 @@ import type { ConversationListScope } from '../../../shared/records/conversation
 import type { ConversationErrand } from '../shell/state/ConversationErrand.ts'
 import { AiChoice } from './composer/AiChoice.ts'
 import { MessageQueue } from './composer/MessageQueue.ts'
+import { PrioritiesDiscussion } from './composer/PrioritiesDiscussion.ts'
 import type { WrittenMessage } from './composer/WrittenMessage.ts'
 import { Library } from './library/Library.ts'
 import { Preview } from './preview/Preview.ts'
@@ -15,20 +16,23 @@ import { Transcript } from './transcript/Transcript.ts'
 export class ConversationController {
   readonly transcript = new Transcript()
   readonly library = new Library(this.transcript)
-  readonly queue = new MessageQueue(this.transcript)
+  readonly queue: MessageQueue
   readonly aiChoice = new AiChoice(this.transcript)
   readonly preview = new Preview(this.transcript)
+  readonly priorities = new PrioritiesDiscussion(this.transcript)
   /** Outlives the workspace: nobody should have to type a text twice. */
   readonly message: WrittenMessage
 
   constructor(message: WrittenMessage) {
     this.message = message
+    this.queue = new MessageQueue(this.transcript, message)
   }
 
   /** The text so far is not lost: it comes back like an earlier prompt. */
   startNew() {
-    const { transcript, library, aiChoice, message } = this
+    const { transcript, library, aiChoice, priorities, message } = this
     transcript.openNew()
+    priorities.close()
     library.showActive()
     aiChoice.reset()
     message.putAside()
@@ -37,9 +41,10 @@ export class ConversationController {
 
   /** Shows another part of the library; what is open belongs to the part before. */
   showScope(scope: ConversationListScope) {
-    const { transcript, library, message } = this
+    const { transcript, library, priorities, message } = this
     if (scope === library.use.getState().scope) return
     transcript.openNew()
+    priorities.close()
     message.putAside()
     library.show(scope)
   }
@@ -52,8 +57,17 @@ export class ConversationController {
   }
 
   /** Does what another screen asks for. */
-  take({ emailThreadId, calendarPrompt, focusComposer }: ConversationErrand) {
-    const { library, message } = this
+  take({
+    emailThreadId,
+    calendarPrompt,
+    workingPictureConversation,
+    focusComposer,
+  }: ConversationErrand) {
+    const { library, priorities, message } = this
+    if (workingPictureConversation) {
+      this.startNew()
+      void priorities.open()
+    }
     if (emailThreadId) message.begin('Help me with this email.', emailThreadId)
     if (calendarPrompt) message.begin(calendarPrompt)
     if (!focusComposer) return
@@ -63,10 +77,9 @@ export class ConversationController {
 
   /** Follows the application until the answer is called. */
   follow() {
-    const { transcript, library, queue, aiChoice, preview, message } = this
-    const ends = [transcript, library, queue, aiChoice, preview, message].map((part) =>
-      part.follow(),
-    )
+    const { transcript, library, queue, aiChoice, preview, priorities, message } = this
+    const parts = [transcript, library, queue, aiChoice, preview, priorities, message]
+    const ends = parts.map((part) => part.follow())
     return () => {
       for (const end of ends) end()
     }

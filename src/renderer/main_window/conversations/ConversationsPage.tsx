@@ -40,7 +40,7 @@ function WorkspaceConversations({ message, active }: Props & { message: WrittenM
         <div className={styles.conversation} hidden={isBrowsing}>
           <ConversationHead />
           <ConversationTranscript active={active && !isBrowsing} />
-          <ConversationComposer />
+          <ConversationComposer active={active && !isBrowsing} />
         </div>
         {isBrowsing && <AllConversationsSurface />}
         {hasPreview && !isBrowsing && <PreviewPane />}

@@ -1,65 +1,201 @@
-import { ArrowUp } from 'lucide-react'
-import { type KeyboardEvent, useEffect, useRef } from 'react'
+import { ArrowUp, CornerDownRight, LoaderCircle, Square } from 'lucide-react'
+import { type DragEvent, useEffect, useState } from 'react'
 import { BridgeClient } from '../../shell/client/BridgeClient.ts'
+import { Button } from '../../shell/elements/Button.tsx'
 import { IconButton } from '../../shell/elements/IconButton.tsx'
 import { Notice } from '../../shell/elements/Notice.tsx'
-import { useAction } from '../../shell/state/useAction.ts'
-import { useAssistantName } from '../../shell/state/useAssistantName.ts'
 import { useConversations } from '../ConversationController.ts'
+import { AddInformation } from './AddInformation.tsx'
 import styles from './ConversationComposer.module.css'
+import { appendDictatedText } from './dictation/appendDictatedText.ts'
+import {
+  DictationButtons,
+  DictationError,
+  DictationStatus,
+} from './dictation/DictationControls.tsx'
+import { useDictation } from './dictation/useDictation.ts'
+import { IncludedInformation } from './IncludedInformation.tsx'
+import { MemoryPicker } from './MemoryPicker.tsx'
+import { MessageField } from './MessageField.tsx'
+import { ModelReasoningPicker } from './ModelReasoningPicker.tsx'
+import { QueuedTurnShelf } from './QueuedTurnShelf.tsx'
+import { useSending } from './useSending.ts'
+
+interface Props {
+  /** It is in front. */
+  active: boolean
+}
 
 /** Where the next message is written. */
-export function ConversationComposer() {
-  const { transcript, message, aiChoice } = useConversations()
-  const assistantName = useAssistantName()
-  const { text, focusRequests } = message.use()
-  const field = useRef<HTMLTextAreaElement>(null)
+export function ConversationComposer({ active }: Props) {
+  const { transcript, library, message, aiChoice, priorities } = useConversations()
+  const conversationId = transcript.use((state) => state.conversationId)
+  const scope = library.use((state) => state.scope)
+  const failure = message.use((state) => state.failure)
+  const question = priorities.use((state) => state.question)
+  const { providerId, connectionId } = aiChoice.use((state) => state.profile)
+  const [isPickingMemory, setPickingMemory] = useState(false)
+  const { isDragging, ...dropping } = useDroppedFiles()
+  const { dictation, isBusy: isDictating } = useDictation(
+    `${conversationId}:${scope}:${active}`,
+    (text) => {
+      message.write(appendDictatedText(message.use.getState().text, text))
+      message.focus()
+    },
+  )
+  const sending = useSending(isDictating)
+  const { isWritable, isSending, answering } = sending
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another AI offers something else.
   useEffect(() => {
-    if (focusRequests > 0) field.current!.focus()
-  }, [focusRequests])
-  const isOpen = transcript.use((state) => state.stage === 'open')
-  const { run, running, failure } = useAction()
-  const canSend = isOpen && !running && text.trim() !== ''
-
-  const send = () =>
-    run('send', async () => {
-      const { visit } = transcript
-      const conversationId = transcript.use.getState().conversationId ?? undefined
-      const started = await BridgeClient.startRun(text, {
-        conversationId,
-        runProfile: aiChoice.use.getState().profile,
-      })
-      if (message.use.getState().text === text) message.write('')
-      transcript.showStarted(started, visit)
-    })
-
-  const press = (event: KeyboardEvent) => {
-    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
-    event.preventDefault()
-    if (canSend) void send()
-  }
+    if (active) void aiChoice.readCatalogs()
+  }, [active, aiChoice, providerId, connectionId])
 
   return (
-    <div className={styles.composer}>
-      <div className={styles.field}>
-        <textarea
-          ref={field}
-          aria-label="Message"
-          placeholder={`Ask ${assistantName} anything`}
-          rows={1}
-          value={text}
-          onChange={(event) => message.write(event.target.value)}
-          onKeyDown={press}
-        />
-        <IconButton
-          label="Send message"
-          className={styles.send}
-          icon={<ArrowUp size={18} />}
-          disabled={!canSend}
-          onClick={send}
-        />
+    <section aria-label="Message composer" className={styles.composer} {...dropping}>
+      {question && (
+        <div className={styles.discussion}>
+          <div>
+            <strong>{question}</strong>
+            <p>You can type, paste a message, or attach supporting material.</p>
+          </div>
+          <Button
+            kind="quiet"
+            small
+            aria-label="Close priority discussion"
+            onClick={() => priorities.close()}
+          >
+            Cancel
+          </Button>
+        </div>
+      )}
+      <QueuedTurnShelf isAnswering={answering !== null} isBusy={isSending} />
+      <div className={styles.box} data-dragging={isDragging || undefined}>
+        {isPickingMemory && <MemoryPicker onClose={() => setPickingMemory(false)} />}
+        <IncludedInformation />
+        <div className={styles.row}>
+          <AddInformation disabled={!isWritable} onPickMemory={() => setPickingMemory(true)} />
+          <MessageField
+            disabled={!isWritable}
+            // While an answer is written, a skill would only begin later.
+            offersSkills={isWritable && answering === null}
+            onSend={sending.send}
+          />
+          <DictationButtons dictation={dictation} disabled={isSending || !isWritable} />
+          {answering && (
+            <IconButton
+              label="Stop response"
+              title="Stop response and keep queued messages"
+              icon={<Square size={14} fill="currentColor" />}
+              // The answer ends by itself if this comes too late.
+              onClick={() => void BridgeClient.cancelRun(answering).catch(() => {})}
+            />
+          )}
+          {(!isDictating || answering) && (
+            <SendButton isQueueing={answering !== null} {...sending} />
+          )}
+        </div>
       </div>
-      {failure && <Notice tone="danger">{failure}</Notice>}
-    </div>
+      <div className={styles.meta}>
+        {isDictating ? (
+          <DictationStatus dictation={dictation} />
+        ) : (
+          <p>{isDragging ? 'Drop to add files' : sending.hint}</p>
+        )}
+        <ModelReasoningPicker disabled={isSending} />
+      </div>
+      <DictationError dictation={dictation} />
+      {failure && (
+        <Notice tone="danger" onClose={() => message.fail(null)}>
+          {failure}
+        </Notice>
+      )}
+      <ReturnedMessage />
+    </section>
   )
+}
+
+interface SendProps {
+  isQueueing: boolean
+  isSending: boolean
+  canSend: boolean
+  send: () => void
+}
+
+/** One button for both: the second press of a double click must never mean something else. */
+function SendButton({ isQueueing, isSending, canSend, send }: SendProps) {
+  const { message } = useConversations()
+  const Icon = isSending ? LoaderCircle : isQueueing ? CornerDownRight : ArrowUp
+  const label = isQueueing
+    ? isSending
+      ? 'Queueing message'
+      : 'Queue message'
+    : isSending
+      ? 'Sending message'
+      : 'Send message'
+  return (
+    <IconButton
+      label={label}
+      className={styles.send}
+      icon={<Icon size={18} className={isSending ? styles.turning : undefined} />}
+      aria-busy={isSending || undefined}
+      disabled={!canSend}
+      onClick={() => {
+        send()
+        message.focus()
+      }}
+    />
+  )
+}
+
+/** A message that could not be sent, when the user was elsewhere by then. */
+function ReturnedMessage() {
+  const { message } = useConversations()
+  const returned = message.use((state) => state.returned)
+  if (!returned) return null
+  const { text, contexts } = returned.message
+  return (
+    <Notice
+      tone="danger"
+      title="A message to another conversation was not sent"
+      action={
+        <Button
+          small
+          onClick={() => {
+            message.writeReturned()
+            message.focus()
+          }}
+        >
+          Write it here
+        </Button>
+      }
+      onClose={() => message.dismissReturned()}
+    >
+      <p className={styles.returned}>“{text.trim() || contexts[0]?.label}”</p>
+      {returned.reason}
+    </Notice>
+  )
+}
+
+function useDroppedFiles() {
+  const { message } = useConversations()
+  const [isDragging, setDragging] = useState(false)
+  const drag = (event: DragEvent) => {
+    event.preventDefault()
+    setDragging(true)
+  }
+  return {
+    isDragging,
+    onDragEnter: drag,
+    onDragOver: drag,
+    onDragLeave({ currentTarget, relatedTarget }: DragEvent) {
+      if (!currentTarget.contains(relatedTarget as Node | null)) setDragging(false)
+    },
+    onDrop(event: DragEvent) {
+      event.preventDefault()
+      setDragging(false)
+      const files = [...event.dataTransfer.files]
+      if (files.length > 0) void message.attach(() => BridgeClient.registerConversationFiles(files))
+    },
+  }
 }

@@ -1,31 +1,66 @@
 import { create } from 'zustand'
 import type { ContextAttachment } from '../../../../shared/records/runProfiles.ts'
 import { BridgeClient } from '../../shell/client/BridgeClient.ts'
+import { describeBridgeError } from '../../shell/client/bridgeErrors.ts'
+import { EarlierTexts } from './EarlierTexts.ts'
+import { contextKey, mergeComposerContexts } from './mergeComposerContexts.ts'
 
-interface MessageState {
+interface Content {
   text: string
   /** At most 10. The application holds each of them until it is sent or released. */
   contexts: ContextAttachment[]
   /** The e-mail that the message is about. */
   emailThreadId: string | null
-  /** What went wrong with it, shown below the composer. */
+}
+
+export interface OutgoingMessage extends Content {
+  /** The visit to the conversation in which it was sent. */
+  visit: object
+  sentAt: string
+  /** It waits for the end of the answer under way. */
+  isQueued: boolean
+}
+
+interface MessageState extends Content {
+  /** How many requests for attachments are under way. */
+  attaching: number
+  /** On its way. What is written meanwhile belongs to the next message. */
+  outgoing: OutgoingMessage | null
+  /** Could not be sent, and the user was in another conversation by then. */
+  returned: { message: Content; reason: string } | null
+  /** What went wrong, shown below the composer. */
   failure: string | null
   /** Raised whenever the user wants to write. */
   focusRequests: number
 }
 
+const nothing: Content = { text: '', contexts: [], emailThreadId: null }
+
 /** The message that the user writes. */
 export class WrittenMessage {
   readonly use = create<MessageState>()(() => ({
-    text: '',
-    contexts: [],
-    emailThreadId: null,
+    ...nothing,
+    attaching: 0,
+    outgoing: null,
+    returned: null,
     failure: null,
     focusRequests: 0,
   }))
+  readonly #earlier = new EarlierTexts()
+  /** Another one whenever the attachments go, for those that are still on their way go with them. */
+  #attachments = {}
 
   write(text: string) {
-    this.use.setState({ text })
+    this.#earlier.endWalk()
+    // The e-mail goes along with nothing else than the text about it.
+    this.use.setState(text ? { text } : { text, emailThreadId: null })
+  }
+
+  /** Shows an earlier text. Answers whether there is one. */
+  walkHistory(direction: 'older' | 'newer', selection: [number, number]) {
+    const text = this.#earlier.walk(this.use.getState().text, selection, direction)
+    if (text !== null) this.use.setState({ text })
+    return text !== null
   }
 
   fail(failure: string | null) {
@@ -44,22 +79,134 @@ export class WrittenMessage {
 
   /** Makes room for another text. */
   putAside() {
-    this.use.setState({ text: '', emailThreadId: null })
+    this.keep(this.use.getState().text)
+    this.write('')
   }
 
-  /** Attachments belong to their workspace. */
-  follow() {
-    return () => {
-      this.releaseContexts()
-      this.use.setState({ emailThreadId: null, failure: null })
+  /** The arrow key brings the text back. */
+  keep(text: string) {
+    this.#earlier.addPutAside(text)
+  }
+
+  async attach(request: () => Promise<ContextAttachment[]>) {
+    const attachments = this.#attachments
+    this.use.setState(({ attaching }) => ({ attaching: attaching + 1 }))
+    try {
+      const added = await request()
+      if (this.#attachments === attachments) this.addContexts(added)
+      else release(added)
+    } catch (error) {
+      this.fail(describeBridgeError(error))
     }
+    this.use.setState(({ attaching }) => ({ attaching: attaching - 1 }))
+  }
+
+  addContexts(added: ContextAttachment[]) {
+    if (added.length === 0) return
+    this.fail(null)
+    this.#mergeContexts(this.use.getState().contexts, added)
+    this.focus()
+  }
+
+  removeContext(removed: ContextAttachment) {
+    this.use.setState(({ contexts }) => ({
+      contexts: contexts.filter((context) => contextKey(context) !== contextKey(removed)),
+    }))
+    release([removed])
+    this.focus()
   }
 
   releaseContexts() {
-    const { contexts } = this.use.getState()
-    if (contexts.length === 0) return
+    this.#attachments = {}
+    release(this.use.getState().contexts)
     this.use.setState({ contexts: [] })
-    // The application forgets them anyway when it ends.
-    BridgeClient.releaseConversationContexts(contexts.map(({ id }) => id)).catch(() => {})
   }
+
+  removeEmail() {
+    this.use.setState({ emailThreadId: null })
+    this.focus()
+  }
+
+  /** Takes out what is written, to be sent. */
+  takeOut(facts: Pick<OutgoingMessage, 'visit' | 'isQueued'>): OutgoingMessage {
+    this.#earlier.endWalk()
+    const { text, contexts, emailThreadId } = this.use.getState()
+    const sentAt = new Date().toISOString()
+    const outgoing = { text, contexts, emailThreadId, sentAt, ...facts }
+    this.use.setState({ ...nothing, outgoing, failure: null })
+    return outgoing
+  }
+
+  /** The application has the message, and lets go of its attachments itself. */
+  confirmSent(prompt: string) {
+    this.use.setState({ outgoing: null })
+    this.#earlier.addSent(prompt)
+  }
+
+  /**
+   * The message could not be sent.
+   * @param isHere The user is still where it was written.
+   */
+  takeBack(reason: string, isHere: boolean) {
+    const { outgoing } = this.use.getState()
+    if (!outgoing) return
+    this.dismissReturned()
+    this.use.setState({ outgoing: null, returned: { message: outgoing, reason } })
+    if (!isHere) return
+    this.writeReturned()
+    this.fail(reason)
+  }
+
+  /** Writes the returned message before what was written since. */
+  writeReturned() {
+    const { returned, text, contexts, emailThreadId } = this.use.getState()
+    if (!returned) return
+    const { message } = returned
+    this.use.setState({
+      text: [message.text, text].filter(Boolean).join('\n'),
+      emailThreadId: emailThreadId ?? message.emailThreadId,
+      returned: null,
+    })
+    this.#mergeContexts(message.contexts, contexts)
+  }
+
+  dismissReturned() {
+    const { returned } = this.use.getState()
+    if (!returned) return
+    this.keep(returned.message.text)
+    release(returned.message.contexts)
+    this.use.setState({ returned: null })
+  }
+
+  /** Follows a workspace, to which attachments and e-mails belong. The text stays. */
+  follow() {
+    const endEarlier = this.#earlier.follow()
+    return () => {
+      this.dismissReturned()
+      endEarlier()
+      this.releaseContexts()
+      const { outgoing } = this.use.getState()
+      this.use.setState({
+        emailThreadId: null,
+        failure: null,
+        outgoing: outgoing && { ...outgoing, contexts: [], emailThreadId: null },
+      })
+    }
+  }
+
+  #mergeContexts(known: ContextAttachment[], added: ContextAttachment[]) {
+    const { contexts, leftOut } = mergeComposerContexts(known, added)
+    this.use.setState({ contexts })
+    if (leftOut.length === 0) return
+    release(leftOut)
+    this.fail(
+      `A message can have up to 10 attachments. Left out: ${leftOut.map(({ label }) => label).join(', ')}.`,
+    )
+  }
+}
+
+function release(contexts: ContextAttachment[]) {
+  if (contexts.length === 0) return
+  // The application forgets them anyway when it ends.
+  BridgeClient.releaseConversationContexts(contexts.map(({ id }) => id)).catch(() => {})
 }

@@ -10,6 +10,7 @@ import { useConversations } from '../ConversationController.ts'
 import styles from './ConversationTranscript.module.css'
 import { ConversationTurn } from './ConversationTurn.tsx'
 import { keepReadingPlace } from './keepReadingPlace.ts'
+import { sendingTurn } from './sendingTurn.ts'
 import type { TranscriptPage } from './transcriptPages.ts'
 
 interface Props {
@@ -20,7 +21,11 @@ interface Props {
 /** What was said in the open conversation. Only this scrolls. */
 export function ConversationTranscript({ active }: Props) {
   const { transcript, preview, message } = useConversations()
-  const { conversationId, stage, failure, page, target, paging, turns } = transcript.use()
+  const { conversationId, stage, failure, page, target, paging, turns: begun } = transcript.use()
+  const outgoing = message.use((state) => state.outgoing)
+  const hasBegun = begun.at(-1)?.active && begun.at(-1)!.userEvents.length > 0
+  const isSending = outgoing?.visit === transcript.visit && !outgoing.isQueued && !hasBegun
+  const turns = isSending ? [...begun, sendingTurn(outgoing)] : begun
   const assistantName = useAssistantName()
   const scroller = useRef<HTMLDivElement>(null)
   const content = useRef<HTMLDivElement>(null)

@@ -6,6 +6,8 @@ export interface MenuEntry {
   /** Tells it from others with the same label. */
   id?: string
   label: string
+  /** A second line. */
+  hint?: string
   icon?: ReactNode
   /** Takes something away. */
   danger?: boolean

@@ -23,7 +23,10 @@ export function MenuList({ place, label, items, align }: Props) {
             onAction={() => place.close(item.onChoose)}
           >
             {item.icon}
-            <span>{item.label}</span>
+            <span>
+              {item.label}
+              {item.hint && <small>{item.hint}</small>}
+            </span>
           </MenuItem>
         ))}
       </Menu>

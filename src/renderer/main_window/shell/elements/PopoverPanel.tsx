@@ -32,7 +32,6 @@ export function PopoverPanel({ place, label, align = 'end', className, children 
       containerPadding={8}
       // Without the application's own menu bar.
       boundaryElement={document.getElementById('root')!}
-      maxHeight={400}
       // Everything outside an open dialog lies behind it.
       UNSTABLE_portalContainer={dialog?.current ?? document.body}
       onOpenChange={() => place.close()}

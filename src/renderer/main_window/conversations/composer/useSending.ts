@@ -1,0 +1,52 @@
+import { useAppStore } from '../../shell/state/AppStore.ts'
+import { findActiveRunForConversation } from '../../shell/state/activeConversationRuns.ts'
+import { useConversations } from '../ConversationController.ts'
+import { sendMessage } from './sendMessage.ts'
+
+/** What can be done with the written message now, and why not. */
+export function useSending(isDictating: boolean) {
+  const controller = useConversations()
+  const { transcript, library, message } = controller
+  const stage = transcript.use((state) => state.stage)
+  const conversationId = transcript.use((state) => state.conversationId)
+  const isWritable = library.use((state) => state.scope === 'active')
+  const isSending = message.use((state) => state.outgoing !== null)
+  const isAttaching = message.use((state) => state.attaching > 0)
+  const hasContent = message.use(({ text, contexts }) => text.trim() !== '' || contexts.length > 0)
+  const answering = useAppStore(
+    ({ activeConversationRuns }) =>
+      findActiveRunForConversation(activeConversationRuns, conversationId)?.runId ?? null,
+  )
+  const capacity = useAppStore((state) => state.conversationRunCapacity)
+  const isAtCapacity = useAppStore(
+    (state) => state.activeConversationRuns.length >= capacity && answering === null,
+  )
+  const isReady =
+    hasContent && isWritable && stage === 'open' && !isSending && !isAttaching && !isDictating
+
+  const hint = () => {
+    if (!isWritable) return 'Restore the conversation before sending another message'
+    if (stage === 'opening') return 'You can send when the conversation is open'
+    if (stage === 'failed') return 'The conversation has to be open before you can send'
+    if (isAttaching) return 'Adding information…'
+    if (answering) return 'Enter to queue · Shift+Enter for a new line'
+    if (isAtCapacity) return `${capacity} responses are already running`
+    return 'Enter to send · Shift+Enter for a new line'
+  }
+
+  return {
+    isWritable,
+    isSending,
+    /** The run that answers in this conversation. */
+    answering,
+    canSend: isReady && !isAtCapacity,
+    hint: hint(),
+    send() {
+      if (!isReady) return
+      if (!isAtCapacity) return void sendMessage(controller)
+      message.fail(
+        `Up to ${capacity} conversations can run at once. Wait for one to finish or stop it before starting another.`,
+      )
+    },
+  }
+}
