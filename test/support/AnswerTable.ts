@@ -53,7 +53,8 @@ export class AnswerTable {
     this.#application = application
     application.on('message', async (question: Question) => {
       const reply: Reply = { id: question.id, ...(await this.#answer(question)) }
-      if (application.connected) application.send(reply)
+      // It may end while an answer is on its way.
+      if (application.connected) application.send(reply, () => {})
     })
   }
 

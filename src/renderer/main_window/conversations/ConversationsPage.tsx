@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
+import { useLocation } from 'react-router'
 import { useAppStore } from '../shell/state/AppStore.ts'
 import { useContextNavigation } from '../shell/state/NavRailContext.ts'
 import { ConversationContext, ConversationController } from './ConversationController.ts'
@@ -22,17 +23,33 @@ interface Props {
 export function ConversationsPage({ active }: Props) {
   const workspace = useAppStore((store) => store.manifest?.workspaceId)
   const [message] = useState(() => new WrittenMessage())
-  return <WorkspaceConversations key={workspace} message={message} active={active} />
+  const { key: location } = useLocation()
+  const [arrival, setArrival] = useState({ workspace, oldLocation: '' })
+  if (arrival.workspace !== workspace) setArrival({ workspace, oldLocation: location })
+  return (
+    <WorkspaceConversations
+      key={workspace}
+      message={message}
+      active={active}
+      oldLocation={arrival.oldLocation}
+    />
+  )
 }
 
-function WorkspaceConversations({ message, active }: Props & { message: WrittenMessage }) {
+interface WorkspaceProps extends Props {
+  message: WrittenMessage
+  /** The key of a location that belongs to the workspace before. */
+  oldLocation: string
+}
+
+function WorkspaceConversations({ message, active, oldLocation }: WorkspaceProps) {
   const [controller] = useState(() => new ConversationController(message))
   const { library, preview } = controller
   const isBrowsing = library.use((state) => state.isBrowsing)
   const hasPreview = preview.use((state) => state.reference !== null)
   const rail = useContextNavigation()
   useEffect(() => controller.follow(), [controller])
-  useConversationRoute(controller)
+  useConversationRoute(controller, oldLocation)
 
   return (
     <ConversationContext value={controller}>

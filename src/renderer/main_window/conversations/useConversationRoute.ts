@@ -6,7 +6,7 @@ import type { ConversationController } from './ConversationController.ts'
 import { conversationPath } from './conversationPath.ts'
 
 /** Shows the conversation that the window's path names, and lets the path name the one shown. */
-export function useConversationRoute(controller: ConversationController) {
+export function useConversationRoute(controller: ConversationController, oldLocation: string) {
   const { transcript } = controller
   const location = useLocation()
   const navigate = useNavigate()
@@ -15,6 +15,10 @@ export function useConversationRoute(controller: ConversationController) {
 
   const arrive = useEffectEvent(() => {
     if (!isHere) return
+    if (location.key === oldLocation) {
+      navigate(AppRoutes.conversations, { replace: true })
+      return
+    }
     const errand: ConversationErrand | null = location.state
     const { conversationId, stage } = transcript.use.getState()
     const search = errand?.conversationSearch

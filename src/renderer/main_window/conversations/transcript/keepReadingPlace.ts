@@ -76,6 +76,12 @@ export function keepReadingPlace(
     if (keysAwayFromEnd.includes(key)) stay()
   }
 
+  const unsubscribe = transcript.use.subscribe((now, before) => {
+    // At its very top, a scroller doesn't keep its place when something comes above.
+    if (now.turns !== before.turns && !transcript.isAtEnd && scroller.scrollTop === 0)
+      scroller.scrollTop = 1
+    if (!now.paging && before.paging && !now.failure) requestAnimationFrame(loadMore)
+  })
   const resized = new ResizeObserver(place)
   resized.observe(scroller)
   resized.observe(content)
@@ -86,6 +92,7 @@ export function keepReadingPlace(
   scroller.addEventListener('pointerdown', stay, passive)
   scroller.addEventListener('keydown', press)
   return () => {
+    unsubscribe()
     resized.disconnect()
     scroller.removeEventListener('scroll', scroll)
     scroller.removeEventListener('wheel', turnWheel)
