@@ -10,7 +10,7 @@ const isWorker = (words: string) => (asked: Asked) => asked.instructions.include
 /** What a model does of itself when Tavrin sends it for mail and events: no test has to say it. */
 export const habits: Rule[] = [
   { when: 'PLANNED CONNECTOR READ DATA', does: readAsPlanned },
-  { when: 'one product-planned account metadata read', does: readProfile },
+  { when: /one product-planned (account metadata|source) read/, does: readOnce },
   { when: isWorker('draft-save worker'), does: saveDraft },
   { when: isWorker('identity inspector'), does: findAddresses },
   { when: isWorker('calendar refresh worker'), does: readCalendar },
@@ -24,7 +24,7 @@ async function readAsPlanned(model: Model) {
   return JSON.stringify({ complete: true })
 }
 
-async function readProfile(model: Model) {
+async function readOnce(model: Model) {
   const [, tool = ''] = /Tool: (\S+)/.exec(model.prompt) ?? []
   await load(model, tool)
   await model.use(tool)

@@ -1,0 +1,111 @@
+import { expect, test } from 'vitest'
+import { startAiShell } from '../../../test/support/startAiShell.ts'
+import type { ReadWatcher } from '../policy/connectorPorts.ts'
+import type { SourceToolDefinition } from './sourcePorts.ts'
+
+const gmail = 'mcp__claude_ai_Gmail__search_threads'
+const codexGmail = 'mcp__codex_gmail__'
+
+const define = (name: string, readOnly = true): SourceToolDefinition => ({
+  name,
+  description: '',
+  inputSchema: {},
+  connectorId: 'gmail',
+  runtimeProviderId: name.includes('codex') ? 'openai' : 'anthropic',
+  readOnly,
+})
+
+/** The application with sources that the user allows, and a way to call them while a run goes on. */
+async function startSources(allowed: string[]) {
+  const shell = await startAiShell()
+  const { workspace } = shell.shell
+  const { calls } = workspace.require('sources')
+  const { sources, ports } = workspace.require('connectors')
+  shell.services.runtime.ports.allowedSources = async () => ({ tools: allowed, accountIds: [] })
+  ports.authorizeAccount = async () => ({ allowed: true, account: null })
+  return {
+    ...shell,
+    sources,
+    governor: workspace.require('policy').governor,
+    async during(
+      providerId: string,
+      work: (call: (toolName: string, input?: object) => Promise<unknown>) => unknown,
+    ) {
+      const call = (toolName: string, input: object = {}) =>
+        calls.executeConnectorToolCall({
+          runId: 'run-1',
+          mode: 'interactive',
+          toolName,
+          input: { ...input },
+        })
+      let done: unknown
+      shell.agents.when('mail?', async () => {
+        done = await work(call)
+      })
+      await shell.run(providerId, 'Any mail?', { allowedConnectorTools: allowed })
+      return done
+    },
+  }
+}
+
+test('what only an agent reaches is read by a run of its own, for the run that asked', async () => {
+  const { during, sources, governor } = await startSources([
+    `${gmail}`,
+    'mcp__claude_ai_Gmail__create_draft',
+  ])
+  sources.anthropic = {
+    tools: async () => [define(gmail), define('mcp__claude_ai_Gmail__create_draft', false)],
+    validateSourceArguments: (_, input) => ({ ...input, pageSize: 1 }),
+  }
+  const reads: object[] = []
+  const watcher: ReadWatcher = {
+    readSucceeded: ({ runId, callerRunId, input }) =>
+      void reads.push({ runId, isOwnCall: callerRunId === runId, input }),
+  }
+  governor.watchReads(watcher)
+  const answers = await during('anthropic', async (call) => [
+    await call(gmail, { query: 'contract' }),
+    await call('mcp__claude_ai_Gmail__create_draft').catch(String),
+    await call('mcp__claude_ai_Gmail__get_thread').catch(String),
+  ])
+  expect(answers).toEqual([
+    { result: expect.anything() },
+    expect.stringContaining('requires its native action adapter'),
+    expect.stringContaining('not enabled for this work'),
+  ])
+  expect(JSON.stringify(answers)).toContain('Contract for the new office')
+  expect(reads).toEqual([
+    { runId: 'run-1', isOwnCall: false, input: { query: 'contract', pageSize: 1 } },
+  ])
+})
+
+test('other sources are called at once, as far as the user allows it, and leave a receipt', async () => {
+  const { during, sources } = await startSources([`${codexGmail}*`])
+  const called: unknown[] = []
+  sources.openai = {
+    tools: async () => [
+      define(`${codexGmail}search_email_ids`),
+      define(`${codexGmail}create_draft`, false),
+    ],
+    async call(toolName, input) {
+      called.push(input)
+      if (called.length > 1) throw new Error('Mailbox offline')
+      // A source may say what it wants.
+      return { result: toolName, actionReceipt: { status: 'succeeded' } }
+    },
+  }
+  const answers = await during('openai', async (call) => [
+    await call(`${codexGmail}search_email_ids`, { query: 'a' }),
+    await call(`${codexGmail}search_email_ids`, { query: 'b' }).catch(String),
+    await call(`${codexGmail}create_draft`).catch(String),
+  ])
+  expect(answers).toEqual([
+    {
+      result: { result: `${codexGmail}search_email_ids`, actionReceipt: { status: 'succeeded' } },
+      actionReceipt: expect.objectContaining({ message: 'Connector read completed.' }),
+    },
+    'Error: Mailbox offline',
+    expect.stringContaining('Write access is turned off'),
+  ])
+  expect(called).toEqual([{ query: 'a' }, { query: 'b' }])
+})
