@@ -147,6 +147,11 @@ test('an answer that was cut off has an end when it is read, unless it still run
     occurredAt: started[1]!.occurredAt,
   })
   expect((await list()).items[0]!.status).toBe('failed')
+
+  await store.create(makeConversationRecord({ conversationId: 'silent' }))
+  expect((await list()).ids).toEqual(['talk'])
+  activeRuns.begin(makeActiveRun({ conversationId: 'silent' }), 'Hello')
+  expect((await list()).ids).toContain('silent')
   await expect(lists.readConversationPage('home', 'none', request)).rejects.toMatchObject({
     code: 'not-found',
   })

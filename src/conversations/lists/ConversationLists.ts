@@ -133,11 +133,17 @@ export class ConversationLists {
 
   /** Answers only once what has been said so far is stored. */
   async #list(workspaceId: string, filters: Filter[], signal: AbortSignal) {
-    const { store, operations } = this.#needs
+    const { store, operations, activeRuns } = this.#needs
     await operations.waitForConversationOperations(workspaceId)
     signal.throwIfAborted()
     const all = await store.listDescriptors(workspaceId, signal)
-    return all.filter(({ metadata }) => filters.every((passes) => passes(metadata)))
+    return all.filter(
+      ({ metadata, statistics }) =>
+        filters.every((passes) => passes(metadata)) &&
+        // A crash before the first word has left nothing to show.
+        (statistics.eventCount > 0 ||
+          activeRuns.ofConversation(workspaceId, metadata.conversationId)),
+    )
   }
 
   async #search(candidates: ConversationDescriptor[], text: string, signal: AbortSignal) {

@@ -14,6 +14,8 @@ beforeAll(async () => {
 })
 afterAll(() => agents.close())
 
+type Talk = Awaited<ReturnType<typeof startTalking>>
+
 /** What the model was asked last. */
 const lastAsked = () =>
   agents
@@ -106,6 +108,29 @@ test('the AI asks, and the user’s answer is kept with its question', async () 
   expect(said.at(-1)).toEqual({ question: 'Which day?', text: 'Monday' })
   await talk.endOf(runId)
   expect(talk.eventsOf(runId)).toContainEqual(expect.objectContaining({ text: 'On Monday.' }))
+})
+
+test.each([
+  {
+    name: 'the user',
+    stop: (talk: Talk, runId: string) => talk.request('runtime.cancel', { runId }),
+  },
+  { name: 'the end of the application', stop: (talk: Talk) => talk.quit() },
+])('what was stopped by $name while it began is not lost', async ({ stop }) => {
+  const talk = await startTalking(agents)
+  agents.order('turn/start', { delay: 1000 })
+  const starting = talk.send('Think this over')
+  const first = () =>
+    talk.events.flatMap(({ channel, payload }) => (channel === 'runtime.event' ? [payload] : []))[0]
+  await expect.poll(first).toBeDefined()
+  const { event, conversationId } = first()!
+  await stop(talk, event.runId)
+  expect(await starting).toMatchObject({ runId: event.runId, conversationId })
+  const { store } = talk.services.conversations
+  const said = async () =>
+    (await store.load(talk.shell.workspace.opening!.manifest.workspaceId, conversationId!))!.events
+  await expect.poll(async () => (await said()).at(-1)).toMatchObject({ code: 'cancelled' })
+  expect((await said())[0]).toMatchObject({ type: 'user', text: 'Think this over' })
 })
 
 test('a message that could not be sent leaves nothing behind', async () => {
