@@ -1,14 +1,16 @@
-import { mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { open, readFile, rename } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { ConversationOperations } from '../src/conversations/ConversationOperations.ts'
 import { ConversationLists } from '../src/conversations/lists/ConversationLists.ts'
 import { ActiveConversationRuns } from '../src/conversations/runs/ActiveConversationRuns.ts'
+import { RunEventSink } from '../src/conversations/runs/RunEventSink.ts'
 import { openConversationStores } from '../src/conversations/store/openConversationStores.ts'
 import { eachInParallel } from '../src/shared/eachInParallel.ts'
 import { conversationListRequestSchema } from '../src/shared/records/conversations.ts'
-import { makeConversationRecord, makeRun } from '../test/support/conversations.ts'
+import { makeActiveRun, makeConversationRecord, makeRun } from '../test/support/conversations.ts'
 import { makeStandInEncryption } from '../test/support/makeStandInEncryption.ts'
 import { medianTimes, middle, report, timeOf } from './report.ts'
 
@@ -23,6 +25,7 @@ const openStores = () => openConversationStores(encryption, (name) => join(folde
 const { store } = openStores()
 
 await measureAnswer()
+await measureTalks()
 await measureLists()
 
 /** The last answer of a full chunk, as it comes from the AI. */
@@ -75,6 +78,42 @@ async function measureAnswer() {
     middle(plainTimes),
     3,
   )
+}
+
+/** Four answers at once, while the user searches. Without waiting for a processor that others use. */
+async function measureTalks() {
+  const operations = new ConversationOperations()
+  const activeRuns = new ActiveConversationRuns()
+  const sink = new RunEventSink({ store, operations, activeRuns, sendToWindow() {} })
+  const lists = new ConversationLists({ store, operations, activeRuns })
+  const request = conversationListRequestSchema.parse({ text: 'zebra' })
+  const workspaceId = 'talks'
+  for (const conversationId of ['a', 'b', 'c', 'd']) {
+    const record = makeTalk(0, 19)
+    const metadata = { ...record.metadata, workspaceId, conversationId }
+    await store.createRecord({ ...record, metadata })
+    activeRuns.begin(makeActiveRun({ workspaceId, conversationId, runId: conversationId }), '')
+  }
+
+  let longest = 0
+  let before = ownTime()
+  const watch = setInterval(() => {
+    const now = ownTime()
+    longest = Math.max(longest, now - before)
+    before = now
+  })
+  for (let sequence = 0; sequence < 1000; sequence++) {
+    for (const runId of ['a', 'b', 'c', 'd']) {
+      const fragment = { type: 'assistant', text: makeText(12), partial: true } as const
+      sink.handleRunEvent({ ...makeRun(runId, [fragment])[0]!, sequence })
+    }
+    await wait(5)
+    if (sequence % 100 === 0) {
+      await lists.listConversations(workspaceId, request, new AbortController().signal)
+    }
+  }
+  clearInterval(watch)
+  report('The longest pause while four answers are kept, against 100 ms', longest, 100, 1)
 }
 
 async function measureLists() {
@@ -143,8 +182,8 @@ async function measureLists() {
   console.log(`A list without a search takes ${list.toFixed(0)} ms.`)
 }
 
-function makeTalk(number: number) {
-  const events = Array.from({ length: exchangeCount }, (_, exchange) =>
+function makeTalk(number: number, exchanges = exchangeCount) {
+  const events = Array.from({ length: exchanges }, (_, exchange) =>
     makeRun(
       `run-${exchange}`,
       [
@@ -164,6 +203,11 @@ function makeText(length: number, number = 0) {
   return `zebra ${number} and some further words that say little. `
     .repeat(Math.ceil(length / 50))
     .slice(0, length)
+}
+
+/** What this thread has had of a processor, in milliseconds. */
+function ownTime() {
+  return Number(readFileSync('/proc/self/schedstat', 'latin1').split(' ')[0]) / 1e6
 }
 
 async function processorTimeOf(work: () => Promise<unknown>) {
