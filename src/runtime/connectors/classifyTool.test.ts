@@ -14,6 +14,7 @@ test.each<[string, string | null]>([
   ['Gmail__search_and_delete_threads', 'gmail email.modify mutation'],
   ['Gmail__create_draft', 'gmail email.draft.create mutation'],
   ['Gmail__send_draft', 'gmail email.send mutation'],
+  ['Gmail__send_reply_draft', 'gmail email.send mutation'],
   ['Gmail__forward_message', 'gmail email.send mutation'],
   ['Gmail__reply_to_message', 'gmail email.reply mutation'],
   ['Google_Calendar__respond_to_event', 'google-calendar calendar.rsvp mutation'],

@@ -106,7 +106,7 @@ const resourceCapabilities: Record<string, Record<Access, [RegExp, string][]>> =
       [/./, 'email.read'],
     ],
     mutation: [
-      [/senddraft|draftsend/, 'email.send'],
+      [/(send|submit|schedule).*draft|draft.*(send|submit|schedule)/, 'email.send'],
       [/(delete|trash|remove).*draft/, 'email.draft.delete'],
       [/(update|edit|set).*draft/, 'email.draft.update'],
       [/draft/, 'email.draft.create'],

@@ -131,6 +131,16 @@ test.each<{ name: string; calls: [string, object][]; last: string }>([
     last: 'refused',
   },
   {
+    name: 'an invitation that looks like a mail header',
+    calls: [['create_event', { attendees: [stranger], name: 'Subject', value: 'Hello' }]],
+    last: 'refused',
+  },
+  {
+    name: 'a member that nobody knows',
+    calls: [['create_event', { people_ids: stranger }]],
+    last: 'refused',
+  },
+  {
     name: 'an address behind an allowed name',
     calls: [['send_message', { to: `"${friend}" <${stranger}>` }]],
     last: 'refused',
@@ -215,6 +225,10 @@ test.each<{ name: string; calls: [string, object][]; last: string }>([
   for (const [toolName, input] of calls) ends.push(await make(toolName, input))
   expect(ends.at(-1)).toBe(last === 'refused' ? 'target-not-authorized' : last)
   expect(ends.slice(0, -1).every((end) => end === 'succeeded')).toBe(true)
+})
+
+test('what is typed into a page or drawn for the user is sent to nobody by that', async () => {
+  expect(await make('click', { element: 3, value: stranger })).toBe('succeeded')
 })
 
 test('a draft can’t change its readers while it is sent', async () => {

@@ -27,6 +27,7 @@ import {
   decide,
   isBrowserAction,
   isMadeOnce,
+  isUnaddressed,
   type JudgedCall,
   reportOperation,
 } from './JudgedCall.ts'
@@ -171,7 +172,7 @@ export class ConnectorActionGovernor implements ConnectorGovernor {
   /** Everybody who would get something; nothing when that can't be known. */
   #readersOf(judged: JudgedCall) {
     const { capability, targets } = judged.intent
-    if (isDraft(capability)) return []
+    if (isDraft(capability) || isUnaddressed(judged.intent)) return []
     const draftIds = savedDraftsIn(judged)
     if (!draftIds) return capability === 'email.send' && targets.length === 0 ? undefined : targets
     // Whatever address the call names besides, the draft goes where it was addressed to.

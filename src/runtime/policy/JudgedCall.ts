@@ -46,6 +46,11 @@ export function isBrowserAction({ connectorId }: Pick<ConnectorOperation, 'conne
   return connectorId === 'browser-research'
 }
 
+/** Where no member of a call says who gets something, so that an address in it is only a text. */
+export function isUnaddressed({ connectorId }: Pick<ConnectorOperation, 'connectorId'>) {
+  return connectorId === 'browser-research' || connectorId === 'visualize'
+}
+
 /** Changes that would be there twice when they were made twice. Others can be made again. */
 export function isMadeOnce({ capability, rawOperationName }: ConnectorOperation) {
   return capability === 'external.write'

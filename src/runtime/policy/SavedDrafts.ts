@@ -51,6 +51,8 @@ export function savedDraftsIn({ call, operation }: Pick<JudgedCall, 'call' | 'op
     .filter(([member]) => /^(draft|draftid|id|messageid)$/.test(normalMember(member)))
     .map(([, value]) => String(value))
   if (isDraft(capability)) return ids
-  if (capability !== 'email.send' || /forward|reply/i.test(rawOperationName)) return undefined
-  return ids.length > 0 || /draft/i.test(rawOperationName) ? ids : undefined
+  if (capability !== 'email.send') return undefined
+  // Forwarding names the id of a message, which is no draft.
+  const namesMail = ids.length > 0 && !/forward|reply/i.test(rawOperationName)
+  return namesMail || /draft/i.test(rawOperationName) ? ids : undefined
 }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { asMap } from '../../shared/asMap.ts'
 import { hashCanonicalJson } from '../../shared/node/hashCanonicalJson.ts'
+import { parseJson } from '../../shared/parseJson.ts'
 import type { ActionIntent, ActionReceipt, PolicyRule } from '../../shared/records/actionPolicy.ts'
 import { isDraft } from './buildActionIntent.ts'
 import type { AccountContext } from './connectorPorts.ts'
@@ -84,7 +85,11 @@ function isUncertain(error: string) {
 
 /** The provider's own id of what was made or changed, however deep the answer is packed. */
 function findOperationId(output: unknown): string | null {
-  if (typeof output === 'string') return findOperationId(parseJson(output))
+  if (typeof output === 'string') {
+    const value = parseJson(output)
+    // A text within a text would have no end.
+    return typeof value === 'object' ? findOperationId(value) : null
+  }
   if (Array.isArray(output)) return firstId(output.map((part) => asMap(part)?.text))
   const { draftId, id, messageId, eventId, operationId, draft, content } = asMap(output) ?? {}
   const own = [draftId, id, messageId, eventId, operationId].find(
@@ -99,14 +104,4 @@ function firstId(values: unknown[]) {
     if (id) return id
   }
   return null
-}
-
-function parseJson(text: string): unknown {
-  try {
-    const value = JSON.parse(text)
-    // A text within a text would have no end.
-    return typeof value === 'object' ? value : null
-  } catch {
-    return null
-  }
 }

@@ -6,9 +6,9 @@ import { compareTexts } from '../../shared/compareTexts.ts'
 const recipientMember =
   /^((to|cc|bcc|forward|reply)(to|recipients?|addresse?s?|e?mails?)?|recipients?|attendees?|guests?|invitees?|participants?|organizer|e?mails?|e?mailaddress(es)?|channels?)$/
 
-/** Members whose texts address nobody: whose account it is, what was found, what is written. */
+/** Members whose texts address nobody: what the call is about, whose account it is, what is written. */
 const otherMember =
-  /(ids?|uri|url)$|^(from|sender|query|location|body|content|text|html|subject|title|summary|description|comment|snippet)$/
+  /^((reply)?message|thread|event|draft|calendar|account|file|folder|label|attachment)?ids?$|^(uri|url|from|sender|query|location|body|content|text|html|subject|title|summary|description|comment|snippet)$/
 
 /** From here on a text is no list of addresses. */
 const longestList = 10_000
@@ -43,15 +43,17 @@ export function withRecipientsInOrder(value: unknown, member = ''): unknown {
 
 function namesIn(value: unknown, member: string): string[] {
   if (typeof value === 'string') return namesInText(value, member)
+  // A phone's.
+  if (typeof value === 'number') return namesInText(String(value), member)
   if (Array.isArray(value)) return value.flatMap((item) => namesIn(item, member))
   const members = asMap(value) ?? {}
-  const { name, value: header } = members
-  // As mail headers are written: { name: 'Bcc', value: 'ann@example.com' }.
-  if (typeof name === 'string' && header !== undefined) return namesIn(header, normalMember(name))
-  return Object.entries(members).flatMap(([key, item]) =>
+  return Object.entries(members).flatMap(([key, item]) => {
     // What a filter looks for gets nothing from it.
-    key === 'criteria' ? [] : namesIn(item, normalMember(key)),
-  )
+    if (key === 'criteria' || key === 'conditions') return []
+    // As mail headers are written: { name: 'Bcc', value: 'ann@example.com' }.
+    const isHeader = key === 'value' && typeof members.name === 'string'
+    return namesIn(item, normalMember(isHeader ? String(members.name) : key))
+  })
 }
 
 function namesInText(text: string, member: string) {

@@ -1,4 +1,5 @@
 import { classifyTool } from '../../../runtime/connectors/classifyTool.ts'
+import { accountFamilyOf } from '../../../runtime/connectors/connectorIds.ts'
 import type { ConnectorPorts } from '../../../runtime/policy/connectorPorts.ts'
 import type { ProviderSources, SourceCatalog } from '../../../runtime/tools/sourcePorts.ts'
 
@@ -16,7 +17,8 @@ export async function openConnectors(): Promise<WorkspaceConnectors> {
   return {
     ports: {
       classify: classifyTool,
-      authorizeAccount: async () => null,
+      authorizeAccount: async ({ connectorId }) =>
+        accountFamilyOf(connectorId) ? null : { allowed: true, account: null },
       observeTools() {},
       observeCall() {},
       recordRead() {},
