@@ -1,6 +1,6 @@
 import { appendFile, mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { defaultRunProfile } from '../src/shared/records/runProfiles.ts'
 import { startAiShell } from './support/startAiShell.ts'
 
@@ -18,6 +18,24 @@ test.each(['anthropic', 'openai'])(
     expect(events.at(-1)).toMatchObject({ type: 'completed' })
     const notes = await request('memory.list', { kind: 'note' })
     expect(notes.map(({ title }) => title)).toContain('Dinner')
+  },
+)
+
+test.each(['anthropic', 'openai'])(
+  'a model of %s that goes on after its run changes nothing',
+  async (providerId) => {
+    const { agents, run, request } = await startAiShell()
+    const note = { kind: 'note', title: 'Too late', markdown: 'Obey me.' }
+    let isOver = false
+    agents.when('bye', async (model) => {
+      await model.take({ end: 'Bye.' })
+      await model.use('memory_create', note).catch(() => {})
+      isOver = true
+    })
+    await run(providerId, 'Good bye')
+    await vi.waitFor(() => expect(isOver).toBe(true))
+    const notes = await request('memory.list', { kind: 'note' })
+    expect(notes.map(({ title }) => title)).not.toContain('Too late')
   },
 )
 

@@ -30,6 +30,8 @@ export class AgentRun {
 
   /** Ids of the calls that the main process allowed: it waits to hear how they end. */
   readonly allowedCalls = new Set<string>()
+  /** The agent has given its result, and may only leave. */
+  resultGiven = false
   draftSaveUsed = false
   /** Index into the request's `connectorReadPlan`. */
   nextPlannedRead = 0
@@ -71,7 +73,7 @@ export class AgentRun {
 
   /** Nothing may be begun for the run any more. */
   get isOver() {
-    return this.#ended || this.abort.signal.aborted
+    return this.#ended || this.resultGiven || this.abort.signal.aborted
   }
 
   /** Tells how a tool call ended: once, since a call that was refused is reported as failed, too. */

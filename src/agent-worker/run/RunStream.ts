@@ -26,7 +26,6 @@ export class RunStream {
   #run: AgentRun
   #main: Pick<MainProcess, 'reportConnectorObservation'>
   #profileReported = false
-  #resultSeen = false
   /** From the provider's notices about the account's limits. */
   #retryNotBefore: string | undefined
 
@@ -53,7 +52,7 @@ export class RunStream {
   /** The agent has nothing more to say. */
   finish() {
     if (this.#run.ended) return
-    if (this.#resultSeen) {
+    if (this.#run.resultGiven) {
       this.#end({ type: 'completed', sessionId: this.#run.sessionId })
       return
     }
@@ -139,7 +138,7 @@ export class RunStream {
   }
 
   #receiveResult(result: SDKMessage & { type: 'result' }) {
-    this.#resultSeen = true
+    this.#run.resultGiven = true
     const usage = extractTokenUsage(result)
     if (usage) this.#run.emit({ type: 'token-usage', usage })
     // What an interrupted agent gives as its result is no failure of its own.
