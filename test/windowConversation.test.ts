@@ -15,7 +15,7 @@ test('whoever reads further up stays there, whatever goes on', async () => {
     makeLongRun(`run ${number}`, `${paragraph}\n\n${paragraph}`, 97, number),
   )
   conversations.add('Harbor', runs)
-  conversations.beforeRead = () => wait(100)
+  conversations.beforeRead = () => wait(1000)
   const table = new AnswerTable(conversations.answers)
   const { page } = await openWorkspaceWindow(await makeHome(), { table })
   await page.getByRole('button', { name: 'Read Harbor' }).click()
@@ -49,7 +49,8 @@ test('whoever reads further up stays there, whatever goes on', async () => {
   /** Scrolls to where more is read, and answers where that is. */
   const readUp = async () => {
     await page.mouse.wheel(0, -100_000)
-    await expect.poll(() => scroller.evaluate(({ scrollTop }) => scrollTop)).toBeLessThan(2)
+    await page.getByText('Loading earlier messages…').waitFor()
+    await wait(200)
     return place()
   }
 
@@ -67,14 +68,14 @@ test('whoever reads further up stays there, whatever goes on', async () => {
   // The answer ends, and the conversation is read again: also whenever the user comes back.
   await streamed
   conversations.append('Harbor', stream)
-  await wait(600)
+  await wait(1500)
   expect(await place()).toEqual(reading)
   await page.evaluate(() => window.dispatchEvent(new Event('focus')))
-  await wait(300)
+  await wait(1200)
   expect(await place()).toEqual(reading)
   await page.getByRole('link', { name: 'Memory', exact: true }).click()
   await page.getByRole('button', { name: 'Ask Tavrin' }).click()
-  await wait(300)
+  await wait(1200)
   expect(await place()).toEqual(reading)
 
   await scroller.hover()

@@ -1,32 +1,9 @@
-import { build } from 'esbuild'
-import { chromium } from 'playwright-core'
 import { onTestFinished } from 'vitest'
-import { findBrowser } from '../../src/platform/browser/findBrowser.ts'
+import { showParts } from './showParts.ts'
 
-/** Parts of the window, as a program of the test's own shows them, in a browser without the rest. */
+/** Parts of the window for one test, without the application. */
 export async function openParts(program: string) {
-  const { outputFiles } = await build({
-    entryPoints: [program],
-    inject: ['src/renderer/main_window/shell/design/styles.ts'],
-    outdir: '/',
-    bundle: true,
-    write: false,
-    format: 'iife',
-    jsx: 'automatic',
-    define: { 'process.env.NODE_ENV': '"production"' },
-    // The type face belongs to the application, which these tests do without.
-    loader: { '.woff2': 'empty' },
-    logLevel: 'error',
-  })
-  const text = (end: string) => outputFiles.find(({ path }) => path.endsWith(end))!.text
-
-  const args = process.getuid?.() === 0 ? ['--no-sandbox'] : []
-  const browser = await chromium.launch({ executablePath: findBrowser()!, args })
-  onTestFinished(() => browser.close())
-  const page = await browser.newPage({ viewport: { width: 900, height: 700 } })
-  page.setDefaultTimeout(30_000)
-  await page.setContent('<div id="root"></div>')
-  await page.addStyleTag({ content: text('.css') })
-  await page.addScriptTag({ content: text('.js') })
+  const page = await showParts(program)
+  onTestFinished(() => page.context().browser()!.close())
   return page
 }

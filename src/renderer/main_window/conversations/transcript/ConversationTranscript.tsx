@@ -21,7 +21,8 @@ interface Props {
 /** What was said in the open conversation. Only this scrolls. */
 export function ConversationTranscript({ active }: Props) {
   const { transcript, preview, message } = useConversations()
-  const { conversationId, stage, failure, page, target, paging, turns: begun } = transcript.use()
+  const { conversationId, stage, failure, page, target, ...drawn } = transcript.use()
+  const { turns: begun, paging, isUnfolding } = drawn
   const outgoing = message.use((state) => state.outgoing)
   const hasBegun = begun.at(-1)?.active && begun.at(-1)!.userEvents.length > 0
   const isSending = outgoing?.visit === transcript.visit && !outgoing.isQueued && !hasBegun
@@ -52,7 +53,7 @@ export function ConversationTranscript({ active }: Props) {
           className={styles.column}
           role="log"
           // What is only loaded is not news.
-          aria-busy={stage === 'opening' || paging !== null}
+          aria-busy={stage === 'opening' || paging !== null || isUnfolding}
         >
           {turns.map((turn) => (
             <ConversationTurn

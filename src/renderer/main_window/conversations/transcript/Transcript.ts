@@ -15,6 +15,7 @@ import {
   type TranscriptPage,
   toTranscriptPage,
 } from './transcriptPages.ts'
+import { unfoldTurns } from './unfoldTurns.ts'
 
 const runsPerPage = 20
 const mostRuns = 60
@@ -36,6 +37,8 @@ interface TranscriptState {
   paging: 'older' | 'newer' | null
   /** What there is to see, with the events of runs under way. */
   turns: ConversationTurnView[]
+  /** More turns follow with the next frames. */
+  isUnfolding: boolean
 }
 
 const newConversation: TranscriptState = {
@@ -46,6 +49,7 @@ const newConversation: TranscriptState = {
   target: null,
   paging: null,
   turns: [],
+  isUnfolding: false,
 }
 
 /** The open conversation. */
@@ -100,8 +104,9 @@ export class Transcript {
   }
 
   async loadAdjacent(direction: 'older' | 'newer') {
-    const { page, paging } = this.use.getState()
-    if (!page || paging || !(direction === 'older' ? page.hasOlder : page.hasNewer)) return
+    const { page, paging, isUnfolding } = this.use.getState()
+    if (!page || paging || isUnfolding || !(direction === 'older' ? page.hasOlder : page.hasNewer))
+      return
     const { visit } = this
     this.use.setState({ paging: direction, failure: null })
     let failure: string | null = null
@@ -213,14 +218,17 @@ export class Transcript {
   }
 
   #draw() {
-    const { stage, page, turns: drawn } = this.use.getState()
+    const { stage, page, target, turns: drawn } = this.use.getState()
     if (stage !== 'open') return
     // The runs under way come after those that are not loaded.
     const liveRuns = page?.hasNewer ? [] : this.#liveRuns
-    const turns = this.#turns.build(page?.runs ?? [], liveRuns, useAppStore.getState())
+    const all = this.#turns.build(page?.runs ?? [], liveRuns, useAppStore.getState())
+    const turns = unfoldTurns(all, drawn, target?.runId)
+    const isUnfolding = turns.length < all.length
     const isSame =
       turns.length === drawn.length && turns.every((turn, index) => turn === drawn[index])
-    if (!isSame) this.use.setState({ turns })
+    if (!isSame) this.use.setState({ turns, isUnfolding })
+    if (isUnfolding) this.#drawWithNextFrame()
   }
 }
 

@@ -90,23 +90,35 @@ function artifactKey(artifact: ArtifactReference) {
 
 /** What stands in the message, in the answer or by itself is no step of the work. */
 function isDetail(event: RunEvent) {
-  if (event.type === 'failed') return event.code === 'redirected'
-  return !['user', 'assistant', 'artifact', 'token-usage'].includes(event.type)
+  switch (event.type) {
+    case 'user':
+    case 'assistant':
+    case 'artifact':
+    case 'token-usage':
+      return false
+    case 'failed':
+      return event.code === 'redirected'
+    default:
+      return true
+  }
 }
 
-/** Makes one step of each tool call. */
+/** Makes one step of each tool call, in the place of its start. */
 function mergeToolEvents(events: RunEvent[]) {
-  const targets = new Map<string, string>()
-  return latestOfEach(events, (event) => {
-    if (event.type !== 'tool') return `${event.sequence} ${event.type}`
-    const call = `${event.toolCallId} ${event.toolName}`
-    if (event.targetLabel) targets.set(call, event.targetLabel)
-    return call
-  }).map((event) => {
-    if (event.type !== 'tool' || event.targetLabel) return event
-    const targetLabel = targets.get(`${event.toolCallId} ${event.toolName}`)
-    return targetLabel ? { ...event, targetLabel } : event
-  })
+  const steps: RunEvent[] = []
+  const places = new Map<string, number>()
+  for (const event of events) {
+    const place = event.type === 'tool' ? places.get(event.toolCallId) : undefined
+    const known = place === undefined ? undefined : steps[place]
+    if (event.type === 'tool' && known?.type === 'tool' && known.toolName === event.toolName) {
+      // Only the start may say what the call works on.
+      steps[place!] = { ...event, targetLabel: event.targetLabel ?? known.targetLabel }
+      continue
+    }
+    if (event.type === 'tool') places.set(event.toolCallId, steps.length)
+    steps.push(event)
+  }
+  return steps
 }
 
 /** Of each thing the last event, in the place of its first. */

@@ -1,4 +1,5 @@
 import { isFragment } from '../../../../shared/conversations/joinFragments.ts'
+import type { AssistantEvent } from '../../../../shared/conversations/messageEvents.ts'
 import type { RunEvent } from '../../../../shared/records/runs.ts'
 import type { StreamedMessage } from '../../shell/state/streamedMessages.ts'
 
@@ -10,28 +11,22 @@ export interface LiveRun {
 
 /** Joins what is stored of a run with what the window has heard of it since. */
 export function mergeLiveRunEvents(stored: readonly RunEvent[], { events, messages }: LiveRun) {
-  const fragments = stored.filter(isFragment)
-  if (events.length === 0 && messages.length === 0)
-    return { events: stored, fragments: fragments.length }
-
-  const isStreamed = (fragment: RunEvent) =>
-    isFragment(fragment) &&
+  const isStreamed = (fragment: AssistantEvent) =>
     messages.some(
       ({ event, firstSequence }) =>
         event.itemId === fragment.itemId &&
         firstSequence <= fragment.sequence &&
         fragment.sequence <= event.sequence,
     )
-  const all = [
-    ...stored.filter((event) => !isStreamed(event)),
-    ...events,
-    ...messages.map(({ event }) => event),
-  ]
-  const bySequence = new Map(all.map((event) => [event.sequence, event]))
+  const heard = [...events, ...messages.map(({ event }) => event)]
+  const heardPlaces = new Set(stored.length > 0 ? heard.map(({ sequence }) => sequence) : [])
+  const others = stored.filter(
+    (event) => !heardPlaces.has(event.sequence) && !(isFragment(event) && isStreamed(event)),
+  )
   return {
-    events: [...bySequence.values()].sort((a, b) => a.sequence - b.sequence),
+    events: [...others, ...heard].sort((a, b) => a.sequence - b.sequence),
     fragments:
-      fragments.filter((event) => !isStreamed(event)).length +
+      others.filter(isFragment).length +
       messages.reduce((sum, message) => sum + message.fragments, 0),
   }
 }
