@@ -94,6 +94,17 @@ test('a guided message takes the place of the answer, before those that wait lon
   ])
 })
 
+test('a guided message that could not be sent waits on, and the window learns of it', async () => {
+  const talk = await startConversation()
+  const { id } = await talk.enqueue('Urgent')
+  const changes = () => talk.events.filter(({ channel }) => channel === 'runtime.queue.changed')
+  expect(changes()).toHaveLength(1)
+  agents.order('thread/resume', { error: 'No room' })
+  await talk.request('runtime.queue.guide', { turnId: id })
+  await expect.poll(() => changes().length, { timeout: 5000 }).toBe(2)
+  expect(await talk.waiting()).toEqual(['Urgent'])
+})
+
 test('a message is not left behind when the answer ends while its files are still read', async () => {
   const talk = await startConversation()
   let read: (() => void) | undefined

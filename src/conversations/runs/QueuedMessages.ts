@@ -108,7 +108,7 @@ export class QueuedMessages {
     end: EndOfRun,
     guidedMessageId: string | null,
   ) {
-    if (guidedMessageId) this.#inBackground(this.#runIfQueued(guidedMessageId))
+    if (guidedMessageId) this.#inBackground(this.#runGuided(guidedMessageId, conversationId))
     else if (end.type === 'completed') this.#inBackground(this.#runNextIfAny(conversationId))
   }
 
@@ -127,10 +127,16 @@ export class QueuedMessages {
     return run
   }
 
-  async #runIfQueued(messageId: string) {
-    const { workspaceId, queue } = this.#needs
-    // The user may have taken it out meanwhile.
-    if (await queue.find(workspaceId, messageId)) await this.runQueuedMessage(messageId)
+  async #runGuided(messageId: string, conversationId: string) {
+    const { workspaceId, queue, queueChanged } = this.#needs
+    try {
+      // The user may have taken it out meanwhile.
+      if (await queue.find(workspaceId, messageId)) await this.runQueuedMessage(messageId)
+    } catch (failure) {
+      // The window waits for it to go, but it is a message like the others again.
+      queueChanged(conversationId)
+      throw failure
+    }
   }
 
   async #runNextIfAny(conversationId: string) {

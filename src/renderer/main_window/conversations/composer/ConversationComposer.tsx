@@ -53,6 +53,16 @@ export function ConversationComposer({ active }: Props) {
 
   return (
     <section aria-label="Message composer" className={styles.composer} {...dropping}>
+      {/* Above the field, which then stays where it is. */}
+      <div className={styles.notices}>
+        <DictationError dictation={dictation} />
+        {failure && (
+          <Notice tone="danger" onClose={() => message.fail(null)}>
+            {failure}
+          </Notice>
+        )}
+        <ReturnedMessage />
+      </div>
       {question && (
         <div className={styles.discussion}>
           <div>
@@ -104,13 +114,6 @@ export function ConversationComposer({ active }: Props) {
         )}
         <ModelReasoningPicker disabled={isSending} />
       </div>
-      <DictationError dictation={dictation} />
-      {failure && (
-        <Notice tone="danger" onClose={() => message.fail(null)}>
-          {failure}
-        </Notice>
-      )}
-      <ReturnedMessage />
     </section>
   )
 }

@@ -114,7 +114,11 @@ function MessageText({ message }: { message: Pick<QueuedMessage, 'prompt' | 'con
 function EditedMessage({ text }: { text: string }) {
   const { queue } = useConversations()
   const field = useRef<HTMLTextAreaElement>(null)
-  useEffect(() => field.current!.focus(), [])
+  useEffect(() => {
+    const { value } = field.current!
+    field.current!.focus()
+    field.current!.setSelectionRange(value.length, value.length)
+  }, [])
 
   const press = (event: KeyboardEvent) => {
     const { key, shiftKey, nativeEvent } = event

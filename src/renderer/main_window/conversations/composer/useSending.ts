@@ -29,6 +29,7 @@ export function useSending(isDictating: boolean) {
     if (stage === 'opening') return 'You can send when the conversation is open'
     if (stage === 'failed') return 'The conversation has to be open before you can send'
     if (isAttaching) return 'Adding information…'
+    if (isSending) return 'Sending the message…'
     if (answering) return 'Enter to queue · Shift+Enter for a new line'
     if (isAtCapacity) return `${capacity} responses are already running`
     return 'Enter to send · Shift+Enter for a new line'

@@ -1,0 +1,227 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import type { RequestOf } from '../src/shared/contract/ChannelContract.ts'
+import { ProductError } from '../src/shared/errors/ProductError.ts'
+import { defaultRunProfile } from '../src/shared/records/runProfiles.ts'
+import { startAgents } from './agents/startAgents.ts'
+import { AnsweredConversations } from './support/AnsweredConversations.ts'
+import { AnswerTable } from './support/AnswerTable.ts'
+import { makeExchange, makeRun } from './support/conversations.ts'
+import { openWorkspaceWindow } from './support/openWindow.ts'
+import { startKeyStore } from './support/startKeyStore.ts'
+import { startSessionBus } from './support/startSessionBus.ts'
+import { makeHome } from './support/startWorkspaceShell.ts'
+
+/** The composer as its user knows it. */
+function findComposer(page: Page) {
+  const composer = page.getByRole('region', { name: 'Message composer' })
+  const field = composer.getByRole('textbox', { name: 'Message', exact: true })
+  return {
+    field,
+    button: (name: string) => composer.getByRole('button', { name, exact: true }),
+    queue: composer.getByRole('region', { name: 'Queued messages' }),
+    attached: composer.getByRole('list', { name: 'Included information' }),
+    alert: composer.getByRole('alert'),
+    async write(text: string) {
+      await field.focus()
+      await page.keyboard.type(text)
+    },
+  }
+}
+
+/** Something that goes on when the test says so. */
+function makeGate() {
+  let open = () => {}
+  const opened = new Promise<void>((resolve) => {
+    open = resolve
+  })
+  return { open, opened }
+}
+
+test('every word and file goes where the page says, however slow or broken the rest is', async () => {
+  const conversations = new AnsweredConversations()
+  conversations.add('Harbor', [makeExchange(1)])
+  conversations.add('Depot', [makeExchange(2)])
+  const starts: RequestOf<'runtime.start'>[] = []
+  let start = makeGate()
+  let failure: ProductError | null = null
+  const released: string[] = []
+  let files = 0
+  const table = new AnswerTable({
+    ...conversations.answers,
+    'runtime.start': async (request) => {
+      starts.push(request)
+      await start.opened
+      if (failure) throw failure
+      const { conversationId = 'Fresh', prompt } = request
+      const runId = `run ${starts.length}`
+      const run = makeRun(runId, [
+        { type: 'user', text: prompt },
+        { type: 'completed', sessionId: null },
+      ])
+      if (conversationId === 'Fresh') conversations.add('Fresh', [run])
+      else conversations.append(conversationId, run)
+      // It ends before its start is answered.
+      for (const event of run) table.send('runtime.event', { event, conversationId })
+      return { runId, conversationId, startedAt: run[0]!.occurredAt }
+    },
+    'conversation.context.choose': () => {
+      const id = `file ${++files}`
+      return [{ id, kind: 'file', label: `${id}.pdf`, detail: 'Documents' }]
+    },
+    'conversation.context.release': ({ referenceIds }) => {
+      released.push(...referenceIds)
+      return { released: referenceIds.length }
+    },
+  })
+  const { page } = await openWorkspaceWindow(await makeHome(), { table })
+  const { field, button, attached, alert, write } = findComposer(page)
+  const attach = async (file: string) => {
+    await button('Add information').click()
+    await page.getByRole('menuitem', { name: 'Attach files' }).click()
+    await attached.getByText(file).waitFor()
+  }
+  const open = (name: string) => page.getByRole('button', { name }).click()
+  await page.keyboard.press('Control+j')
+
+  // What is written while a message is being sent belongs to the next one.
+  await attach('file 1.pdf')
+  await write('One')
+  await page.keyboard.press('Enter')
+  await write('Two')
+  await attach('file 2.pdf')
+  await page.keyboard.press('Enter')
+  start.open()
+  await page.getByRole('heading', { name: 'Fresh' }).waitFor()
+  expect(starts).toMatchObject([{ prompt: 'One', contexts: [{ id: 'file 1' }] }])
+  expect(await field.inputValue()).toBe('Two')
+
+  // Nothing goes into a conversation that is not open yet, nor into the one before.
+  const reading = makeGate()
+  conversations.beforeRead = () => reading.opened
+  await open('Read Harbor')
+  await write(' more')
+  await page.keyboard.press('Enter')
+  await page.getByText('You can send when the conversation is open').waitFor()
+  reading.open()
+  await page.getByText('Answer 1').waitFor()
+  expect(starts).toHaveLength(1)
+
+  // A message that comes back doesn't get into what is written elsewhere by then.
+  start = makeGate()
+  failure = new ProductError('conflict', 'The AI is busy.')
+  await field.press('Enter')
+  await expect.poll(() => starts.length).toBe(2)
+  expect(starts[1]).toMatchObject({
+    ...{ prompt: 'Two more', conversationId: 'Harbor' },
+    contexts: [{ id: 'file 2' }],
+  })
+  await open('Read Depot')
+  await page.getByText('Answer 2').waitFor()
+  await write('Three')
+  start.open()
+  await alert.getByText('“Two more”').waitFor()
+  expect(await field.inputValue()).toBe('Three')
+  await button('Write it here').click()
+  expect(await field.inputValue()).toBe('Two more\nThree')
+  await attached.getByText('file 2.pdf').waitFor()
+
+  // Where the user still is, it simply stands in the field again.
+  await page.keyboard.press('Enter')
+  await alert.getByText('The AI is busy.').waitFor()
+  expect(await field.inputValue()).toBe('Two more\nThree')
+
+  // A new conversation begins without it, but the arrow key brings it back.
+  await page.getByRole('button', { name: 'New conversation' }).click()
+  expect(await field.inputValue()).toBe('')
+  await write('Four')
+  await page.keyboard.press('ArrowUp')
+  expect(await field.inputValue()).toBe('Two more\nThree')
+  await page.keyboard.press('ArrowDown')
+  expect(await field.inputValue()).toBe('Four')
+  expect(released).toEqual(['file 2'])
+})
+
+test('what the user says is written behind what they wrote', async () => {
+  const cancelled: string[] = []
+  const table = new AnswerTable({
+    'dictation.cancel': ({ id }) => {
+      cancelled.push(id)
+      return { cancelled: true }
+    },
+    'dictation.transcribe': ({ audioBase64 }) => ({
+      text: audioBase64.length > 1000 ? ' the harbor ' : 'nothing',
+    }),
+  })
+  const { page } = await openWorkspaceWindow(await makeHome(), { table })
+  await page.keyboard.press('Control+j')
+  const { field, button, alert, write } = findComposer(page)
+  await write('About')
+  await button('Dictate message').click()
+  await alert.getByText('Local speech recognition is unavailable.').waitFor()
+  expect(cancelled).toHaveLength(1)
+
+  table.answers['dictation.prepare'] = { ready: true }
+  // A microphone that hears a tone.
+  await page.evaluate(() => {
+    const context = new AudioContext()
+    const microphone = context.createMediaStreamDestination()
+    const tone = context.createOscillator()
+    tone.connect(microphone)
+    tone.start()
+    navigator.mediaDevices.getUserMedia = async () => microphone.stream.clone()
+  })
+  await button('Dictate message').click()
+  await page.getByRole('status').getByText('Recording').waitFor()
+  await page.keyboard.press('Escape')
+  await button('Dictate message').click()
+  await page.getByText('0:01').waitFor()
+  await button('Finish dictation').click()
+  await expect.poll(() => field.inputValue()).toBe('About the harbor')
+  expect(cancelled).toHaveLength(2)
+})
+
+test('messages wait for their turn, take the place of an answer or go on after it was stopped', async () => {
+  const agents = await startAgents()
+  agents.when('long', async (model) => {
+    await model.say('Let me think.')
+    await new Promise(() => {})
+  })
+  const bus = await startSessionBus()
+  await startKeyStore(bus)
+  const { page, invoke, reload } = await openWorkspaceWindow(await makeHome(), { agents, bus })
+  await invoke('settings.update', { conversationDefaultProfile: defaultRunProfile('openai') })
+  await reload()
+  await page.getByRole('link', { name: 'Memory' }).waitFor()
+  await page.keyboard.press('Control+j')
+  const { field, button, queue, write } = findComposer(page)
+  const log = page.getByRole('log')
+
+  await write('A long story')
+  // The second press must neither stop the answer nor queue anything.
+  await button('Send message').dblclick()
+  await button('Stop response').waitFor()
+  for (const text of ['A long wait', 'Second', 'Third']) {
+    await write(text)
+    await page.keyboard.press('Enter')
+    await expect.poll(() => field.inputValue()).toBe('')
+    await button('Queue message').waitFor()
+  }
+  await queue.getByRole('button', { name: '+1 queued' }).click()
+  await queue.getByRole('button', { name: 'Remove queued message' }).last().click()
+  await queue.getByText('Third').waitFor({ state: 'detached' })
+  await queue.getByRole('button', { name: 'Edit queued message' }).last().click()
+  await page.keyboard.type(' try')
+  await page.keyboard.press('Enter')
+  await queue.getByText('Second try').waitFor()
+
+  await queue.getByRole('button', { name: 'Guide now' }).first().click()
+  await log.getByText('A long wait').waitFor()
+  await log.getByText('Drafting response…').waitFor()
+  await button('Stop response').click()
+  await queue.getByRole('button', { name: 'Run next' }).click()
+  await log.getByText('Second try').first().waitFor()
+  await queue.waitFor({ state: 'detached' })
+  await button('Send message').waitFor()
+  expect(await log.getByRole('heading', { name: 'You' }).count()).toBe(3)
+})
