@@ -1,6 +1,8 @@
 import './shell/design/styles.ts'
 import { createRoot } from 'react-dom/client'
 import { ConversationExportHost } from './conversations/export/ConversationExportHost.tsx'
+import { RuntimeAttentionDialog } from './shell/ai/connection/RuntimeAttentionDialog.tsx'
+import { ProviderSwitchDialog } from './shell/ai/switch/ProviderSwitchDialog.tsx'
 import {
   installRendererErrorCapture,
   rendererDiagnostics,
@@ -38,7 +40,11 @@ root.render(
         />
       )}
     >
-      <AppRoot />
+      <RuntimeAttentionDialog>
+        <ProviderSwitchDialog>
+          <AppRoot />
+        </ProviderSwitchDialog>
+      </RuntimeAttentionDialog>
     </RenderBoundary>
     <ConversationExportHost />
     <FeedbackDialog />

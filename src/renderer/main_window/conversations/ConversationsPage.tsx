@@ -55,7 +55,7 @@ function WorkspaceConversations({ message, active, oldLocation }: WorkspaceProps
     <ConversationContext value={controller}>
       <div className={styles.page} hidden={!active} data-fills-stage={active || undefined}>
         <div className={styles.conversation} hidden={isBrowsing}>
-          <ConversationHead />
+          <ConversationHead active={active} />
           <ConversationTranscript active={active && !isBrowsing} />
           <ConversationComposer active={active && !isBrowsing} />
         </div>

@@ -4,6 +4,8 @@ import { isValidTimeZone } from '../../../../shared/records/timezones.ts'
 const forms = {
   /** 3:04 PM */
   time: { timeStyle: 'short' },
+  /** Thu 3:04 PM */
+  weekdayTime: { weekday: 'short', hour: 'numeric', minute: '2-digit' },
   /** Mar 5 */
   day: { month: 'short', day: 'numeric' },
   /** Mar 5, 2026 */

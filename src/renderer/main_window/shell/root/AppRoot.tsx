@@ -1,5 +1,7 @@
 import { useEffect } from 'react'
 import { BrowserRouter } from 'react-router'
+import { RuntimeUnavailableDialog } from '../ai/connection/RuntimeUnavailableDialog.tsx'
+import { ProviderUsageProvider } from '../ai/usage/ProviderUsageProvider.tsx'
 import { BridgeClient } from '../client/BridgeClient.ts'
 import { MemorySessionProvider } from '../memory/MemorySession.tsx'
 import { LegalReviewScreen } from '../setup/LegalReviewScreen.tsx'
@@ -41,8 +43,11 @@ export function AppRoot() {
       return (
         <MemorySessionProvider workspaceKey={workspacePath ?? ''}>
           <BrowserRouter>
-            <AppShell {...appearance} />
+            <ProviderUsageProvider>
+              <AppShell {...appearance} />
+            </ProviderUsageProvider>
           </BrowserRouter>
+          <RuntimeUnavailableDialog />
         </MemorySessionProvider>
       )
   }

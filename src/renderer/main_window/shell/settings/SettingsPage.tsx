@@ -1,5 +1,6 @@
 import { type ReactNode, useEffect } from 'react'
 import { useSearchParams } from 'react-router'
+import { AiSettingsSection } from '../ai/settings/AiSettingsSection.tsx'
 import { PageFrame } from '../elements/PageFrame.tsx'
 import { AboutLegalSection } from '../service/legal/AboutLegalSection.tsx'
 import { useAppStore } from '../state/AppStore.ts'
@@ -12,6 +13,7 @@ import { ConversationHistorySection } from './ConversationHistorySection.tsx'
 import { DiagnosticsSettingsSection } from './DiagnosticsSettingsSection.tsx'
 import { IdentitySection } from './IdentitySection.tsx'
 import { LocalWorkSection } from './LocalWorkSection.tsx'
+import { leadToSetting } from './leadToSetting.ts'
 import { MemorySection } from './MemorySection.tsx'
 import styles from './SettingsPage.module.css'
 import { SystemSection } from './SystemSection.tsx'
@@ -21,7 +23,8 @@ import { usePolicySettings } from './usePolicySettings.ts'
 export function SettingsPage(appearance: AppearanceControls) {
   const workspacePath = useAppStore((state) => state.workspacePath)
   const policySettings = usePolicySettings()
-  useLinkedSection()
+  const [query] = useSearchParams()
+  useLinkedSection(query)
 
   return (
     <PageFrame title="Settings" className={styles.page}>
@@ -30,6 +33,7 @@ export function SettingsPage(appearance: AppearanceControls) {
         <IdentitySection />
       </Group>
       <Group title="AI & tools">
+        <AiSettingsSection key={workspacePath} routineId={query.get('routine')} />
         <LocalWorkSection settings={policySettings} />
       </Group>
       <Group title="Tasks & memory">
@@ -60,20 +64,9 @@ function Group({ title, children }: { title: string; children: ReactNode }) {
   )
 }
 
-/** Opens the section that the link to this page names, and leads the eye and the keyboard to it. */
-function useLinkedSection() {
-  const [query] = useSearchParams()
+/** Opens the section that the link to this page names. The AI section itself finds a routine. */
+function useLinkedSection(query: URLSearchParams) {
   useEffect(() => {
-    let frame = requestAnimationFrame(() => {
-      const section = document.getElementById(`settings-${query.get('section')}`)
-      if (!section) return
-      if (section instanceof HTMLDetailsElement) section.open = true
-      // Some sections fill themselves only now, and the page is long enough after that.
-      frame = requestAnimationFrame(() => {
-        section.scrollIntoView({ block: 'start' })
-        section.querySelector('summary')?.focus({ preventScroll: true })
-      })
-    })
-    return () => cancelAnimationFrame(frame)
+    if (!query.has('routine')) return leadToSetting(`settings-${query.get('section')}`)
   }, [query])
 }

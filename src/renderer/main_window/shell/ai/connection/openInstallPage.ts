@@ -1,0 +1,8 @@
+import { BridgeClient } from '../../client/BridgeClient.ts'
+import { findProvider } from '../providerNames.ts'
+
+/** Shows in the browser how a provider's program is installed. */
+export async function openInstallPage(providerId: string) {
+  const provider = findProvider(providerId)
+  if (provider) await BridgeClient.openExternal(provider.installTarget)
+}
