@@ -1,8 +1,8 @@
 import { appendFile, mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { Page } from 'playwright-core'
 import { expect, test, vi } from 'vitest'
 import { openWindow, openWorkspaceWindow } from './support/openWindow.ts'
+import { pressInDialog } from './support/pressInDialog.ts'
 import { makeHome } from './support/startWorkspaceShell.ts'
 
 async function openSettings(home: string) {
@@ -131,21 +131,3 @@ test('a backup is made and restored, and a damaged one is refused', async () => 
   await page.getByRole('alert').getByText('Backup checksum mismatch: CLAUDE.md').waitFor()
   expect(await button('Create full backup').isEnabled()).toBe(true)
 })
-
-/** The page can't look into the application's own dialogs, so this finds its way as a reader does. */
-async function pressInDialog(page: Page, role: string, accessibleName: string) {
-  const browser = await page.context().newCDPSession(page)
-  const { root } = await browser.send('DOM.getDocument')
-  const { backendNodeId } = root
-  const place = await vi.waitFor(async () => {
-    const asked = { backendNodeId, role, accessibleName }
-    const { nodes } = await browser.send('Accessibility.queryAXTree', asked)
-    const backendDOMNodeId = nodes.at(-1)?.backendDOMNodeId
-    if (!backendDOMNodeId) throw new Error(`No ${role} "${accessibleName}" yet`)
-    const { model } = await browser.send('DOM.getBoxModel', { backendNodeId: backendDOMNodeId })
-    return model
-  }, 20_000)
-  const [left = 0, top = 0] = place.border
-  await page.mouse.click(left + 12, top + 12)
-  await browser.detach()
-}

@@ -1,6 +1,7 @@
 import { create } from 'zustand'
 import { defaultRunProfile, type RunProfile } from '../../../../shared/records/runProfiles.ts'
 import type { ModelCatalog, SkillCatalog } from '../../../../shared/records/runtimeStatus.ts'
+import { onAiDefaultsSaved } from '../../shell/ai/saveAiDefaults.ts'
 import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { useAppStore } from '../../shell/state/AppStore.ts'
 import { LatestQuestion } from '../library/LatestQuestion.ts'
@@ -75,6 +76,7 @@ export class AiChoice {
         this.#default = state.defaultProfile
         this.reset()
       }),
+      onAiDefaultsSaved(() => void this.#readDefault()),
       () => this.#question.cancel(),
     ]
     return () => {

@@ -1,5 +1,6 @@
 import { ArrowUp, CornerDownRight, LoaderCircle, Square } from 'lucide-react'
 import { type DragEvent, useEffect, useState } from 'react'
+import { UsageCompactButton } from '../../shell/ai/usage/UsageCompactButton.tsx'
 import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { Button } from '../../shell/elements/Button.tsx'
 import { IconButton } from '../../shell/elements/IconButton.tsx'
@@ -112,6 +113,7 @@ export function ConversationComposer({ active }: Props) {
         ) : (
           <p>{isDragging ? 'Drop to add files' : sending.hint}</p>
         )}
+        <UsageCompactButton />
         <ModelReasoningPicker disabled={isSending} />
       </div>
     </section>

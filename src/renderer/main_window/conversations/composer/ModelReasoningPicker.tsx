@@ -2,13 +2,14 @@ import { ChevronDown } from 'lucide-react'
 import { useId } from 'react'
 import { AiProviders } from '../../../../shared/records/aiProviders.ts'
 import { defaultRunProfile } from '../../../../shared/records/runProfiles.ts'
+import { reasoningOptions, selectedModel } from '../../shell/ai/modelChoices.ts'
 import { Picker } from '../../shell/elements/Picker.tsx'
 import { Popover } from '../../shell/elements/Popover.tsx'
 import { SegmentedControl } from '../../shell/elements/SegmentedControl.tsx'
 import { StatusPill } from '../../shell/elements/StatusPill.tsx'
 import { useConversations } from '../ConversationController.ts'
 import styles from './ModelReasoningPicker.module.css'
-import { reasoningOptions, selectedModel, withModel } from './modelChoices.ts'
+import { withModel } from './modelChoices.ts'
 
 const providers = AiProviders.map(({ id, name }) => ({ value: id as string, label: name }))
 const automatic = { value: '', label: 'Automatic' }

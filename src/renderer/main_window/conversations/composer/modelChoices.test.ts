@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest'
 import { makeRun } from '../../../../../test/support/conversations.ts'
 import type { ModelCatalog } from '../../../../shared/records/runtimeStatus.ts'
-import { latestRunProfile, reasoningOptions, selectedModel, withModel } from './modelChoices.ts'
+import { reasoningOptions, selectedModel } from '../../shell/ai/modelChoices.ts'
+import { latestRunProfile, withModel } from './modelChoices.ts'
 
 const makeOption = (id: string, rank: number) => ({ id, rank, displayName: id, description: id })
 const makeModel = (id: string, options: ReturnType<typeof makeOption>[]) => ({

@@ -1,7 +1,7 @@
-import { compareTexts } from '../../../../shared/compareTexts.ts'
 import type { RunProfile } from '../../../../shared/records/runProfiles.ts'
 import type { RunEvent } from '../../../../shared/records/runs.ts'
-import type { ModelCatalog, ReasoningOption } from '../../../../shared/records/runtimeStatus.ts'
+import type { ModelCatalog } from '../../../../shared/records/runtimeStatus.ts'
+import { reasoningOptions } from '../../shell/ai/modelChoices.ts'
 
 /** The AI of a conversation's latest turn. */
 export function latestRunProfile(events: readonly RunEvent[]) {
@@ -10,24 +10,6 @@ export function latestRunProfile(events: readonly RunEvent[]) {
     if (event.type === 'run-profile') return event.requested
   }
   return null
-}
-
-export const selectedModel = (catalog: ModelCatalog | null, modelId: string | null) =>
-  catalog?.models.find(
-    (model) => modelId !== null && [model.id, model.resolvedId].includes(modelId),
-  )
-
-/** What a model can be told about its reasoning; without one, what any of them can be told. */
-export function reasoningOptions(
-  catalog: ModelCatalog | null,
-  modelId: string | null,
-): ReasoningOption[] {
-  const model = selectedModel(catalog, modelId)
-  if (model) return model.reasoningOptions
-  const all = catalog?.models.flatMap((each) => each.reasoningOptions) ?? []
-  return [...new Map(all.map((option) => [option.id, option])).values()].sort(
-    (a, b) => a.rank - b.rank || compareTexts(a.id, b.id),
-  )
 }
 
 /** Another model keeps the reasoning, if it can be told the same. */

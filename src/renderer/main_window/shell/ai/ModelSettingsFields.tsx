@@ -1,7 +1,7 @@
 import { defaultRunProfile, type RunProfile } from '../../../../shared/records/runProfiles.ts'
 import { Picker } from '../elements/Picker.tsx'
 import styles from './ModelSettingsFields.module.css'
-import { reasoningOptionsFor, selectedModel, sharedReasoningOptions } from './modelChoices.ts'
+import { selectedModel, sharedReasoningOptions } from './modelChoices.ts'
 import { ProviderSelect } from './ProviderSelect.tsx'
 import { useModelCatalog } from './useModelCatalog.ts'
 
@@ -30,7 +30,7 @@ export function ModelSettingsFields({
   const { catalog, isLoading } = useModelCatalog(providerId)
   const model = selectedModel(catalog, modelId)
   const reasoning =
-    modelId === null ? sharedReasoningOptions(catalog) : reasoningOptionsFor(catalog, modelId)
+    modelId === null ? sharedReasoningOptions(catalog) : (model?.reasoningOptions ?? [])
 
   return (
     <div className={styles.fields}>

@@ -7,12 +7,13 @@ export const selectedModel = (catalog: ModelCatalog | null, modelId: string | nu
   )
 
 /** What a model can be told about its reasoning; without one, what any of them can be told. */
-export function reasoningOptionsFor(
+export function reasoningOptions(
   catalog: ModelCatalog | null,
   modelId: string | null,
 ): ReasoningOption[] {
-  if (modelId !== null) return selectedModel(catalog, modelId)?.reasoningOptions ?? []
-  const all = catalog?.models.flatMap((model) => model.reasoningOptions) ?? []
+  const model = selectedModel(catalog, modelId)
+  if (model) return model.reasoningOptions
+  const all = catalog?.models.flatMap((each) => each.reasoningOptions) ?? []
   return [...new Map(all.map((option) => [option.id, option])).values()].sort(
     (a, b) => a.rank - b.rank || compareTexts(a.id, b.id),
   )
@@ -20,8 +21,6 @@ export function reasoningOptionsFor(
 
 /** What holds whichever model the provider chooses. */
 export const sharedReasoningOptions = (catalog: ModelCatalog | null) =>
-  reasoningOptionsFor(catalog, null).filter(({ id }) =>
-    catalog?.models.every(({ reasoningOptions }) =>
-      reasoningOptions.some((each) => each.id === id),
-    ),
+  reasoningOptions(catalog, null).filter(({ id }) =>
+    catalog?.models.every((model) => model.reasoningOptions.some((option) => option.id === id)),
   )

@@ -4,7 +4,7 @@ import { BridgeClient } from '../../client/BridgeClient.ts'
 import { rendererDiagnostics } from '../../client/rendererDiagnostics.ts'
 import { Button } from '../../elements/Button.tsx'
 import { ProviderSelect } from '../ProviderSelect.tsx'
-import { profileUpdate } from '../profileUpdate.ts'
+import { saveAiDefaults } from '../saveAiDefaults.ts'
 import { RuntimeConnectionContext } from './RuntimeConnectionContext.ts'
 import { RuntimeRepairDialog } from './RuntimeRepairDialog.tsx'
 import { inspectRuntime, isHealthy } from './RuntimeStatusStore.ts'
@@ -74,5 +74,5 @@ async function readMissingRuntime() {
 async function makeDefault(providerId: string) {
   const profiles = await BridgeClient.workspaceAiDefaults()
   const defaultProfile = defaultRunProfile(providerId)
-  await BridgeClient.applyWorkspaceAiDefaults(profileUpdate({ ...profiles, defaultProfile }))
+  await saveAiDefaults({ ...profiles, defaultProfile })
 }

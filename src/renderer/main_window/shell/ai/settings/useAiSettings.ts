@@ -10,6 +10,7 @@ import { useAction } from '../../state/useAction.ts'
 import { useRefreshed } from '../../state/useRefreshed.ts'
 import { RuntimeConnectionContext } from '../connection/RuntimeConnectionContext.ts'
 import { profileUpdate, selectionOf } from '../profileUpdate.ts'
+import { saveAiDefaults } from '../saveAiDefaults.ts'
 import { ProviderSwitchContext } from '../switch/ProviderSwitchContext.ts'
 
 /** Which AI the workspace's work uses: what is saved, what the user makes of it, and how it is saved. */
@@ -39,9 +40,7 @@ export function useAiSettings(onSaved?: () => void) {
   )
 
   async function saveOnly(profiles: AiProfiles) {
-    const { state, failedRoutineIds } = await BridgeClient.applyWorkspaceAiDefaults(
-      profileUpdate(profiles),
-    )
+    const { state, failedRoutineIds } = await saveAiDefaults(profiles)
     take(state)
     // Its provider is the selected one from now on.
     changed(state.defaultProfile.providerId)

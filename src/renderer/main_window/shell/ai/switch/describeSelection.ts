@@ -1,5 +1,5 @@
 import type { AiProfileSelection } from '../../../../../shared/records/aiProfiles.ts'
-import { reasoningOptionsFor, selectedModel } from '../modelChoices.ts'
+import { reasoningOptions, selectedModel } from '../modelChoices.ts'
 import { providerDisplayName } from '../providerNames.ts'
 import { readModelCatalog } from '../useModelCatalog.ts'
 
@@ -8,9 +8,7 @@ export async function describeSelection(selection: AiProfileSelection) {
   const { providerId, modelId, reasoningOptionId } = selection
   const catalog = await readModelCatalog(providerId)
   const model = selectedModel(catalog, modelId)
-  const option = reasoningOptionsFor(catalog, model?.id ?? null).find(
-    ({ id }) => id === reasoningOptionId,
-  )
+  const option = reasoningOptions(catalog, modelId).find(({ id }) => id === reasoningOptionId)
   return [
     providerDisplayName(providerId),
     model?.displayName ?? modelId ?? 'Automatic model',
