@@ -2,7 +2,6 @@ import { SquarePen } from 'lucide-react'
 import { useNavigate } from 'react-router'
 import { Button } from '../../shell/elements/Button.tsx'
 import { IconButton } from '../../shell/elements/IconButton.tsx'
-import { Notice } from '../../shell/elements/Notice.tsx'
 import { AppRoutes } from '../../shell/state/AppRoutes.ts'
 import { composerErrand } from '../../shell/state/ConversationErrand.ts'
 import { useConversations } from '../ConversationController.ts'
@@ -44,22 +43,18 @@ export function ConversationLibrarySidebar() {
       </header>
       <ConversationViewNotice />
       {failure && (
-        <Notice tone="danger" onClose={() => library.dismissFailure()}>
+        <Failure action="Dismiss" onAction={() => library.dismissFailure()}>
           {failure}
-        </Notice>
+        </Failure>
       )}
       {readFailure && (
-        <Notice
-          tone="danger"
+        <Failure
           title="Conversation history unavailable"
-          action={
-            <Button small onClick={() => library.reload()}>
-              Try again
-            </Button>
-          }
+          action="Try again"
+          onAction={() => library.reload()}
         >
           {readFailure}
-        </Notice>
+        </Failure>
       )}
       <div className={styles.list}>
         {recent.length > 0 ? (
@@ -87,5 +82,25 @@ export function ConversationLibrarySidebar() {
         {scope === 'trash' && <EmptyTrashButton />}
       </footer>
     </section>
+  )
+}
+
+interface FailureProps {
+  title?: string
+  action: string
+  onAction: () => void
+  children: string
+}
+
+/** The rail is too narrow for the usual notice. */
+function Failure({ title, action, onAction, children }: FailureProps) {
+  return (
+    <div role="alert" className={styles.failure}>
+      {title && <strong>{title}</strong>}
+      <p>{children}</p>
+      <Button small onClick={onAction}>
+        {action}
+      </Button>
+    </div>
   )
 }
