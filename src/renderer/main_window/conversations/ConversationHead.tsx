@@ -12,11 +12,10 @@ interface Props {
 }
 
 export function ConversationHead({ active }: Props) {
-  const { transcript, aiChoice } = useConversations()
+  const { aiChoice } = useConversations()
   const providerId = aiChoice.use((state) => state.profile.providerId)
   const status = useRuntimeStatus(providerId, active)
-  const isNew = transcript.use((state) => state.conversationId === null)
-  const title = transcript.use((state) => state.page?.summary.title)
+  const title = useTitle()
   const rail = useContextNavigation()
   return (
     <header className={styles.head}>
@@ -27,8 +26,21 @@ export function ConversationHead({ active }: Props) {
           onClick={() => rail.setOpen(true)}
         />
       )}
-      <h1>{isNew ? 'New conversation' : (title ?? 'Current conversation')}</h1>
+      <h1>{title}</h1>
       <RuntimeStatusNotice status={status} />
     </header>
   )
+}
+
+function useTitle() {
+  const { transcript, library } = useConversations()
+  const { conversationId, stage, page } = transcript.use()
+  const scope = library.use((state) => state.scope)
+  // Until the conversation is read, the library knows it.
+  const listed = library.use(({ recent }) =>
+    recent.find((conversation) => conversation.conversationId === conversationId),
+  )
+  const known = page?.summary ?? listed
+  if (known) return known.title
+  return stage === 'open' && scope === 'active' ? 'New conversation' : 'Current conversation'
 }

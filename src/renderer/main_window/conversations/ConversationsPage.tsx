@@ -48,8 +48,8 @@ function WorkspaceConversations({ message, active, oldLocation }: WorkspaceProps
   const isBrowsing = library.use((state) => state.isBrowsing)
   const hasPreview = preview.use((state) => state.reference !== null)
   const rail = useContextNavigation()
-  useEffect(() => controller.follow(), [controller])
   useConversationRoute(controller, oldLocation)
+  useEffect(() => controller.follow(), [controller])
 
   return (
     <ConversationContext value={controller}>

@@ -33,7 +33,7 @@ export async function sendMessage({
       ...options,
       conversationId: conversationId ?? undefined,
     })
-    transcript.showStarted(run, visit)
+    await transcript.showStarted(run, visit)
     message.confirmSent(prompt)
   } catch (error) {
     message.takeBack(describeBridgeError(error), transcript.visit === visit)

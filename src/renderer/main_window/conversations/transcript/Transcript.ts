@@ -89,18 +89,29 @@ export class Transcript {
   }
 
   /**
-   * A sent message has started a run.
+   * A sent message has started a run. Waits until it is in the transcript.
    * @param visit The one in which it was sent: the user may be elsewhere by now.
    */
-  showStarted(run: ActiveRun, visit: object) {
+  async showStarted(run: ActiveRun, visit: object) {
     useAppStore.getState().registerActiveConversationRun(run)
     if (this.visit !== visit) return
+    if (this.use.getState().page?.hasNewer) return this.open(run.conversationId)
     this.isAtEnd = true
     this.use.setState({ conversationId: run.conversationId })
     // It may have ended before its start was answered.
     this.#liveRuns.add(run.runId)
     this.#draw()
     void this.refresh()
+    const isShown = () => this.use.getState().turns.some(({ runId }) => runId === run.runId)
+    await new Promise<void>((resolve) => {
+      const look = () => {
+        if (this.visit === visit && !isShown()) return
+        unsubscribe()
+        resolve()
+      }
+      const unsubscribe = this.use.subscribe(look)
+      look()
+    })
   }
 
   async loadAdjacent(direction: 'older' | 'newer') {
@@ -168,7 +179,7 @@ export class Transcript {
       window.removeEventListener('focus', look)
       document.removeEventListener('visibilitychange', look)
       // Nobody waits for the answers under way.
-      this.visit = {}
+      this.#show(newConversation)
     }
   }
 
