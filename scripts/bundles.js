@@ -89,7 +89,12 @@ export function processOptions(name, entry, outfile = `dist/${name}.js`) {
           target: 'node20.19',
           // Packages with a native part find it beside their own files. The agent SDK is one big file,
           // which a process that only waits for work must not read at its start.
-          external: ['better-sqlite3', '@napi-rs/keyring', '@anthropic-ai/claude-agent-sdk'],
+          external: [
+            'better-sqlite3',
+            '@napi-rs/keyring',
+            '@vscode/ripgrep',
+            '@anthropic-ai/claude-agent-sdk',
+          ],
           // Older packages in the bundle still call `require` for Node's modules.
           banner: {
             js: "import { createRequire as bundleRequire } from 'node:module'; const require = bundleRequire(import.meta.url);",

@@ -126,7 +126,11 @@ async function createServices({ desktop, shell, shutDown, log }: Given) {
     requestQuit: lifecycle.requestQuit,
   })
   configureSessionSecurity(desktop.session)
-  registerPreviewProtocol(desktop.session, { library: noPreview, deliverable: noPreview })
+  registerPreviewProtocol(desktop.session, {
+    library: noPreview,
+    deliverable: (id, revision) =>
+      shell.workspace.require('localTools').deliverables.resolve(id, revision),
+  })
   registerAllChannels(services)
 
   const refreshTimezone = () => shell.workspace.timezones?.refresh()

@@ -3,7 +3,7 @@ import { dirname } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import Database from 'better-sqlite3'
 import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
-import { copyFile } from './copyFile.ts'
+import { copyFile } from '../../shared/node/storage/copyFile.ts'
 
 const pagesPerStep = 128
 /** How long another program may keep its database locked, in milliseconds. */

@@ -2,6 +2,7 @@ import { createReadStream } from 'node:fs'
 import { join } from 'node:path'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
+import { hashFile } from '../../shared/node/storage/copyFile.ts'
 import { readRecordFile } from '../../shared/node/storage/readRecordFile.ts'
 import {
   type BackupManifest,
@@ -10,7 +11,6 @@ import {
 } from '../../shared/records/backups.ts'
 import { backupEntriesFile, backupManifestFile } from './backupLayout.ts'
 import { resolveBackupPath } from './backupPaths.ts'
-import { hashFile } from './copyFile.ts'
 
 /** The manifest of a folder that is a full backup. Its files are yet to be checked. */
 export async function readRestorableManifest(backup: string): Promise<BackupManifest> {

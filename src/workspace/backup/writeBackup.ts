@@ -6,6 +6,7 @@ import { ProductError } from '../../shared/errors/ProductError.ts'
 import { isPathWithin } from '../../shared/memory/folderPaths.ts'
 import { memoryRoot, productFolder } from '../../shared/memory/workspaceLayout.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
+import { copyFile, hashFile } from '../../shared/node/storage/copyFile.ts'
 import { writeJsonAtomically } from '../../shared/node/storage/writeFileAtomically.ts'
 import {
   type BackupEntry,
@@ -21,7 +22,6 @@ import { backupStagingPath, prepareBackupDestination, resolveBackupPath } from '
 import { recordCompletion, recordFailure } from './backupReceipts.ts'
 import { findSource, workspaceIdentityHash } from './backupSource.ts'
 import { copyDatabase } from './copyDatabase.ts'
-import { copyFile, hashFile } from './copyFile.ts'
 import { explainFullDrive, requireSpace } from './freeSpace.ts'
 import {
   type BackupFile,

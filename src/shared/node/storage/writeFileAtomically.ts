@@ -11,6 +11,8 @@ export function writeFileAtomically(
   path: string,
   content: string | Uint8Array,
   check?: WriteCheck,
+  /** The rights of others to the file. By itself, only the user has any. */
+  mode?: number,
 ) {
   return runSerialByPath(path, (target) =>
     saveWithCheck(check, async (check) => {
@@ -22,6 +24,7 @@ export function writeFileAtomically(
       try {
         try {
           await file.writeFile(content, 'utf8')
+          if (mode !== undefined) await file.chmod(mode)
           // Without this, a power loss could leave the new name on an empty file.
           await file.sync()
         } finally {

@@ -3,7 +3,7 @@ import * as fs from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { promisify } from 'node:util'
-import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
+import { systemErrorCode } from '../../errors/storageErrors.ts'
 
 // Not the handles of `node:fs/promises`, which take twice the time for thousands of small files.
 const open = promisify(fs.open)
@@ -21,8 +21,22 @@ export function copyFile(source: string, target: string, signal?: AbortSignal) {
   )
 }
 
-export function hashFile(path: string) {
-  return withFile(open(path, 'r'), (file) => readPieces(file))
+export function hashFile(path: string, signal?: AbortSignal) {
+  return withFile(open(path, 'r'), (file) => readPieces(file, undefined, signal))
+}
+
+/** The first bytes of a file of any size, and the digest of them all. */
+export async function readStartAndHash(path: string, length: number, signal?: AbortSignal) {
+  const start: Uint8Array[] = []
+  let missing = length
+  const keep = async (piece: Uint8Array) => {
+    if (missing <= 0) return
+    // The piece is read into again.
+    start.push(Uint8Array.from(piece.subarray(0, missing)))
+    missing -= piece.length
+  }
+  const whole = await withFile(open(path, 'r'), (file) => readPieces(file, keep, signal))
+  return { ...whole, start: Buffer.concat(start) }
 }
 
 async function readPieces(
