@@ -45,7 +45,7 @@ test('whoever reads further up stays there, whatever goes on', async () => {
       const offset = Math.round(first.getBoundingClientRect().top - top)
       return { turn: first.dataset.conversationRunId, offset }
     })
-  const turns = page.getByRole('region', { name: 'Conversation turn' })
+  const turns = page.getByRole('article', { name: 'Conversation turn' })
   /** Scrolls to where more is read, and answers where that is. */
   const readUp = async () => {
     await page.mouse.wheel(0, -100_000)

@@ -7,8 +7,11 @@ export async function findAccessProblems(page: Page) {
   if (!(await page.evaluate(() => 'axe' in window)))
     await page.evaluate(await readFile('node_modules/axe-core/axe.min.js', 'utf8'))
   const { violations } = await page.evaluate(async () => {
-    // Half-way in, a text has hardly any contrast yet.
-    await Promise.allSettled(document.getAnimations().map((animation) => animation.finished))
+    // Half-way in, a text has hardly any contrast yet. What shows that work goes on never ends.
+    const passing = document
+      .getAnimations()
+      .filter(({ effect }) => effect?.getTiming().iterations !== Number.POSITIVE_INFINITY)
+    await Promise.allSettled(passing.map((animation) => animation.finished))
     return (window as unknown as { axe: { run(): Promise<AxeResults> } }).axe.run()
   })
   return violations.map(({ id, nodes }) => `${id} ${nodes[0]?.html}`)

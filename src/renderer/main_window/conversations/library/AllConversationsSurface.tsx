@@ -89,6 +89,7 @@ export function AllConversationsSurface() {
         {all.items.length > 0 && (
           <ConversationList
             label="All conversations"
+            Heading="h2"
             className={styles.list}
             conversations={all.items}
             rowHeight={rowHeight}

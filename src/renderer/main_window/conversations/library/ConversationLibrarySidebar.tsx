@@ -60,6 +60,7 @@ export function ConversationLibrarySidebar() {
         {recent.length > 0 ? (
           <ConversationList
             label="Conversations"
+            Heading="h3"
             conversations={recent}
             rowHeight={rowHeight}
             renderRow={(conversation) => <ConversationRow conversation={conversation} />}

@@ -15,11 +15,13 @@ interface Props {
   /** In pixels, for each kind of row; must stay the same. */
   rowHeight: (row: Row) => number
   renderRow: (conversation: ConversationSummary) => ReactNode
+  /** Below that of what the list stands in. */
+  Heading: 'h2' | 'h3'
   className?: string
 }
 
 /** Conversations under the headings that the user has chosen. */
-export function ConversationList({ conversations, renderRow, className, ...list }: Props) {
+export function ConversationList({ conversations, renderRow, Heading, className, ...list }: Props) {
   const { library } = useConversations()
   const groupBy = library.use((state) => state.preferences.groupBy)
   const pinnedApart = library.use((state) => state.scope === 'active')
@@ -39,7 +41,11 @@ export function ConversationList({ conversations, renderRow, className, ...list 
       items={rows}
       getKey={(row) => ('heading' in row ? `heading ${row.heading}` : row.conversationId)}
       renderRow={(row) =>
-        'heading' in row ? <h3 className={styles.heading}>{row.heading}</h3> : renderRow(row)
+        'heading' in row ? (
+          <Heading className={styles.heading}>{row.heading}</Heading>
+        ) : (
+          renderRow(row)
+        )
       }
     />
   )

@@ -32,7 +32,7 @@ export const ConversationTurn = memo(function ConversationTurn({
     matchingAnswer !== undefined && assistantText.includes(matchingAnswer.text.trim())
   const response = { assistantName, onOpenLibraryItem }
   return (
-    <section
+    <article
       className={styles.turn}
       aria-label="Conversation turn"
       data-conversation-run-id={runId}
@@ -71,6 +71,6 @@ export const ConversationTurn = memo(function ConversationTurn({
       {turn.failureEvents.map((event) => (
         <RunEventRow key={event.sequence} event={event} assistantName={assistantName} />
       ))}
-    </section>
+    </article>
   )
 })

@@ -29,10 +29,10 @@ export function ResponseBlock(props: Props) {
     >
       <header>
         <Bot size={16} strokeWidth={1.75} aria-hidden />
-        <h3>
+        <h2>
           {assistantName}
           {isEarlier && ' · Earlier response'}
-        </h3>
+        </h2>
       </header>
       <MarkdownView markdown={text} onLibraryItem={onOpenLibraryItem} />
       <ResponseCopyButton key={occurredAt} text={text} occurredAt={occurredAt} />

@@ -17,7 +17,7 @@ export function UserMessage({ event, isMatch }: Props) {
     <article className={styles.message} data-conversation-search-match={isMatch || undefined}>
       <header>
         <MessageSquare size={14} strokeWidth={1.75} aria-hidden />
-        <h3>You</h3>
+        <h2>You</h2>
         <time dateTime={occurredAt} title={format(occurredAt, 'exact')}>
           {format(occurredAt, 'time')}
         </time>
