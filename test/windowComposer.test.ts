@@ -47,6 +47,7 @@ test('every word and file goes where the page says, however slow or broken the r
   let failure: ProductError | null = null
   const released: string[] = []
   let files = 0
+  let pictures = 0
   const table = new AnswerTable({
     ...conversations.answers,
     'runtime.start': async (request) => {
@@ -69,6 +70,14 @@ test('every word and file goes where the page says, however slow or broken the r
       const id = `file ${++files}`
       return [{ id, kind: 'file', label: `${id}.pdf`, detail: 'Documents' }]
     },
+    'conversation.context.register-clipboard-images': () => [
+      {
+        id: `picture ${++pictures}`,
+        kind: 'file',
+        label: `Picture ${pictures}`,
+        detail: 'Clipboard',
+      },
+    ],
     'conversation.context.release': ({ referenceIds }) => {
       released.push(...referenceIds)
       return { released: referenceIds.length }
@@ -83,6 +92,18 @@ test('every word and file goes where the page says, however slow or broken the r
   }
   const open = (name: string) => page.getByRole('button', { name }).click()
   await page.keyboard.press('Control+j')
+
+  // A picture is attached. Copied cells come with a picture of them, and their text is pasted too.
+  const paste = (text: string) =>
+    field.evaluate((element, pasted) => {
+      const clipboardData = new DataTransfer()
+      clipboardData.items.add(new File(['P'], 'image.png', { type: 'image/png' }))
+      if (pasted) clipboardData.setData('text/plain', pasted)
+      const options = { clipboardData, bubbles: true, cancelable: true }
+      return element.dispatchEvent(new ClipboardEvent('paste', options))
+    }, text)
+  expect([await paste(''), await paste('A1')]).toEqual([false, true])
+  for (const name of ['Picture 2', 'Picture 1']) await button(`Remove ${name}`).click()
 
   // What is written while a message is being sent belongs to the next one.
   await attach('file 1.pdf')
@@ -139,7 +160,7 @@ test('every word and file goes where the page says, however slow or broken the r
   expect(await field.inputValue()).toBe('Two more\nThree')
   await page.keyboard.press('ArrowDown')
   expect(await field.inputValue()).toBe('Four')
-  expect(released).toEqual(['file 2'])
+  expect(released).toEqual(['picture 2', 'picture 1', 'file 2'])
 })
 
 test('what the user says is written behind what they wrote', async () => {

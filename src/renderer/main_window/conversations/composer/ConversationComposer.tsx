@@ -1,5 +1,5 @@
-import { ArrowUp, CornerDownRight, LoaderCircle, Square } from 'lucide-react'
-import { type DragEvent, useEffect, useState } from 'react'
+import { Square } from 'lucide-react'
+import { useEffect, useState } from 'react'
 import { UsageCompactButton } from '../../shell/ai/usage/UsageCompactButton.tsx'
 import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { Button } from '../../shell/elements/Button.tsx'
@@ -20,6 +20,9 @@ import { MemoryPicker } from './MemoryPicker.tsx'
 import { MessageField } from './MessageField.tsx'
 import { ModelReasoningPicker } from './ModelReasoningPicker.tsx'
 import { QueuedTurnShelf } from './QueuedTurnShelf.tsx'
+import { ReturnedMessage } from './ReturnedMessage.tsx'
+import { SendButton } from './SendButton.tsx'
+import { useDroppedFiles } from './useDroppedFiles.ts'
 import { useSending } from './useSending.ts'
 
 interface Props {
@@ -36,7 +39,7 @@ export function ConversationComposer({ active }: Props) {
   const question = priorities.use((state) => state.question)
   const { providerId, connectionId } = aiChoice.use((state) => state.profile)
   const [isPickingMemory, setPickingMemory] = useState(false)
-  const { isDragging, ...dropping } = useDroppedFiles()
+  const { isDragging, dropping } = useDroppedFiles()
   const { dictation, isBusy: isDictating } = useDictation(
     `${conversationId}:${scope}:${active}`,
     (text) => {
@@ -102,9 +105,7 @@ export function ConversationComposer({ active }: Props) {
               onClick={() => void BridgeClient.cancelRun(answering).catch(() => {})}
             />
           )}
-          {(!isDictating || answering) && (
-            <SendButton isQueueing={answering !== null} {...sending} />
-          )}
+          {(!isDictating || answering) && <SendButton {...sending} />}
         </div>
       </div>
       <div className={styles.meta}>
@@ -118,89 +119,4 @@ export function ConversationComposer({ active }: Props) {
       </div>
     </section>
   )
-}
-
-interface SendProps {
-  isQueueing: boolean
-  isSending: boolean
-  canSend: boolean
-  send: () => void
-}
-
-/** One button for both: the second press of a double click must never mean something else. */
-function SendButton({ isQueueing, isSending, canSend, send }: SendProps) {
-  const { message } = useConversations()
-  const Icon = isSending ? LoaderCircle : isQueueing ? CornerDownRight : ArrowUp
-  const label = isQueueing
-    ? isSending
-      ? 'Queueing message'
-      : 'Queue message'
-    : isSending
-      ? 'Sending message'
-      : 'Send message'
-  return (
-    <IconButton
-      label={label}
-      className={styles.send}
-      icon={<Icon size={18} className={isSending ? styles.turning : undefined} />}
-      aria-busy={isSending || undefined}
-      disabled={!canSend}
-      onClick={() => {
-        send()
-        message.focus()
-      }}
-    />
-  )
-}
-
-/** A message that could not be sent, when the user was elsewhere by then. */
-function ReturnedMessage() {
-  const { message } = useConversations()
-  const returned = message.use((state) => state.returned)
-  if (!returned) return null
-  const { text, contexts } = returned.message
-  return (
-    <Notice
-      tone="danger"
-      title="A message to another conversation was not sent"
-      action={
-        <Button
-          small
-          onClick={() => {
-            message.writeReturned()
-            message.focus()
-          }}
-        >
-          Write it here
-        </Button>
-      }
-      onClose={() => message.dismissReturned()}
-    >
-      <p className={styles.returned}>“{text.trim() || contexts[0]?.label}”</p>
-      {returned.reason}
-    </Notice>
-  )
-}
-
-function useDroppedFiles() {
-  const { message } = useConversations()
-  const [isDragging, setDragging] = useState(false)
-  const drag = (event: DragEvent) => {
-    event.preventDefault()
-    setDragging(true)
-  }
-  return {
-    isDragging,
-    onDragEnter: drag,
-    onDragOver: drag,
-    onDragLeave({ currentTarget, relatedTarget }: DragEvent) {
-      if (!currentTarget.contains(relatedTarget as Node | null)) setDragging(false)
-    },
-    onDrop(event: DragEvent) {
-      event.preventDefault()
-      setDragging(false)
-      const files = [...event.dataTransfer.files]
-      if (files.length > 0) void message.attach(() => BridgeClient.registerConversationFiles(files))
-    },
-  }
 }

@@ -39,7 +39,7 @@ export class EarlierTexts {
   endWalk() {
     const { draft } = this.#navigation
     this.#navigation = notWalking
-    this.addPutAside(draft)
+    if (draft) this.addPutAside(draft)
   }
 
   /** Reads what was sent before in the workspace. */

@@ -29,7 +29,7 @@ export function MemoryPicker({ onClose }: { onClose: () => void }) {
   const suggestions = useSuggestions(query, results, choose)
 
   const press = (event: KeyboardEvent) => {
-    if (suggestions.press(event) || event.key !== 'Escape' || event.defaultPrevented) return
+    if (event.key !== 'Escape' || event.defaultPrevented) return
     event.preventDefault()
     onClose()
     message.focus()
@@ -39,6 +39,8 @@ export function MemoryPicker({ onClose }: { onClose: () => void }) {
     <fieldset
       aria-label="Reference memory"
       className={panel.panel}
+      // A press beside its controls doesn't leave it.
+      tabIndex={-1}
       onKeyDown={press}
       onBlur={({ currentTarget, relatedTarget }) => {
         // Another window in front changes nothing here.
@@ -52,6 +54,7 @@ export function MemoryPicker({ onClose }: { onClose: () => void }) {
           role="combobox"
           aria-expanded={results.length > 0}
           {...suggestions.field}
+          onKeyDown={(event) => suggestions.press(event)}
           value={text}
           onChange={setText}
         />

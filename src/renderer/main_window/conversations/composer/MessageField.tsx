@@ -51,7 +51,7 @@ export function MessageField({ disabled, offersSkills, onSend }: Props) {
   /** Each key is taken by the first that has a use for it. */
   const press = (event: KeyboardEvent<HTMLTextAreaElement>) => {
     // Enter also ends the spelling of a word in some scripts.
-    if (event.nativeEvent.isComposing || suggestions.press(event)) return
+    if (event.nativeEvent.isComposing || suggestions.press(event, ['Enter', 'Tab'])) return
     if (event.key === 'Escape' && isChoosingSkill) setDismissed(text)
     else if (event.key === 'Enter' && !event.shiftKey) onSend()
     else if (!walk(event)) return

@@ -108,6 +108,7 @@ export class MessageQueue {
         if (conversationId === this.#transcript.use.getState().conversationId) void this.refresh()
       }),
       () => this.#question.cancel(),
+      () => this.#show([]),
     ]
     return () => {
       for (const end of ends) end()

@@ -154,7 +154,8 @@ export class WrittenMessage {
     this.use.setState({ outgoing: null, returned: { message: outgoing, reason } })
     if (!isHere) return
     this.writeReturned()
-    this.fail(reason)
+    // Something else may have gone wrong since.
+    this.fail([reason, this.use.getState().failure].filter(Boolean).join(' '))
   }
 
   /** Writes the returned message before what was written since. */

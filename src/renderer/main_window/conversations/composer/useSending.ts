@@ -10,7 +10,8 @@ export function useSending(isDictating: boolean) {
   const stage = transcript.use((state) => state.stage)
   const conversationId = transcript.use((state) => state.conversationId)
   const isWritable = library.use((state) => state.scope === 'active')
-  const isSending = message.use((state) => state.outgoing !== null)
+  const outgoing = message.use((state) => state.outgoing)
+  const isSending = outgoing !== null
   const isAttaching = message.use((state) => state.attaching > 0)
   const hasContent = message.use(({ text, contexts }) => text.trim() !== '' || contexts.length > 0)
   const answering = useAppStore(
@@ -40,6 +41,8 @@ export function useSending(isDictating: boolean) {
     isSending,
     /** The run that answers in this conversation. */
     answering,
+    /** The message waits for the end of that answer. */
+    isQueueing: outgoing?.isQueued ?? answering !== null,
     canSend: isReady && !isAtCapacity,
     hint: hint(),
     send() {

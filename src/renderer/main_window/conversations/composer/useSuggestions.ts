@@ -24,11 +24,14 @@ export function useSuggestions<Item>(
       'aria-controls': count > 0 ? listId : undefined,
       'aria-activedescendant': count > 0 ? suggestionId(listId, index) : undefined,
     },
-    /** Answers whether the key was one for the list. */
-    press(event: KeyboardEvent) {
+    /**
+     * Answers whether the key was one for the list.
+     * @param choosingKeys Take the entry that is pointed at.
+     */
+    press(event: KeyboardEvent, choosingKeys = ['Enter']) {
       const { key, shiftKey, nativeEvent } = event
       const step = steps[key]
-      const isChoice = key === 'Tab' || key === 'Enter'
+      const isChoice = choosingKeys.includes(key)
       if (count === 0 || shiftKey || nativeEvent.isComposing || !(step || isChoice)) return false
       event.preventDefault()
       if (step) point((index + step + count) % count)

@@ -24,8 +24,11 @@ export function ConversationTranscript({ active }: Props) {
   const { conversationId, stage, failure, page, target, ...drawn } = transcript.use()
   const { turns: begun, paging, isUnfolding } = drawn
   const outgoing = message.use((state) => state.outgoing)
-  const hasBegun = begun.at(-1)?.active && begun.at(-1)!.userEvents.length > 0
-  const isSending = outgoing?.visit === transcript.visit && !outgoing.isQueued && !hasBegun
+  const isSending =
+    outgoing?.visit === transcript.visit &&
+    !outgoing.isQueued &&
+    // Its run may be seen before its start is answered.
+    !begun.at(-1)?.userEvents.some(({ occurredAt }) => occurredAt >= outgoing.sentAt)
   const turns = isSending ? [...begun, sendingTurn(outgoing)] : begun
   const assistantName = useAssistantName()
   const scroller = useRef<HTMLDivElement>(null)
