@@ -29,6 +29,17 @@ function findComposer(page: Page) {
   }
 }
 
+const makeRuntime = ({ providerId = 'anthropic' }: RequestOf<'runtime.setup.inspect'>) => ({
+  schemaVersion: 1 as const,
+  providerId,
+  runtimeDisplayName: 'Claude Code',
+  health: {
+    ...{ status: 'healthy' as const, code: 'ready' as const, message: 'Ready' },
+    ...{ executablePath: null, version: null, checkedAt: new Date().toISOString() },
+  },
+  ...{ canChooseExecutable: true, canSignOut: true, canSwitchAccount: true },
+})
+
 /** Something that goes on when the test says so. */
 function makeGate() {
   let open = () => {}
@@ -50,6 +61,7 @@ test('every word and file goes where the page says, however slow or broken the r
   let pictures = 0
   const table = new AnswerTable({
     ...conversations.answers,
+    'runtime.setup.inspect': makeRuntime,
     'runtime.start': async (request) => {
       starts.push(request)
       await start.opened

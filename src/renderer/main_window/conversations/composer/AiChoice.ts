@@ -27,6 +27,7 @@ export class AiChoice {
   }))
   readonly #transcript: Transcript
   readonly #question = new LatestQuestion()
+  #revision = 0
   #default = defaultRunProfile('anthropic')
   /** Where the user has chosen by hand: no answer that comes later replaces that. */
   #chosenIn: object | null = null
@@ -45,8 +46,13 @@ export class AiChoice {
     this.#use(this.#default)
   }
 
-  /** Reads what the AI offers, unless that is known. */
-  async readCatalogs() {
+  /**
+   * Reads what the AI offers, unless that is known.
+   * @param revision Of its connection: with another one, it may offer something else.
+   */
+  async readCatalogs(revision: number) {
+    if (revision !== this.#revision) this.#forgetCatalogs()
+    this.#revision = revision
     const { profile, models, skills, isReading } = this.use.getState()
     if (isReading || (models?.status === 'ready' && skills?.status === 'ready')) return
     const signal = this.#question.ask()
@@ -101,6 +107,10 @@ export class AiChoice {
     this.use.setState({ profile })
     if (profile.providerId === before.providerId && profile.connectionId === before.connectionId)
       return
+    this.#forgetCatalogs()
+  }
+
+  #forgetCatalogs() {
     this.#question.cancel()
     this.use.setState({ models: null, skills: null, isReading: false })
   }

@@ -1,5 +1,6 @@
 import { Square } from 'lucide-react'
 import { useEffect, useState } from 'react'
+import { useConnectionRevision } from '../../shell/ai/connection/RuntimeConnectionContext.ts'
 import { UsageCompactButton } from '../../shell/ai/usage/UsageCompactButton.tsx'
 import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { Button } from '../../shell/elements/Button.tsx'
@@ -50,10 +51,11 @@ export function ConversationComposer({ active }: Props) {
   const sending = useSending(isDictating)
   const { isWritable, isSending, answering } = sending
 
+  const revision = useConnectionRevision(providerId)
   // biome-ignore lint/correctness/useExhaustiveDependencies: another AI offers something else.
   useEffect(() => {
-    if (active) void aiChoice.readCatalogs()
-  }, [active, aiChoice, providerId, connectionId])
+    if (active) void aiChoice.readCatalogs(revision)
+  }, [active, aiChoice, providerId, connectionId, revision])
 
   return (
     <section aria-label="Message composer" className={styles.composer} {...dropping}>

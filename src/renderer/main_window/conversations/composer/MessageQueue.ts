@@ -90,7 +90,7 @@ export class MessageQueue {
     this.use.setState({ isStarting: true })
     await this.#change(async () => {
       const run = await BridgeClient.runNextQueuedConversationTurn(conversationId)
-      this.#transcript.showStarted(run, visit)
+      await this.#transcript.showStarted(run, visit)
     })
     if (this.#transcript.visit === visit) this.use.setState({ isStarting: false })
   }

@@ -1,17 +1,16 @@
 import { ChevronDown } from 'lucide-react'
 import { useId } from 'react'
-import { AiProviders } from '../../../../shared/records/aiProviders.ts'
 import { defaultRunProfile } from '../../../../shared/records/runProfiles.ts'
 import { reasoningOptions, selectedModel } from '../../shell/ai/modelChoices.ts'
+import { ProviderSelect } from '../../shell/ai/ProviderSelect.tsx'
+import { providerDisplayName } from '../../shell/ai/providerNames.ts'
 import { Picker } from '../../shell/elements/Picker.tsx'
 import { Popover } from '../../shell/elements/Popover.tsx'
-import { SegmentedControl } from '../../shell/elements/SegmentedControl.tsx'
 import { StatusPill } from '../../shell/elements/StatusPill.tsx'
 import { useConversations } from '../ConversationController.ts'
 import styles from './ModelReasoningPicker.module.css'
 import { withModel } from './modelChoices.ts'
 
-const providers = AiProviders.map(({ id, name }) => ({ value: id as string, label: name }))
 const automatic = { value: '', label: 'Automatic' }
 
 /** Which AI answers the next message, and how much it thinks. */
@@ -19,7 +18,6 @@ export function ModelReasoningPicker({ disabled }: { disabled: boolean }) {
   const { aiChoice } = useConversations()
   const { profile, models: catalog, isReading } = aiChoice.use()
   const { providerId, modelId, reasoningOptionId } = profile
-  const provider = providers.find(({ value }) => value === providerId)?.label ?? providerId
   const model = selectedModel(catalog, modelId)
   const reasoning = reasoningOptions(catalog, modelId)
   const option = reasoning.find(({ id }) => id === reasoningOptionId)
@@ -30,7 +28,7 @@ export function ModelReasoningPicker({ disabled }: { disabled: boolean }) {
       className={styles.panel}
       renderButton={(button) => (
         <button type="button" className={styles.button} disabled={disabled} {...button}>
-          {[provider, model?.displayName ?? 'Automatic', option?.displayName]
+          {[providerDisplayName(providerId), model?.displayName ?? 'Automatic', option?.displayName]
             .filter(Boolean)
             .join(' · ')}
           <ChevronDown size={14} aria-hidden />
@@ -44,14 +42,10 @@ export function ModelReasoningPicker({ disabled }: { disabled: boolean }) {
           <StatusPill tone="warning">Discovery unavailable</StatusPill>
         )}
       </header>
-      <div>
-        <SegmentedControl
-          label="AI provider"
-          options={providers}
-          value={providerId}
-          onChange={(next) => aiChoice.choose(defaultRunProfile(next))}
-        />
-      </div>
+      <ProviderSelect
+        value={providerId}
+        onChange={(next) => aiChoice.choose(defaultRunProfile(next))}
+      />
       <fieldset className={styles.models}>
         <legend className="visuallyHidden">Model</legend>
         <ModelOption

@@ -138,7 +138,8 @@ export class WrittenMessage {
   }
 
   /** The application has the message, and lets go of its attachments itself. */
-  confirmSent(prompt: string) {
+  confirmSent(sent: OutgoingMessage, prompt: string) {
+    if (this.use.getState().outgoing !== sent) return
     this.use.setState({ outgoing: null })
     this.#earlier.addSent(prompt)
   }
@@ -147,11 +148,10 @@ export class WrittenMessage {
    * The message could not be sent.
    * @param isHere The user is still where it was written.
    */
-  takeBack(reason: string, isHere: boolean) {
-    const { outgoing } = this.use.getState()
-    if (!outgoing) return
+  takeBack(refused: OutgoingMessage, reason: string, isHere: boolean) {
+    if (this.use.getState().outgoing !== refused) return
     this.dismissReturned()
-    this.use.setState({ outgoing: null, returned: { message: outgoing, reason } })
+    this.use.setState({ outgoing: null, returned: { message: refused, reason } })
     if (!isHere) return
     this.writeReturned()
     // Something else may have gone wrong since.
@@ -184,14 +184,11 @@ export class WrittenMessage {
     const endEarlier = this.#earlier.follow()
     return () => {
       this.dismissReturned()
+      // Nobody learns any more whether a message on its way has arrived.
+      this.keep(this.use.getState().outgoing?.text ?? '')
       endEarlier()
       this.releaseContexts()
-      const { outgoing } = this.use.getState()
-      this.use.setState({
-        emailThreadId: null,
-        failure: null,
-        outgoing: outgoing && { ...outgoing, contexts: [], emailThreadId: null },
-      })
+      this.use.setState({ emailThreadId: null, failure: null, outgoing: null })
     }
   }
 

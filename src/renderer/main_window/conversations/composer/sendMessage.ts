@@ -4,26 +4,27 @@ import { useAppStore } from '../../shell/state/AppStore.ts'
 import { findActiveRunForConversation } from '../../shell/state/activeConversationRuns.ts'
 import type { ConversationController } from '../ConversationController.ts'
 
-/** Sends what is written into the conversation that is shown. While that is answered, it waits there. */
-export async function sendMessage({
-  transcript,
-  message,
-  queue,
-  aiChoice,
-  priorities,
-}: ConversationController) {
+/**
+ * Sends what is written into the conversation that is shown. While that is answered, it waits there.
+ * @param helpToConnect Answers whether the AI can be used; if not, it tells the user what to do.
+ */
+export async function sendMessage(
+  { transcript, message, queue, aiChoice, priorities }: ConversationController,
+  helpToConnect: (providerId: string) => Promise<boolean>,
+) {
   const { visit } = transcript
   const { conversationId } = transcript.use.getState()
   const { profile: runProfile } = aiChoice.use.getState()
   const { activeConversationRuns } = useAppStore.getState()
   const isAnswered = findActiveRunForConversation(activeConversationRuns, conversationId) !== null
-  const { text, contexts, emailThreadId } = message.takeOut({ visit, isQueued: isAnswered })
+  const outgoing = message.takeOut({ visit, isQueued: isAnswered })
+  const { text, contexts, emailThreadId } = outgoing
   const options = { contexts, runProfile, emailThreadId: emailThreadId ?? undefined }
   try {
     if (conversationId && isAnswered) {
       await BridgeClient.enqueueConversationTurn(conversationId, text, options)
       await queue.refresh()
-      message.confirmSent(text)
+      message.confirmSent(outgoing, text)
       return
     }
     // Whoever sends something wants to see it, and what comes of it.
@@ -34,8 +35,10 @@ export async function sendMessage({
       conversationId: conversationId ?? undefined,
     })
     await transcript.showStarted(run, visit)
-    message.confirmSent(prompt)
+    message.confirmSent(outgoing, prompt)
   } catch (error) {
-    message.takeBack(describeBridgeError(error), transcript.visit === visit)
+    message.takeBack(outgoing, describeBridgeError(error), transcript.visit === visit)
+    // Only now, for the question would hold up every message.
+    if (!(await helpToConnect(runProfile.providerId))) message.fail(null)
   }
 }

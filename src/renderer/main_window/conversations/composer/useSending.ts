@@ -1,3 +1,5 @@
+import { use } from 'react'
+import { RuntimeConnectionContext } from '../../shell/ai/connection/RuntimeConnectionContext.ts'
 import { useAppStore } from '../../shell/state/AppStore.ts'
 import { findActiveRunForConversation } from '../../shell/state/activeConversationRuns.ts'
 import { useConversations } from '../ConversationController.ts'
@@ -6,6 +8,7 @@ import { sendMessage } from './sendMessage.ts'
 /** What can be done with the written message now, and why not. */
 export function useSending(isDictating: boolean) {
   const controller = useConversations()
+  const { check } = use(RuntimeConnectionContext)
   const { transcript, library, message } = controller
   const stage = transcript.use((state) => state.stage)
   const conversationId = transcript.use((state) => state.conversationId)
@@ -47,7 +50,7 @@ export function useSending(isDictating: boolean) {
     hint: hint(),
     send() {
       if (!isReady) return
-      if (!isAtCapacity) return void sendMessage(controller)
+      if (!isAtCapacity) return void sendMessage(controller, check)
       message.fail(
         `Up to ${capacity} conversations can run at once. Wait for one to finish or stop it before starting another.`,
       )
