@@ -7,6 +7,8 @@ export interface AgentCommandLimits {
   timeoutMs: number
   /** Of each output stream. */
   maximumBytes: number
+  /** Where it runs; without it, where Tavrin was started. */
+  folder?: string
 }
 
 export interface AgentCommandResult {
@@ -23,10 +25,11 @@ const startProgram = promisify(execFile)
 export async function runAgentCommand(
   program: string,
   commandArguments: readonly string[],
-  { timeoutMs, maximumBytes }: AgentCommandLimits,
+  { timeoutMs, maximumBytes, folder }: AgentCommandLimits,
 ): Promise<AgentCommandResult> {
   try {
     const output = await startProgram(program, commandArguments, {
+      cwd: folder,
       timeout: timeoutMs,
       // A program may ignore SIGTERM, and would then be waited for past its time.
       killSignal: 'SIGKILL',

@@ -1,4 +1,6 @@
 import { providerScopeAccountId } from '../../shared/node/identity/providerScopeAccountId.ts'
+import { sha256Hex } from '../../shared/node/sha256Hex.ts'
+import { AiProviders } from '../../shared/records/aiProviders.ts'
 import type {
   AccountProviderFamily,
   AccountResource,
@@ -26,4 +28,52 @@ export function resourceOfConnector(connectorId: string) {
 export function connectorAccountId(connectorId: string, providerId = 'anthropic') {
   const family = accountFamilyOf(connectorId)
   return family && providerScopeAccountId(providerId, family)
+}
+
+/** For a connector that its AI provider names on its own. */
+export function connectorScopeAccountId(providerId: string, family: string, connectorId: string) {
+  return `account-${shortDigest(providerId, family, connectorId, 'connector-scope')}`
+}
+
+const mailboxPrefix = 'account-settings-'
+
+/** Under which the user's choices about a mailbox are kept, whoever reaches it. */
+export function accountSettingsId(family: string, address: string) {
+  return `${mailboxPrefix}${shortDigest(family, normalAddress(address))}`
+}
+
+export function isMailbox(id: string) {
+  return id.startsWith(mailboxPrefix)
+}
+
+/** Changes with the account behind a connector. */
+export function hashAccountAddress(address: string) {
+  return sha256Hex(normalAddress(address))
+}
+
+export function isToolConnector(connectorId: string) {
+  return connectorId === 'visualize' || connectorId === 'browser-research'
+}
+
+const displayNames: Record<string, string> = {
+  'microsoft-mail': 'Outlook Mail',
+  'microsoft-calendar': 'Microsoft Calendar',
+  'browser-research': 'Browser research',
+}
+
+export function connectorDisplayName(connectorId: string) {
+  const words = connectorId.split('-').map((word) => word.charAt(0).toUpperCase() + word.slice(1))
+  return displayNames[connectorId] ?? words.join(' ').slice(0, 120)
+}
+
+export function runtimeName(providerId: string) {
+  return AiProviders.find(({ id }) => id === providerId)?.name ?? providerId
+}
+
+function normalAddress(address: string) {
+  return address.trim().toLowerCase()
+}
+
+function shortDigest(...parts: string[]) {
+  return sha256Hex(parts.join('\0')).slice(0, 32)
 }

@@ -19,6 +19,7 @@ type Asked =
   | 'contexts'
   | 'communication'
   | 'allowedConnectorTools'
+  | 'connectorReadPlan'
 
 interface Options
   extends Pick<RunRequest, Asked>,

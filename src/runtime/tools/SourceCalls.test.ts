@@ -20,9 +20,9 @@ async function startSources(allowed: string[]) {
   const shell = await startAiShell()
   const { workspace } = shell.shell
   const { calls } = workspace.require('sources')
-  const { sources, ports } = workspace.require('connectors')
+  const { sources, connected } = workspace.require('connectors')
   shell.services.runtime.ports.allowedSources = async () => ({ tools: allowed, accountIds: [] })
-  ports.authorizeAccount = async () => ({ allowed: true, account: null })
+  connected.authorizeAccount = async () => ({ allowed: true, account: null })
   return {
     ...shell,
     sources,

@@ -93,6 +93,12 @@ function describeStatus(status: ConnectorStatusEntry) {
 }
 
 function connectorStatusGuidance(status: ConnectorStatusEntry) {
+  if (status.withheldBy === 'account') {
+    return 'The user has excluded this account from Tavrin. It can be included again in Settings, Tools & connectors.'
+  }
+  if (status.withheldBy === 'switch') {
+    return 'Reading is switched off for this connector. The user can allow it in Settings, Tools & connectors.'
+  }
   if (status.connectionState === 'authentication-required') {
     return 'Configured in the source runtime but authentication is required.'
   }

@@ -85,6 +85,8 @@ export const connectorStatusEntrySchema = z.object({
   connectionState: connectionStateSchema,
   connectionCheckedAt: offsetDateTimeSchema.nullable(),
   connectionDetail: detailSchema.nullable(),
+  /** Which choice of the user keeps it from runs: its switches, or that its account is excluded. */
+  withheldBy: z.enum(['switch', 'account']).nullish(),
   availableInSession: z.boolean(),
   lastObservedAt: offsetDateTimeSchema.nullable(),
   lastSuccessfullyUsedAt: offsetDateTimeSchema.nullable(),

@@ -91,6 +91,9 @@ export async function startRuntime({ desktop, shell, shutDown, settings, userDat
     accountActions,
     notices,
     tools,
+    /** Claude's program and ChatGPT, for what the user has connected there. */
+    claudeProgram: program,
+    codex,
     /** Whoever offers something to AI runs puts it in when it starts, and takes it out at its end. */
     ports,
   }

@@ -1,28 +1,62 @@
-import { classifyTool } from '../../../runtime/connectors/classifyTool.ts'
-import { accountFamilyOf } from '../../../runtime/connectors/connectorIds.ts'
-import type { ConnectorPorts } from '../../../runtime/policy/connectorPorts.ts'
-import type { ProviderSources, SourceCatalog } from '../../../runtime/tools/sourcePorts.ts'
+import { join } from 'node:path'
+import { AccountIdentityDiscovery } from '../../../runtime/connectors/accounts/AccountIdentityDiscovery.ts'
+import { ExternalAccounts } from '../../../runtime/connectors/accounts/ExternalAccounts.ts'
+import { ConnectedSources } from '../../../runtime/connectors/ConnectedSources.ts'
+import { ConnectorCatalog } from '../../../runtime/connectors/ConnectorCatalog.ts'
+import { ConnectorStatusRegistry } from '../../../runtime/connectors/ConnectorStatusRegistry.ts'
+import { claudeSources } from '../../../runtime/connectors/claudeSourceTools.ts'
+import { listClaudeConnectors } from '../../../runtime/connectors/listClaudeConnectors.ts'
+import type { ReadWatcher } from '../../../runtime/policy/connectorPorts.ts'
+import type { ProviderSources } from '../../../runtime/tools/sourcePorts.ts'
+import { productFolder } from '../../../shared/memory/workspaceLayout.ts'
+import { defaultRunProfile } from '../../../shared/records/runProfiles.ts'
+import { announceAccessChange } from '../../channels/policyChannels.ts'
+import { inBackground } from '../../inBackground.ts'
+import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 
 export interface WorkspaceConnectors {
-  /** What the governor asks of them. Without it every connector call is refused. */
-  ports: ConnectorPorts
-  /** Without it nothing is known of the user's accounts, and runs are offered no sources. */
-  catalog?: SourceCatalog
+  /** What the user's connectors and accounts are, and what the governor asks of them. */
+  connected: ConnectedSources
+  /** Finds out whose accounts they are. */
+  identities: ReadWatcher
   /** By AI provider. */
   sources: Partial<Record<string, ProviderSources>>
 }
 
 /** The accounts and tools that AI runs reach. Without it they reach none. */
-export async function openConnectors(): Promise<WorkspaceConnectors> {
-  return {
-    ports: {
-      classify: classifyTool,
-      authorizeAccount: async ({ connectorId }) =>
-        accountFamilyOf(connectorId) ? null : { allowed: true, account: null },
-      observeTools() {},
-      observeCall() {},
-      recordRead() {},
-    },
-    sources: {},
+export async function openConnectors(opening: WorkspaceOpening): Promise<WorkspaceConnectors> {
+  const { folder, signal, application } = opening
+  const { runtime, settings, deviceKey, userData, sendToWindow } = application
+  const { workspaceId } = opening.manifest
+  const ownFolder = join(folder, productFolder, 'connectors', deviceKey)
+  const changed = () => {
+    if (!signal.aborted) announceAccessChange(sendToWindow)
   }
+
+  const { claudeProgram: program, registry: runs, capacity, notices } = runtime
+  const catalog = new ConnectorCatalog({
+    folder: ownFolder,
+    providers: {
+      anthropic: () =>
+        listClaudeConnectors({ program, folder: join(userData('runtimes'), 'claude') }),
+    },
+    changed,
+  })
+  const identities = new AccountIdentityDiscovery({
+    ...{ registry: runs, capacity, catalog, workspaceId, workspacePath: folder, signal, changed },
+    profile: defaultRunProfile('anthropic'),
+  })
+  const connected = new ConnectedSources({
+    ...{ catalog, identities },
+    registry: new ConnectorStatusRegistry(ownFolder),
+    accounts: new ExternalAccounts({ workspaceId, settings }),
+    readPolicy: () => opening.require('policy').authority.readPolicy(),
+  })
+  opening.onEnd(
+    notices.on('accountChanged', (providerId) => {
+      identities.forget()
+      inBackground(catalog.forget(providerId), 'connector.failed')
+    }),
+  )
+  return { connected, identities, sources: { anthropic: claudeSources } }
 }

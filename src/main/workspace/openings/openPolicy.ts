@@ -16,7 +16,7 @@ export async function openPolicy(opening: WorkspaceOpening): Promise<WorkspacePo
   const governor = new ConnectorActionGovernor({
     policy: authority,
     records: new ActionRecords(folder),
-    connectors: services.connectors?.ports,
+    connectors: services.connectors?.connected,
     parentOf(runId) {
       const { connectorReadPlan, parentRunId } = registry.requestForRun(runId) ?? {}
       return connectorReadPlan && parentRunId

@@ -5,18 +5,17 @@ import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 
 export interface WorkspaceSources {
   calls: SourceCalls
-  /** Missing as long as nothing is known of the user's accounts. */
-  access?: SourceAccess
+  access: SourceAccess
 }
 
 /** What runs read and change in the user's accounts. Without it they read nothing there. */
 export async function openSources(opening: WorkspaceOpening): Promise<WorkspaceSources> {
   const { runtime, conversations } = opening.application
   const { registry, capacity, tools, ports } = runtime
-  const { sources, catalog } = opening.require('connectors')
+  const { sources, connected: catalog, identities } = opening.require('connectors')
   const { governor } = opening.require('policy')
   const calls = new SourceCalls({ registry, capacity, governor, sources })
-  if (!catalog) return { calls }
+  opening.onEnd(governor.watchReads(identities))
 
   const access = new SourceAccess(catalog)
   const allOf = (providerId: string) =>

@@ -1,0 +1,152 @@
+import type { WorkspacePolicy } from '../../shared/records/actionPolicy.ts'
+import type {
+  ConnectorObservation,
+  ConnectorOperation,
+  ConnectorReceipt,
+  ConnectorStatusList,
+} from '../../shared/records/connectors.ts'
+import type { ExternalAccountPreferenceUpdate } from '../../shared/records/externalAccounts.ts'
+import type { ConnectorPorts } from '../policy/connectorPorts.ts'
+import type { ConnectorCall } from '../RuntimePorts.ts'
+import type { CatalogOptions, SourceCatalog } from '../tools/sourcePorts.ts'
+import type { AccountIdentityDiscovery } from './accounts/AccountIdentityDiscovery.ts'
+import { decideAccess, type ExternalAccounts, runAccounts } from './accounts/ExternalAccounts.ts'
+import type { ConnectorCatalog } from './ConnectorCatalog.ts'
+import { type ConnectorStatusRegistry, connectorKey } from './ConnectorStatusRegistry.ts'
+import { classifyTool } from './classifyTool.ts'
+import { accountFamilyOf } from './connectorIds.ts'
+import { allowedTools, describeStatus, listConnectors } from './describeConnectors.ts'
+
+interface Needs {
+  catalog: ConnectorCatalog
+  registry: ConnectorStatusRegistry
+  accounts: ExternalAccounts
+  identities: AccountIdentityDiscovery
+  readPolicy(): Promise<WorkspacePolicy>
+}
+
+/**
+ * The connectors and accounts of the open workspace. The settings, the runs and the governor all get
+ * the same answer here, so that nothing is shown as excluded and read all the same.
+ */
+export class ConnectedSources implements SourceCatalog, ConnectorPorts {
+  readonly classify = classifyTool
+  #needs: Needs
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  async buildConnectorAccountCatalog({ providerId, refresh, localOnly }: CatalogOptions = {}) {
+    const list = await this.#list({ providerId, refresh, localOnly })
+    if (!refresh || (providerId && providerId !== 'anthropic')) return list
+    await this.#needs.identities.identify(list)
+    return this.#list({ localOnly: true })
+  }
+
+  async updatePreference(update: ExternalAccountPreferenceUpdate) {
+    return this.#needs.accounts.updatePreference(await this.#connectors(), update)
+  }
+
+  /** For a new workspace: it learns from these accounts and no others. */
+  async selectAccounts(externalAccountIds: readonly string[]) {
+    return this.#needs.accounts.selectAccounts(await this.#connectors(), externalAccountIds)
+  }
+
+  async allowedToolsForConnectors(connectorIds: readonly string[], options: CatalogOptions) {
+    const { entries } = await this.#connectors(options)
+    const names = (await this.#needs.catalog.read({ localOnly: true })).flatMap((route) => {
+      const isMeant =
+        connectorIds.includes(route.connectorId) &&
+        (!options.providerId || route.runtimeProviderId === options.providerId)
+      const entry = entries.find(isSameConnector(route))
+      return isMeant && entry ? allowedTools(route, entry) : []
+    })
+    return [...new Set(names)].sort()
+  }
+
+  async runtimeContext({ accounts }: ConnectorStatusList) {
+    return runAccounts(accounts)
+  }
+
+  async listStatuses(runId?: string) {
+    const { catalog, registry } = this.#needs
+    const { entries, accounts } = await this.#list({ localOnly: true })
+    const uses = { seen: registry.seen(runId), lastUse: await registry.lastUse() }
+    const excluded = accounts
+      .filter(({ included }) => !included)
+      .flatMap(({ runtimeProviderId, resources }) =>
+        resources.map(({ connectorId }) => ({ runtimeProviderId, connectorId })),
+      )
+    return (await catalog.read({ localOnly: true })).flatMap((route) => {
+      const entry = entries.find(isSameConnector(route))
+      const isExcluded = excluded.some(isSameConnector(route))
+      return entry ? [describeStatus(route, { ...entry, isExcluded }, uses)] : []
+    })
+  }
+
+  refreshConnectorInventory({
+    force = false,
+    providerId,
+  }: {
+    force?: boolean
+    providerId: string
+  }) {
+    return this.#needs.catalog.refresh(providerId, force)
+  }
+
+  isDiscoveringIdentities() {
+    return this.#needs.identities.isUnderWay
+  }
+
+  async authorizeAccount(operation: ConnectorOperation) {
+    if (!accountFamilyOf(operation.connectorId)) return { allowed: true as const, account: null }
+    const { accounts } = await this.#list({ localOnly: true })
+    return decideAccess(accounts, operation)
+  }
+
+  async observeTools({ runtimeProviderId, runId, toolNames, occurredAt }: ConnectorObservation) {
+    for (const toolName of toolNames) {
+      const operation = classifyTool(runtimeProviderId, toolName)
+      if (operation) this.#needs.registry.observe({ operation, occurredAt, runId })
+    }
+    await this.#needs.catalog.observeTools(runtimeProviderId, toolNames, occurredAt)
+  }
+
+  async observeCall(operation: ConnectorOperation, { toolName, runId, input }: ConnectorCall) {
+    const { catalog, registry } = this.#needs
+    const occurredAt = new Date().toISOString()
+    const inputFields = Object.keys(input)
+    registry.observe({ operation, occurredAt, runId, inputFields })
+    await catalog.observeTools(operation.runtimeProviderId, [toolName], occurredAt)
+  }
+
+  recordRead(receipt: ConnectorReceipt) {
+    return this.#needs.registry.recordRead(receipt)
+  }
+
+  async #list(options: CatalogOptions) {
+    return this.#needs.accounts.catalog(await this.#connectors(options))
+  }
+
+  /** Without their accounts. */
+  async #connectors(options: CatalogOptions = { localOnly: true }): Promise<ConnectorStatusList> {
+    const { catalog, registry, readPolicy } = this.#needs
+    const [routes, policy, lastUse] = await Promise.all([
+      catalog.read(options),
+      readPolicy(),
+      registry.lastUse(),
+    ])
+    const times = routes.map(({ checkedAt }) => checkedAt)
+    return {
+      checkedAt: times.sort().at(-1) ?? new Date(0).toISOString(),
+      entries: listConnectors(routes, policy, { seen: registry.seen(), lastUse }),
+      accounts: [],
+    }
+  }
+}
+
+function isSameConnector(connector: Parameters<typeof connectorKey>[0]) {
+  return (other: Parameters<typeof connectorKey>[0]) =>
+    connectorKey(other) === connectorKey(connector)
+}

@@ -1,0 +1,246 @@
+import { join } from 'node:path'
+import * as z from 'zod'
+import { assertProviderAccess } from '../../shared/node/runProviderFree.ts'
+import { RecordFile } from '../../shared/node/storage/RecordFile.ts'
+import {
+  type ConnectorCatalogRoute,
+  connectorCatalogRouteSchema,
+} from '../../shared/records/connectors.ts'
+import { classifyTool } from './classifyTool.ts'
+import {
+  connectorDisplayName,
+  hashAccountAddress,
+  isToolConnector,
+  runtimeName,
+} from './connectorIds.ts'
+
+/** A connector as its provider lists it. */
+export interface FoundConnector
+  extends Pick<
+    ConnectorCatalogRoute,
+    'connectorId' | 'displayName' | 'sourceDisplayName' | 'connectionState' | 'detail'
+  > {
+  /** The tools that the provider names; nothing where it names them only in a run. */
+  toolNames?: string[]
+  toolPattern?: string
+  /** Whose account it is. Undefined when that could not be found out: it is then as it was. */
+  accountAddress?: string | null
+}
+
+/** What a provider tells of the user's connectors; null when it can't be asked. */
+export type ListConnectors = () => Promise<FoundConnector[] | null>
+
+interface Needs {
+  /** Of this computer alone: others may be signed in to other accounts. */
+  folder: string
+  /** By AI provider. */
+  providers: Record<string, ListConnectors>
+  /** Something is known now that wasn't before. */
+  changed(): void
+}
+
+export interface CatalogQuery {
+  providerId?: string
+  refresh?: boolean
+  localOnly?: boolean
+}
+
+const catalogSchema = z.object({
+  schemaVersion: z.literal(1),
+  routes: z.array(connectorCatalogRouteSchema),
+})
+
+const mostToolNames = 200
+/** Asking starts the provider's program, which takes seconds. */
+const answerHoldsMs = 30_000
+
+/** The ways to the user's accounts: each connector as one AI provider reaches it. */
+export class ConnectorCatalog {
+  #needs: Needs
+  #file: RecordFile<typeof catalogSchema>
+  #held: ConnectorCatalogRoute[] | null = null
+  /** By provider. */
+  #refreshes = new Map<string, { ended: Promise<void>; until: number }>()
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+    // Another look at the providers makes a new one of a damaged file.
+    this.#file = new RecordFile(join(needs.folder, 'catalog.json'), catalogSchema, {
+      async setAside() {},
+    })
+  }
+
+  /** Asks a provider only when that is wanted, or when nothing is known of it. */
+  async read({ providerId, refresh = false, localOnly = false }: CatalogQuery = {}) {
+    const known = await this.#load()
+    const providers = providerId ? [providerId] : Object.keys(this.#needs.providers)
+    const asked = providers.filter(
+      (id) => refresh || !known.some(({ runtimeProviderId }) => runtimeProviderId === id),
+    )
+    if (!localOnly) await Promise.all(asked.map((id) => this.refresh(id, refresh)))
+    return this.#load()
+  }
+
+  /** Whoever asks during a refresh gets its outcome; without force, so does who asks soon after. */
+  async refresh(providerId: string, force = true) {
+    const last = this.#refreshes.get(providerId)
+    const isUnderWay = last?.until === Number.POSITIVE_INFINITY
+    if (last && (isUnderWay || (!force && performance.now() < last.until))) return last.ended
+    assertProviderAccess()
+    const refresh = { ended: Promise.resolve(), until: Number.POSITIVE_INFINITY }
+    this.#refreshes.set(providerId, refresh)
+    refresh.ended = this.#ask(providerId, () => this.#refreshes.get(providerId) === refresh)
+    const end = () => {
+      refresh.until = performance.now() + answerHoldsMs
+    }
+    refresh.ended.then(end, () => {
+      // The next to ask tries again.
+      if (this.#refreshes.get(providerId) === refresh) this.#refreshes.delete(providerId)
+    })
+    return refresh.ended
+  }
+
+  /** Another account may have other connectors, to other mailboxes. */
+  async forget(providerId: string) {
+    this.#refreshes.delete(providerId)
+    await this.#change((routes) =>
+      routes.filter(({ runtimeProviderId }) => runtimeProviderId !== providerId),
+    )
+  }
+
+  /** Tools that a run was shown, or has called. */
+  async observeTools(providerId: string, toolNames: readonly string[], occurredAt: string) {
+    const connectorOf = (name: string) => classifyTool(providerId, name)?.connectorId
+    const held = await this.#load()
+    for (const connectorId of new Set(toolNames.map(connectorOf))) {
+      // Its files have no switches of their own: those of mail and calendar stand for them.
+      if (!connectorId || connectorId === 'microsoft-365') continue
+      const names = toolNames.filter((name) => connectorOf(name) === connectorId)
+      const known = held.find(isRoute(providerId, connectorId))?.observedToolNames
+      if (known && names.every((name) => known.includes(name))) continue
+      await this.#change((routes) => {
+        const { checkedAt: _, ...route } =
+          routes.find(isRoute(providerId, connectorId)) ?? newRoute(providerId, connectorId)
+        const observedToolNames = newestNames([...route.observedToolNames, ...names])
+        const others = routes.filter((other) => !isRoute(providerId, connectorId)(other))
+        return [...others, { ...route, observedToolNames, checkedAt: occurredAt }]
+      })
+    }
+  }
+
+  async observeIdentity(providerId: string, connectorIds: readonly string[], address: string) {
+    const identity = identityOf(address)
+    await this.#change((routes) =>
+      routes.map((route) =>
+        route.runtimeProviderId === providerId && connectorIds.includes(route.connectorId)
+          ? { ...route, ...identity }
+          : route,
+      ),
+    )
+  }
+
+  async #ask(providerId: string, isWanted: () => boolean) {
+    const found = (await this.#needs.providers[providerId]?.()) ?? null
+    const checkedAt = new Date().toISOString()
+    await this.#change((routes) =>
+      isWanted() ? refreshed(routes, providerId, found, checkedAt) : routes,
+    )
+  }
+
+  async #load() {
+    this.#held ??= (await this.#file.read())?.routes ?? []
+    return this.#held
+  }
+
+  /** Each change begins with what the one before has left. */
+  async #change(change: (routes: ConnectorCatalogRoute[]) => ConnectorCatalogRoute[]) {
+    let isNews = false
+    const { routes } = await this.#file.update((stored) => {
+      const before = stored?.routes ?? []
+      const routes = change(before)
+      isNews = contentOf(before) !== contentOf(routes)
+      return { schemaVersion: 1, routes }
+    })
+    this.#held = routes
+    if (isNews) this.#needs.changed()
+  }
+}
+
+function refreshed(
+  routes: ConnectorCatalogRoute[],
+  providerId: string,
+  found: FoundConnector[] | null,
+  checkedAt: string,
+) {
+  const current = (found ?? []).map((connector) => {
+    const known = routes.find(isRoute(providerId, connector.connectorId))
+    return {
+      ...foundRoute(connector, known ?? newRoute(providerId, connector.connectorId)),
+      checkedAt,
+    }
+  })
+  const others = routes
+    .filter((route) => !current.some(isRoute(route.runtimeProviderId, route.connectorId)))
+    .map((route) =>
+      route.runtimeProviderId === providerId ? { ...route, ...unconfirmed, checkedAt } : route,
+    )
+  return [...others, ...current]
+}
+
+const unconfirmed = {
+  connectionState: 'unknown',
+  detail: 'The runtime connector inventory could not be refreshed.',
+} as const
+
+function foundRoute(
+  { toolNames = [], toolPattern, accountAddress, ...connector }: FoundConnector,
+  known: ConnectorCatalogRoute,
+): ConnectorCatalogRoute {
+  return {
+    ...known,
+    ...connector,
+    ...(toolPattern && { allowedToolPatterns: [toolPattern] }),
+    observedToolNames: newestNames([...known.observedToolNames, ...toolNames]),
+    ...(accountAddress !== undefined && identityOf(accountAddress)),
+  }
+}
+
+function newRoute(providerId: string, connectorId: string): ConnectorCatalogRoute {
+  const displayName = connectorDisplayName(connectorId)
+  return {
+    ...{ connectorId, displayName },
+    kind: isToolConnector(connectorId) ? 'tool' : 'connector',
+    runtimeProviderId: providerId,
+    runtimeDisplayName: runtimeName(providerId),
+    sourceDisplayName: runtimeName(providerId),
+    connectionState: 'unknown',
+    checkedAt: new Date(0).toISOString(),
+    detail: 'Discovered from the active runtime.',
+    allowedToolPatterns: [],
+    observedToolNames: [],
+    identityRevisionHash: null,
+    accountAddress: null,
+  }
+}
+
+function identityOf(address: string | null) {
+  return {
+    accountAddress: address,
+    identityRevisionHash: address && hashAccountAddress(address),
+  }
+}
+
+function isRoute(providerId: string, connectorId: string) {
+  return (route: ConnectorCatalogRoute) =>
+    route.runtimeProviderId === providerId && route.connectorId === connectorId
+}
+
+/** A name that comes again counts as new. */
+function newestNames(names: string[]) {
+  return [...new Set(names.reverse())].slice(0, mostToolNames).reverse()
+}
+
+/** All but the time at which it was found. */
+function contentOf(routes: ConnectorCatalogRoute[]) {
+  return JSON.stringify(routes.map(({ checkedAt: _, ...route }) => route))
+}

@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest'
+import { findAccountAddress } from './findAccountAddress.ts'
+
+const thread = (...senders: string[]) => ({ messages: senders.map((sender) => ({ sender })) })
+const asTool = (value: unknown) => [{ type: 'text', text: JSON.stringify(value) }]
+
+test.each<{ name: string; connectorId: string; output: unknown; expected?: string }>([
+  {
+    name: 'whoever has written in every thread',
+    connectorId: 'gmail',
+    output: asTool({ threads: [thread('b@x.io', 'Ada <Ada@x.io>'), thread('ada@x.io', 'c@x.io')] }),
+    expected: 'ada@x.io',
+  },
+  {
+    name: 'nobody, when it could be the one who wrote first',
+    connectorId: 'gmail',
+    output: { threads: [thread('b@x.io', 'ada@x.io')] },
+  },
+  {
+    name: 'only who has sent, where messages say so',
+    connectorId: 'gmail',
+    output: { threads: [{ messages: [{ sender: 'b@x.io', labelIds: ['INBOX'] }] }] },
+  },
+  {
+    name: 'the owner of the main calendar',
+    connectorId: 'google-calendar',
+    output: asTool({ calendars: [{ id: 'b@x.io' }, { id: 'ada@x.io', primary: true }] }),
+    expected: 'ada@x.io',
+  },
+  {
+    name: 'the user of Microsoft 365',
+    connectorId: 'microsoft-mail',
+    output: { displayName: 'Ada', mail: 'ada@x.io' },
+    expected: 'ada@x.io',
+  },
+])('an account belongs to $name', ({ connectorId, output, expected }) => {
+  expect(findAccountAddress(connectorId, output)).toBe(expected)
+})
