@@ -18,6 +18,7 @@ const processes = [
   'agent-worker',
   'health-worker',
   'conversation-import-worker',
+  'document-worker',
   'routine-store-worker',
 ]
 const pageFolder = 'src/renderer/main_window'
@@ -87,12 +88,13 @@ export function processOptions(name, entry, outfile = `dist/${name}.js`) {
           platform: 'node',
           format: 'esm',
           target: 'node20.19',
-          // Packages with a native part find it beside their own files. The agent SDK is one big file,
-          // which a process that only waits for work must not read at its start.
+          // Packages with a native part or other files find them beside their own. The agent SDK is one
+          // big file, which a process that only waits for work must not read at its start.
           external: [
             'better-sqlite3',
             '@napi-rs/keyring',
             '@vscode/ripgrep',
+            'pdfjs-dist',
             '@anthropic-ai/claude-agent-sdk',
           ],
           // Older packages in the bundle still call `require` for Node's modules.

@@ -14,6 +14,7 @@ import type { ShutDown } from './start/ShutDown.ts'
 import type { ApplicationConversationImports } from './start/subsystems/startConversationImports.ts'
 import type { ApplicationConversations } from './start/subsystems/startConversations.ts'
 import type { ApplicationDictation } from './start/subsystems/startDictation.ts'
+import type { ApplicationDocuments } from './start/subsystems/startDocuments.ts'
 import type { ApplicationMemory } from './start/subsystems/startMemory.ts'
 import type { ApplicationRuntime } from './start/subsystems/startRuntime.ts'
 import type { RoutineNotifier } from './window/RoutineNotifier.ts'
@@ -48,6 +49,7 @@ export interface Foundations {
  * subsystem; those of the open workspace are found through `shell.workspace`.
  */
 export interface ApplicationServices extends Foundations, ApplicationMemory {
+  documents: ApplicationDocuments
   runtime: ApplicationRuntime
   conversations: ApplicationConversations
   conversationImports: ApplicationConversationImports

@@ -18,7 +18,13 @@ async function buildVariant(mainEntry: string, bridgeEntry: string) {
   execFileSync(process.execPath, ['scripts/build.js'])
   // Inside the project, for the application looks for its own files from here.
   const folder = mkdtempSync(resolve('dist/test-'))
-  const unchanged = ['main_window', 'page.js', 'agent-worker.js', 'conversation-import-worker.js']
+  const unchanged = [
+    'main_window',
+    'page.js',
+    'agent-worker.js',
+    'conversation-import-worker.js',
+    'document-worker.js',
+  ]
   for (const name of unchanged) symlinkSync(`../${name}`, join(folder, name))
   const program = join(folder, 'main.js')
   await Promise.all([

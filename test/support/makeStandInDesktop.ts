@@ -2,6 +2,7 @@ import { resolve } from 'node:path'
 import type {
   ApplicationNotices,
   ChannelHandler,
+  ClipboardImage,
   Desktop,
   DesktopWindow,
   SaveDialogOptions,
@@ -21,6 +22,7 @@ export function makeStandInDesktop(userData: string) {
     dialogs: [] as SaveDialogOptions[],
     openedLinks: [] as string[],
     copiedTexts: [] as string[],
+    pastedImages: [] as ClipboardImage[],
     quits: 0,
   }
   const application = Object.assign(new Notices<ApplicationNotices>(), {
@@ -49,7 +51,11 @@ export function makeStandInDesktop(userData: string) {
       openPath: async () => null,
       openLink: async (url: string) => void user.openedLinks.push(url),
     },
-    clipboard: { writeText: async (text: string) => void user.copiedTexts.push(text) },
+    clipboard: {
+      writeText: async (text: string) => void user.copiedTexts.push(text),
+      readImages: async () => user.pastedImages,
+    },
+    images: { fileThumbnail: async () => null, resize: async () => null },
     power: { onResume: () => () => {} },
     // Who needs a background process builds the application first.
     services: new Services(resolve('dist')),

@@ -1,38 +1,51 @@
 import { join } from 'node:path'
-import type { DesktopChannels, DesktopClipboard, DesktopOpener } from '../../platform/Desktop.ts'
+import type {
+  DesktopChannels,
+  DesktopClipboard,
+  DesktopDialogs,
+  DesktopOpener,
+} from '../../platform/Desktop.ts'
 import { registerFilesRequestSchema } from '../../shared/contract/conversationContextChannels.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { memoryRoot } from '../../shared/memory/workspaceLayout.ts'
 import { WorkspacePathGuard } from '../../shared/node/storage/WorkspacePathGuard.ts'
 import type { ArtifactReference } from '../../shared/records/runs.ts'
-import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
-import type { ShellState } from '../ShellState.ts'
+import type { ApplicationServices } from '../ApplicationServices.ts'
 import { type RegisterChannel, toWireFailure, validateChannelSender } from './registerChannel.ts'
-import { refuse, registerWaiting } from './waiting.ts'
 
-interface Needs {
+interface Needs extends Pick<ApplicationServices, 'shell' | 'memory' | 'conversations'> {
   channels: DesktopChannels
-  shell: ShellState
-  clipboard: Pick<DesktopClipboard, 'writeText'>
+  clipboard: DesktopClipboard
+  dialogs: DesktopDialogs
   opener: Pick<DesktopOpener, 'openPath' | 'revealFile'>
-  memory: MemoryRepository
 }
 
-const notYet = 'Files cannot be attached yet.'
-const noAttachments = refuse('unsupported', notYet)
+const mostItems = 10
 
 export function registerConversationContextChannels(register: RegisterChannel, needs: Needs) {
+  const { clipboard, dialogs, conversations } = needs
+  const { attachments } = conversations
   registerDroppedFiles(needs)
   registerArtifacts(register, needs)
   register('conversation.copyResponse', async ({ text }) => {
-    await needs.clipboard.writeText(text)
+    await clipboard.writeText(text)
     return { copied: true }
   })
-  registerWaiting(register, needs.shell, {
-    'conversation.context.choose': noAttachments,
-    'conversation.context.register-clipboard-images': noAttachments,
-    'conversation.context.release': () => ({ released: 0 }),
+  register('conversation.context.choose', async ({ kind }) => {
+    const paths = await dialogs.open(
+      kind === 'folder'
+        ? { title: 'Add a folder to this message', choose: 'folders' }
+        : { title: 'Add files to this message', choose: 'files', multiple: true },
+    )
+    return attachments.registerPaths((paths ?? []).slice(0, mostItems))
   })
+  register('conversation.context.register-clipboard-images', async ({ maximumItems }) => {
+    const images = await clipboard.readImages()
+    return attachments.registerClipboardImages(images.slice(0, maximumItems))
+  })
+  register('conversation.context.release', ({ referenceIds }) => ({
+    released: attachments.release(referenceIds),
+  }))
 }
 
 function registerArtifacts(register: RegisterChannel, { shell, opener, memory }: Needs) {
@@ -62,10 +75,14 @@ function registerArtifacts(register: RegisterChannel, { shell, opener, memory }:
 }
 
 /** Outside the contract, for the page itself must never name a file of the computer. */
-function registerDroppedFiles({ channels, shell }: Needs) {
+function registerDroppedFiles({ channels, shell, conversations }: Needs) {
   channels.handle('conversation.context.register-files', async (sender, payload) => {
     validateChannelSender(shell, sender)
-    registerFilesRequestSchema.parse(payload)
-    throw toWireFailure(new ProductError('unsupported', notYet))
+    const { paths } = registerFilesRequestSchema.parse(payload)
+    try {
+      return await conversations.attachments.registerPaths(paths)
+    } catch (failure) {
+      throw toWireFailure(failure)
+    }
   })
 }

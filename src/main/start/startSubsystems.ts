@@ -3,6 +3,7 @@ import { startBackups } from './subsystems/startBackups.ts'
 import { startConversationImports } from './subsystems/startConversationImports.ts'
 import { startConversations } from './subsystems/startConversations.ts'
 import { startDictation } from './subsystems/startDictation.ts'
+import { startDocuments } from './subsystems/startDocuments.ts'
 import { startMaker } from './subsystems/startMaker.ts'
 import { startMemory } from './subsystems/startMemory.ts'
 import { startRuntime } from './subsystems/startRuntime.ts'
@@ -10,7 +11,8 @@ import { startRuntime } from './subsystems/startRuntime.ts'
 /** Each subsystem gets those that have started before it. A failure ends the start. */
 export async function startSubsystems(foundations: Foundations): Promise<ApplicationServices> {
   const maker = await startMaker(foundations)
-  const withMemory = { ...foundations, maker, ...(await startMemory(foundations)) }
+  const documents = await startDocuments(foundations)
+  const withMemory = { ...foundations, maker, documents, ...(await startMemory(foundations)) }
   const withRuntime = { ...withMemory, runtime: await startRuntime(withMemory) }
   const conversations = await startConversations(withRuntime)
   const withConversations = { ...withRuntime, conversations }

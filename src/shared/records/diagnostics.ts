@@ -36,6 +36,7 @@ export const diagnosticOriginSchema = z.enum([
   'agent',
   'health',
   'import',
+  'documents',
   'routines',
 ])
 export type DiagnosticOrigin = z.infer<typeof diagnosticOriginSchema>
@@ -59,6 +60,7 @@ const ProgramBundles = [
   'agent-worker',
   'health-worker',
   'conversation-import-worker',
+  'document-worker',
   'routine-store-worker',
   /** The window's page. */
   'index',

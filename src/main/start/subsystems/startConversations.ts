@@ -1,3 +1,6 @@
+import { AttachmentRegistry } from '../../../conversations/attachments/AttachmentRegistry.ts'
+import { RequestAttachmentPreparer } from '../../../conversations/attachments/RequestAttachmentPreparer.ts'
+import { Thumbnails } from '../../../conversations/attachments/Thumbnails.ts'
 import { ConversationOperations } from '../../../conversations/ConversationOperations.ts'
 import { loadCommunicationPreferences } from '../../../conversations/communication/loadCommunicationPreferences.ts'
 import { ConversationLists } from '../../../conversations/lists/ConversationLists.ts'
@@ -20,9 +23,11 @@ export async function startConversations({
   shutDown,
   userData,
   sendToWindow,
+  memory,
+  documents,
   runtime,
   maker,
-}: Foundations & Pick<ApplicationServices, 'runtime' | 'maker'>) {
+}: Foundations & Pick<ApplicationServices, 'memory' | 'documents' | 'runtime' | 'maker'>) {
   const stores = openConversationStores(desktop.encryption, userData)
   shutDown.onEnd(() => stores.store.close())
   const shared = {
@@ -38,14 +43,22 @@ export async function startConversations({
     ...shared,
     sendToWindow: (notice) => void sendToWindow('runtime.event', notice),
   })
+  const attachments = new AttachmentRegistry({
+    memory,
+    officeText: documents.officeText,
+    thumbnails: new Thumbnails(desktop.images),
+  })
+  const preparer = new RequestAttachmentPreparer(documents.reader)
+  runtime.ports.prepareAttachments = (given) => preparer.prepare(given)
   runtime.ports.communication = loadCommunicationPreferences
   runtime.ports.onEvent = (event) => runEvents.handleRunEvent(event)
   runEvents.notices.on('ended', (_, end) => reportOutcome(end, maker))
   return {
     ...shared,
     runNotices: runEvents.notices,
+    attachments,
     /** Whoever offers something to conversations puts it in when it opens, and takes it out at its end. */
-    ports: {} as ConversationPorts,
+    ports: { attachments } as ConversationPorts,
     lists: new ConversationLists(shared),
     organizer: new ConversationOrganizer(shared),
     transfers: new ConversationTransferService(stores.store),

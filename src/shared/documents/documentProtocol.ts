@@ -1,0 +1,33 @@
+import * as z from 'zod'
+import { request } from '../contract/channel.ts'
+import { contentLocatorSchema } from '../records/library.ts'
+import { countSchema } from '../records/scalars.ts'
+import { officeFormatSchema } from './officeFormats.ts'
+
+const bytesSchema = z.custom<Uint8Array>((value) => value instanceof Uint8Array)
+
+/** A stretch of a document's text that lies in one place. */
+const documentPieceSchema = z.object({
+  /** What separates it from the piece before: a heading, a line break. */
+  lead: z.string(),
+  text: z.string(),
+  locator: contentLocatorSchema,
+})
+export type DocumentPiece = z.infer<typeof documentPieceSchema>
+
+/** What the main process asks of the one that reads documents. */
+export const documentProtocol = {
+  readOffice: request(
+    z.object({ path: z.string(), format: officeFormatSchema, maximumCharacters: countSchema }),
+    z.object({ pieces: z.array(documentPieceSchema), truncated: z.boolean() }),
+  ),
+  /** Answers each page as a PNG picture, null for one that is damaged. */
+  renderPdf: request(
+    z.object({
+      pdf: bytesSchema,
+      maximumPages: countSchema,
+      maximumBytes: countSchema,
+    }),
+    z.array(bytesSchema.nullable()),
+  ),
+}
