@@ -24,7 +24,6 @@ const mostItems = 10
 
 export function registerConversationContextChannels(register: RegisterChannel, needs: Needs) {
   const { clipboard, dialogs, conversations } = needs
-  const { attachments } = conversations
   registerDroppedFiles(needs)
   registerArtifacts(register, needs)
   register('conversation.copyResponse', async ({ text }) => {
@@ -37,14 +36,14 @@ export function registerConversationContextChannels(register: RegisterChannel, n
         ? { title: 'Add a folder to this message', choose: 'folders' }
         : { title: 'Add files to this message', choose: 'files', multiple: true },
     )
-    return attachments.registerPaths((paths ?? []).slice(0, mostItems))
+    return conversations.attachments.registerPaths((paths ?? []).slice(0, mostItems))
   })
   register('conversation.context.register-clipboard-images', async ({ maximumItems }) => {
     const images = await clipboard.readImages()
-    return attachments.registerClipboardImages(images.slice(0, maximumItems))
+    return conversations.attachments.registerClipboardImages(images.slice(0, maximumItems))
   })
   register('conversation.context.release', ({ referenceIds }) => ({
-    released: attachments.release(referenceIds),
+    released: conversations.attachments.release(referenceIds),
   }))
 }
 

@@ -3,6 +3,7 @@ import { homedir } from 'node:os'
 import { DeliverableRegistry } from '../../../runtime/local/deliverables/DeliverableRegistry.ts'
 import { ProtectedPlaces } from '../../../runtime/local/files/ProtectedPlaces.ts'
 import { LocalComputerTools } from '../../../runtime/local/LocalComputerTools.ts'
+import { officeFormatOf } from '../../../shared/documents/officeFormats.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 
 export interface WorkspaceLocalTools {
@@ -11,13 +12,19 @@ export interface WorkspaceLocalTools {
 
 /** The files and programs of the computer, for AI runs. Without it they do without. */
 export async function openLocalTools(opening: WorkspaceOpening): Promise<WorkspaceLocalTools> {
-  const { runtime, desktop, writes } = opening.application
+  const { runtime, desktop, writes, documents } = opening.application
   const { authority } = opening.require('policy')
   const { images, application } = desktop
   const workspace = await realpath(opening.folder)
   const data = application.folders.userData
   const places = await ProtectedPlaces.open({ workspace, data, home: homedir() })
-  const deliverables = new DeliverableRegistry({ workspace, places, images })
+  const deliverables = new DeliverableRegistry({
+    workspace,
+    places,
+    images,
+    officeText: (path, maximumCharacters) =>
+      officeFormatOf(path) && documents.officeText.extract(path, maximumCharacters),
+  })
   const tools = new LocalComputerTools({
     workspace,
     places,
