@@ -102,6 +102,7 @@ export class AiChoice {
     if (this.#chosenIn !== this.#transcript.visit) this.#use(profile)
   }
 
+  /** Whichever account is signed in answers, not the one of the last message. */
   #use({ accountScope: _, ...profile }: RunProfile) {
     const { profile: before } = this.use.getState()
     this.use.setState({ profile })

@@ -17,9 +17,11 @@ interface Props {
 
 /** The messages that wait for their turn, on the upper edge of the composer. */
 export function QueuedTurnShelf({ isAnswering, isBusy }: Props) {
-  const { queue, message } = useConversations()
+  const { transcript, queue, message } = useConversations()
   const { messages, isExpanded, editing, guiding, isStarting } = queue.use()
-  const arriving = message.use(({ outgoing }) => (outgoing?.isQueued ? outgoing : null))
+  const arriving = message.use(({ outgoing }) =>
+    outgoing?.isQueued && outgoing.visit === transcript.visit ? outgoing : null,
+  )
   if (messages.length === 0 && !arriving) return null
   const shown = isExpanded ? messages : messages.slice(0, shownAtFirst)
   const hidden = messages.length - shown.length
@@ -29,7 +31,7 @@ export function QueuedTurnShelf({ isAnswering, isBusy }: Props) {
       <header>
         <CornerDownRight size={14} aria-hidden />
         <h2>
-          Queued <span>{messages.length}</span>
+          Queued <span>{messages.length + Number(arriving !== null)}</span>
         </h2>
         {!isAnswering && !guiding && (
           <Button

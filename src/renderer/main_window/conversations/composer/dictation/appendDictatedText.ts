@@ -1,5 +1,6 @@
 export function appendDictatedText(draft: string, dictated: string) {
   const text = dictated.trim()
+  if (!text) return draft
   const isApart = draft === '' || /\s$/.test(draft)
-  return (text && `${draft}${isApart ? '' : ' '}${text}`) || draft
+  return `${draft}${isApart ? '' : ' '}${text}`
 }
