@@ -52,7 +52,8 @@ async function listProvidersInUse({ shell, conversations }: Needs) {
   const { workspace } = shell
   const [{ routines, ...profiles }, listed] = await Promise.all([
     workspace.require('runtime').profiles.read(),
-    conversations.store.listMetadata(workspace.requireWorkspaceId()),
+    // A computer without a key store has no conversations, but it has connectors.
+    conversations.store.listMetadata(workspace.requireWorkspaceId()).catch(() => []),
   ])
   return providersInUse({
     profiles,

@@ -54,6 +54,8 @@ function readConnectors(output: string) {
       connectionState,
       detail: details[connectionState],
       toolPattern: `mcp__${server}__*`,
+      // Runs see it only when they look for it, but every mailbox has it.
+      ...(connectorId === 'gmail' && { toolNames: [`mcp__${server}__create_draft`] }),
     }
     // Mail and meetings of Microsoft come through one connector, and have their own switches.
     const ids =

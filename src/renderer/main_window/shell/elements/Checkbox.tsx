@@ -9,14 +9,15 @@ interface Props extends ComponentProps<'input'> {
 }
 
 export function Checkbox({ label, description, disabled, className, ...input }: Props) {
-  const id = useId()
+  const ownId = useId()
+  const { id = ownId } = input
   const focusKeeping = useFocusKeeping(disabled)
   return (
     <div className={joinClasses(styles.check, className)}>
       <input
-        id={id}
         aria-describedby={description ? `${id}-note` : undefined}
         {...input}
+        id={id}
         {...focusKeeping}
         type="checkbox"
       />

@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect } from 'react'
 import { useSearchParams } from 'react-router'
 import { AiSettingsSection } from '../ai/settings/AiSettingsSection.tsx'
+import { ConnectorsSection } from '../connectors/ConnectorsSection.tsx'
 import { PageFrame } from '../elements/PageFrame.tsx'
 import { AboutLegalSection } from '../service/legal/AboutLegalSection.tsx'
 import { useAppStore } from '../state/AppStore.ts'
@@ -34,6 +35,7 @@ export function SettingsPage(appearance: AppearanceControls) {
       </Group>
       <Group title="AI & tools">
         <AiSettingsSection key={workspacePath} routineId={query.get('routine')} />
+        <ConnectorsSection />
         <LocalWorkSection settings={policySettings} />
       </Group>
       <Group title="Tasks & memory">

@@ -1,0 +1,19 @@
+import { SettingsSection } from '../elements/SettingsSection.tsx'
+import { ConnectedAccounts } from './ConnectedAccounts.tsx'
+import { useConnectorSettings } from './useConnectorSettings.ts'
+
+/** What the assistant reaches outside this computer, and what it may do there. */
+export function ConnectorsSection() {
+  const settings = useConnectorSettings()
+  const { view } = settings
+  return (
+    <SettingsSection
+      title="Tools & connectors"
+      summary={view ? `${view.enabledCount} enabled` : 'Checking…'}
+      anchor="connectors"
+    >
+      {/* Asks the AIs only while somebody looks. */}
+      {() => <ConnectedAccounts settings={settings} />}
+    </SettingsSection>
+  )
+}

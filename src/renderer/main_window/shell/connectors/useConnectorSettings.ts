@@ -1,0 +1,62 @@
+import { useState } from 'react'
+import type {
+  ConnectorStatusList,
+  ConnectorStatusListEntry,
+} from '../../../../shared/records/connectors.ts'
+import type { ExternalAccountPreferenceUpdate } from '../../../../shared/records/externalAccounts.ts'
+import { BridgeClient } from '../client/BridgeClient.ts'
+import { useAction } from '../state/useAction.ts'
+import { useRefreshed } from '../state/useRefreshed.ts'
+import { changeSwitches, connectorSettingsView, type Switches } from './connectorSettingsView.ts'
+
+export type ConnectorSettings = ReturnType<typeof useConnectorSettings>
+
+/** The connectors and accounts of the workspace, and what the user lets Tavrin do with them. */
+export function useConnectorSettings() {
+  const { value, failure, refresh, take } = useRefreshed('connectors', () =>
+    BridgeClient.connectorCatalog(false),
+  )
+  const { run, running: savingId, failure: saveFailure } = useAction<string>()
+  const { run: check, running: checking, failure: checkFailure } = useAction<'check'>()
+  /** The switches that are being saved, shown before they hold. */
+  const [pending, setPending] = useState<(Switches & { connectorId: string }) | null>(null)
+  const list = value && pending ? withSwitches(value, pending) : value
+
+  return {
+    view: list && connectorSettingsView(list),
+    isChecking: checking !== null,
+    /** Of the connector or account that is being saved. */
+    savingId,
+    failure: saveFailure ?? checkFailure ?? (value ? null : failure),
+    /** Asks the AIs again, which takes seconds. */
+    recheck: () =>
+      check('check', async (signal) => {
+        await BridgeClient.connectorCatalog(true)
+        // The user may have changed something meanwhile.
+        if (!signal.aborted) refresh()
+      }),
+    async changeConnector(entry: ConnectorStatusListEntry, change: Partial<Switches>) {
+      const switches = changeSwitches(entry, change)
+      await run(entry.connectorId, async () => {
+        setPending(switches)
+        take(await BridgeClient.updateConnectorAuthority(switches))
+      })
+      setPending(null)
+    },
+    changeAccount: (update: ExternalAccountPreferenceUpdate) =>
+      run(update.externalAccountId, async () =>
+        take(await BridgeClient.updateExternalAccountPreference(update)),
+      ),
+  }
+}
+
+/** A connector has the same switches for every account and AI. */
+function withSwitches(
+  list: ConnectorStatusList,
+  switches: Switches & { connectorId: string },
+): ConnectorStatusList {
+  const entries = list.entries.map((entry) =>
+    entry.connectorId === switches.connectorId ? { ...entry, ...switches } : entry,
+  )
+  return { ...list, entries }
+}

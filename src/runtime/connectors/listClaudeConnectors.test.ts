@@ -1,0 +1,39 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { startAgents } from '../../../test/agents/startAgents.ts'
+import { ClaudeProgram } from '../claude/ClaudeProgram.ts'
+import { listClaudeConnectors } from './listClaudeConnectors.ts'
+
+test('each connector that Claude lists is there with its state, and Microsoft’s counts twice', async () => {
+  const agents = await startAgents({
+    claude: {
+      connectors: {
+        'Microsoft 365': '! Needs authentication',
+        'Acme CRM': '✗ Failed to connect',
+      },
+    },
+  })
+  const folder = await mkdtemp(join(tmpdir(), 'claude-'))
+  onTestFinished(() => rm(folder, { recursive: true }))
+  const list = () =>
+    listClaudeConnectors({ program: new ClaudeProgram(() => agents.claude), folder })
+  const states = (await list())?.map((connector) => [
+    connector.connectorId,
+    connector.connectionState,
+    connector.toolPattern,
+  ])
+  expect(states).toEqual([
+    ['gmail', 'connected', 'mcp__claude_ai_Gmail__*'],
+    ['google-calendar', 'connected', 'mcp__claude_ai_Google_Calendar__*'],
+    ['microsoft-mail', 'authentication-required', 'mcp__claude_ai_Microsoft_365__*'],
+    ['microsoft-calendar', 'authentication-required', 'mcp__claude_ai_Microsoft_365__*'],
+    ['acme-crm', 'unavailable', 'mcp__claude_ai_Acme_CRM__*'],
+    ['browser-research', 'unknown', undefined],
+  ])
+  expect(agents.starts().at(-1)).toMatchObject({ folder })
+
+  agents.signOut('claude')
+  expect(await list()).toBeNull()
+})
