@@ -42,6 +42,18 @@ const results = {
   'skills/list': z.object({ data: z.array(z.object({ skills: z.array(z.unknown()) })) }),
   'thread/start': threadSchema,
   'thread/resume': threadSchema,
+  'app/installed': z.object({
+    apps: z.array(z.object({ id: z.string(), enabled: z.boolean(), callable: z.boolean() })),
+  }),
+  'mcpServerStatus/list': z.object({
+    data: z.array(z.object({ name: z.string(), tools: z.record(z.string(), z.unknown()) })),
+    nextCursor: z.string().nullish(),
+  }),
+  'mcpServer/tool/call': z.looseObject({
+    isError: z.boolean().nullish(),
+    structuredContent: z.unknown(),
+    content: z.array(z.looseObject({ text: z.string().optional() })).nullish(),
+  }),
   'turn/start': z.object({ turn: z.object({ id: z.string() }) }),
 }
 type Results = { [Method in keyof typeof results]: z.infer<(typeof results)[Method]> }

@@ -86,6 +86,8 @@ export class SourceCalls {
     if (!source?.call)
       throw new ProductError('unsupported', 'This source can only be read by an AI.')
 
+    // The user may have connected another account, which isn't allowed because the last one was.
+    await source.tools()
     const toolCallId = randomUUID()
     const { allowed, denialMessage, rule } = await governor.preflight({
       runtimeProviderId: providerId,

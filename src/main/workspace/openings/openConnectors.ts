@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { CodexSourceCatalog } from '../../../runtime/codex/sources/CodexSourceCatalog.ts'
 import { AccountIdentityDiscovery } from '../../../runtime/connectors/accounts/AccountIdentityDiscovery.ts'
 import { ExternalAccounts } from '../../../runtime/connectors/accounts/ExternalAccounts.ts'
 import { ConnectedSources } from '../../../runtime/connectors/ConnectedSources.ts'
@@ -33,12 +34,18 @@ export async function openConnectors(opening: WorkspaceOpening): Promise<Workspa
     if (!signal.aborted) announceAccessChange(sendToWindow)
   }
 
-  const { claudeProgram: program, registry: runs, capacity, notices } = runtime
-  const catalog = new ConnectorCatalog({
+  const { claudeProgram: program, codex, registry: runs, capacity, notices } = runtime
+  const codexSources = new CodexSourceCatalog({
+    connect: () => codex.connect(),
+    workspacePath: folder,
+    accountsChanged: () => catalog.refresh('openai'),
+  })
+  const catalog: ConnectorCatalog = new ConnectorCatalog({
     folder: ownFolder,
     providers: {
       anthropic: () =>
         listClaudeConnectors({ program, folder: join(userData('runtimes'), 'claude') }),
+      openai: () => codexSources.listConnectors(),
     },
     changed,
   })
@@ -55,8 +62,9 @@ export async function openConnectors(opening: WorkspaceOpening): Promise<Workspa
   opening.onEnd(
     notices.on('accountChanged', (providerId) => {
       identities.forget()
+      if (providerId === 'openai') codexSources.forget()
       inBackground(catalog.forget(providerId), 'connector.failed')
     }),
   )
-  return { connected, identities, sources: { anthropic: claudeSources } }
+  return { connected, identities, sources: { anthropic: claudeSources, openai: codexSources } }
 }

@@ -33,9 +33,9 @@ export class AccountChoices {
   /** Notes whose accounts are known by now, and moves what was chosen before that to the mailbox. */
   identify(accounts: readonly RoutedAccount[]) {
     for (const account of accounts) {
-      const { externalAccountId, accountAddress, routes } = account
+      const { externalAccountId, routes, isVerified } = account
       const wasKnown = this.#entries.get(externalAccountId)?.preferenceAccountId
-      if (!accountAddress || wasKnown) continue
+      if (!isVerified || wasKnown) continue
       const key = this.keyOf(account)
       const earlier = [externalAccountId, ...routes.map(scopeOf)].filter((id) => this.#isChoice(id))
       const choices = [key, ...earlier].flatMap((id) => this.#choice(id) ?? [])
@@ -49,18 +49,22 @@ export class AccountChoices {
       } else if (choices.length === 0 && this.#wasExcluded(account)) {
         this.#choose(key, { included: false, role: 'unassigned' })
       }
-      this.confirm(account)
+      // Of an account that has split, the user knows only the mailbox that all of it once was.
+      const whole = this.#entries.get(routes[0]!.externalAccountId)
+      if (whole?.preferenceAccountId) {
+        this.#entries.set(externalAccountId, { ...whole, externalAccountId })
+      } else this.confirm(account)
     }
   }
 
   isIncluded(account: RoutedAccount) {
-    const choice = this.#choice(this.keyOf(account))
+    const choice = this.#choiceFor(account)
     if (choice) return choice.included
     return this.#preferences.includeNewAccounts && !this.#wasExcluded(account)
   }
 
   roleOf(account: RoutedAccount) {
-    return this.#choice(this.keyOf(account))?.role ?? 'unassigned'
+    return this.#choiceFor(account)?.role ?? 'unassigned'
   }
 
   /** The account is signed in to another mailbox than the one that the user knows of. */
@@ -86,6 +90,7 @@ export class AccountChoices {
   change(account: RoutedAccount, { included, role }: Partial<Choice>) {
     const known = { included: this.isIncluded(account), role: this.roleOf(account) }
     const key = this.keyOf(account)
+    if (this.#isChoice(account.externalAccountId)) this.#entries.delete(account.externalAccountId)
     this.#choose(key, { included: included ?? known.included, role: role ?? known.role })
     if (included === false && this.#primary === key) this.#primary = null
   }
@@ -133,6 +138,10 @@ export class AccountChoices {
       primaryExternalAccountId: this.#primary,
       accounts: [...this.#entries.values()],
     }
+  }
+
+  #choiceFor(account: RoutedAccount) {
+    return this.#choice(this.keyOf(account)) ?? this.#choice(account.externalAccountId)
   }
 
   #choice(id: string) {

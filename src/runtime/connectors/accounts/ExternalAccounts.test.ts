@@ -147,6 +147,15 @@ test('changes wait until the user has confirmed another account, reads go on', a
   expect(await decide('create_draft')).toMatchObject({ allowed: true })
 })
 
+test('a connector that moves to another account has changed, the others have not', async () => {
+  const { find } = openAccounts()
+  const routes = { 'openai:gmail': ada, 'openai:google-calendar': ada }
+  await find(routes, 'openai:gmail')
+  const moved = { ...routes, 'openai:gmail': ben }
+  expect(await find(moved, 'openai:gmail')).toMatchObject({ identityState: 'changed' })
+  expect(await find(moved, 'openai:google-calendar')).toMatchObject({ identityState: 'verified' })
+})
+
 test('one of several accounts is the first one, and the last that is left becomes it', async () => {
   const { find, update } = openAccounts()
   const routes = { 'anthropic:gmail': ada, 'anthropic:microsoft-mail': ben }
