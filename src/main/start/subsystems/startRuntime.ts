@@ -4,6 +4,7 @@ import { ClaudeCodeSetup } from '../../../runtime/claude/ClaudeCodeSetup.ts'
 import { ClaudeProgram } from '../../../runtime/claude/ClaudeProgram.ts'
 import { CodexRuntime } from '../../../runtime/codex/CodexRuntime.ts'
 import { discoverCodexExecutable } from '../../../runtime/codex/discoverCodexExecutable.ts'
+import { ChatGptBrowserBridge } from '../../../runtime/codex/sources/ChatGptBrowserBridge.ts'
 import type { RuntimeConnection } from '../../../runtime/ProviderRuntime.ts'
 import type { RuntimePorts } from '../../../runtime/RuntimePorts.ts'
 import { AccountActions } from '../../../runtime/registry/AccountActions.ts'
@@ -27,11 +28,14 @@ interface RuntimeNotices {
 export async function startRuntime({ desktop, shell, shutDown, settings, userData }: Foundations) {
   const { aiDefaults, workspace } = shell
   const tools = new ToolDispatcher()
+  const codexBrowser = new ChatGptBrowserBridge()
+  shutDown.onEnd(() => codexBrowser.dispose())
   const ports: RuntimePorts & SourcePorts = {
     async dispatchProductTool(name, input, context) {
       registry.requireActive(context.runId)
       return tools.execute(name, input, context)
     },
+    endBrowserSession: (runId) => void codexBrowser.endRun(runId),
   }
   const notices = new Notices<RuntimeNotices>()
   const accountChanged = (providerId: string) => notices.emit('accountChanged', providerId)
@@ -94,6 +98,7 @@ export async function startRuntime({ desktop, shell, shutDown, settings, userDat
     /** Claude's program and ChatGPT, for what the user has connected there. */
     claudeProgram: program,
     codex,
+    codexBrowser,
     /** Whoever offers something to AI runs puts it in when it starts, and takes it out at its end. */
     ports,
   }

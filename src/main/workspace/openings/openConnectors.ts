@@ -37,6 +37,7 @@ export async function openConnectors(opening: WorkspaceOpening): Promise<Workspa
   const { claudeProgram: program, codex, registry: runs, capacity, notices } = runtime
   const codexSources = new CodexSourceCatalog({
     connect: () => codex.connect(),
+    browser: runtime.codexBrowser,
     workspacePath: folder,
     accountsChanged: () => catalog.refresh('openai'),
   })

@@ -7,10 +7,13 @@ import { connectorDisplayName } from '../../connectors/connectorIds.ts'
 import type { ProviderSources } from '../../tools/sourcePorts.ts'
 import { askAppServer } from '../appServerMessages.ts'
 import type { JsonRpcStdioClient } from '../JsonRpcStdioClient.ts'
+import { browserOperationOf } from './browserOperations.ts'
+import type { ChatGptBrowserBridge } from './ChatGptBrowserBridge.ts'
 import { type AppTool, listAppTools, sourceServers } from './listAppTools.ts'
 
 interface Needs {
   connect(): Promise<JsonRpcStdioClient>
+  browser: Pick<ChatGptBrowserBridge, 'tools' | 'listConnectors' | 'call'>
   workspacePath: string
   /** An app is connected to an account that nobody has identified yet. */
   accountsChanged(): Promise<void>
@@ -49,12 +52,16 @@ export class CodexSourceCatalog implements ProviderSources {
   }
 
   async tools() {
-    const { tools } = await this.#list()
-    // What the user allows depends on whose accounts they are.
-    if ([...tools.values()].some((tool) => !this.#isIdentified(tool))) {
-      await this.#needs.accountsChanged()
+    const browserTools = await this.#needs.browser.tools()
+    try {
+      const tools = [...(await this.#list()).tools.values()]
+      // What the user allows depends on whose accounts they are.
+      if (!tools.every((tool) => this.#isIdentified(tool))) await this.#needs.accountsChanged()
+      return [...browserTools, ...tools.map(({ definition }) => definition)]
+    } catch (failure) {
+      if (browserTools.length === 0) throw failure
+      return browserTools
     }
-    return [...tools.values()].map(({ definition }) => definition)
   }
 
   /** For the catalog of connectors; null when ChatGPT can't be asked. */
@@ -63,12 +70,13 @@ export class CodexSourceCatalog implements ProviderSources {
       diagnostics.capture('connector.failed', failure, { outcome: 'failed' })
       return null
     })
-    if (!listing) return null
+    const browser = await this.#needs.browser.listConnectors()
+    if (!listing) return browser.length > 0 ? browser : null
     const tools = [...listing.tools.values()]
     const servers = Object.entries(sourceServers).filter(([, connectorId]) =>
       tools.some(({ definition }) => definition.connectorId === connectorId),
     )
-    return Promise.all(
+    const apps = await Promise.all(
       servers.map(async ([server, connectorId]): Promise<FoundConnector> => {
         const own = tools.filter(({ definition }) => definition.connectorId === connectorId)
         return {
@@ -83,13 +91,17 @@ export class CodexSourceCatalog implements ProviderSources {
         }
       }),
     )
+    return [...browser, ...apps]
   }
 
   async call(
     toolName: string,
     input: Record<string, unknown>,
-    { signal }: { signal?: AbortSignal },
+    { runId, signal }: { runId: string; signal?: AbortSignal },
   ) {
+    if (browserOperationOf(toolName)) {
+      return this.#needs.browser.call(toolName, input, { runId, signal })
+    }
     signal?.throwIfAborted()
     const listing = await this.#list()
     signal?.throwIfAborted()
