@@ -1,3 +1,4 @@
+import { readFile, writeFile } from 'node:fs/promises'
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import type { RequestOf } from '../src/shared/contract/ChannelContract.ts'
@@ -7,6 +8,7 @@ import { startAgents } from './agents/startAgents.ts'
 import { AnsweredConversations } from './support/AnsweredConversations.ts'
 import { AnswerTable } from './support/AnswerTable.ts'
 import { makeExchange, makeRun } from './support/conversations.ts'
+import { makeTranscriptionPrograms } from './support/makeTranscriptionPrograms.ts'
 import { openWorkspaceWindow } from './support/openWindow.ts'
 import { startKeyStore } from './support/startKeyStore.ts'
 import { startSessionBus } from './support/startSessionBus.ts'
@@ -176,42 +178,29 @@ test('every word and file goes where the page says, however slow or broken the r
 })
 
 test('what the user says is written behind what they wrote', async () => {
-  const cancelled: string[] = []
-  const table = new AnswerTable({
-    'dictation.cancel': ({ id }) => {
-      cancelled.push(id)
-      return { cancelled: true }
-    },
-    'dictation.transcribe': ({ audioBase64 }) => ({
-      text: audioBase64.length > 1000 ? ' the harbor ' : 'nothing',
-    }),
-  })
-  const { page } = await openWorkspaceWindow(await makeHome(), { table })
+  const programs = await makeTranscriptionPrograms()
+  await programs.order({ heard: [['the harbor', 0, 900]] })
+  const model = await readFile(programs.model)
+  await writeFile(programs.model, 'Damaged')
+  const { page } = await openWorkspaceWindow(await makeHome(), { transcription: programs.root })
   await page.keyboard.press('Control+j')
   const { field, button, alert, write } = findComposer(page)
   await write('About')
   await button('Dictate message').click()
   await alert.getByText('Local speech recognition is unavailable.').waitFor()
-  expect(cancelled).toHaveLength(1)
 
-  table.answers['dictation.prepare'] = { ready: true }
-  // A microphone that hears a tone.
-  await page.evaluate(() => {
-    const context = new AudioContext()
-    const microphone = context.createMediaStreamDestination()
-    const tone = context.createOscillator()
-    tone.connect(microphone)
-    tone.start()
-    navigator.mediaDevices.getUserMedia = async () => microphone.stream.clone()
-  })
+  await writeFile(programs.model, model)
   await button('Dictate message').click()
   await page.getByRole('status').getByText('Recording').waitFor()
   await page.keyboard.press('Escape')
+  const listen = () =>
+    navigator.mediaDevices.getUserMedia({ audio: true }).catch((refusal) => refusal.name)
+  expect(await page.evaluate(listen)).toBe('NotAllowedError')
+
   await button('Dictate message').click()
   await page.getByText('0:01').waitFor()
   await button('Finish dictation').click()
   await expect.poll(() => field.inputValue()).toBe('About the harbor')
-  expect(cancelled).toHaveLength(2)
 })
 
 test('messages wait for their turn, take the place of an answer or go on after it was stopped', async () => {

@@ -1,6 +1,12 @@
 import type { DesktopWindow } from '../platform/Desktop.ts'
+import { Notices } from '../shared/Notices.ts'
 import { AiDefaults } from './settings/AiDefaults.ts'
 import { CurrentWorkspace } from './workspace/CurrentWorkspace.ts'
+
+interface ShellNotices {
+  /** Nobody sees the window's page any more, or it begins anew. */
+  pageLeft(): void
+}
 
 /** What the parts of the application shell know of each other while the process lives. */
 export class ShellState {
@@ -18,6 +24,7 @@ export class ShellState {
   /** Backups, exports and restores, by the id that the window gave them. */
   readonly backupsUnderWay = new Map<string, { stop: AbortController; ended: Promise<unknown> }>()
   readonly workspace = new CurrentWorkspace()
+  readonly notices = new Notices<ShellNotices>()
 
   /** Cancels them all; resolves when each has cleaned up after itself. */
   async endBackups() {

@@ -30,7 +30,7 @@ export function makeStandInDesktop(userData: string) {
     shellVersion: '1.2.3',
     runtimeVersion: process.versions.node,
     isPackaged: false,
-    folders: { userData, documents: userData },
+    folders: { userData, documents: userData, resources: userData },
     quit() {
       user.quits++
     },

@@ -21,10 +21,13 @@ export interface WindowOptions {
   agents?: ChosenAgents
   /** The desktop's message bus, with the key store that conversations need. */
   bus?: string
+  /** The folder with the programs that write speech down. Brings a microphone that hears a tone. */
+  transcription?: string
 }
 
 /** Starts the application as built for use, without a screen, and answers its window's page. */
-export async function startWindow(home: string, { table, agents, bus }: WindowOptions = {}) {
+export async function startWindow(home: string, options: WindowOptions = {}) {
+  const { table, agents, bus, transcription } = options
   const { program, remove } = table ? await buildAnsweredApplication() : buildForUse()
   const userData = join(home, 'data')
   const portFile = join(userData, 'browser/DevToolsActivePort')
@@ -33,11 +36,12 @@ export async function startWindow(home: string, { table, agents, bus }: WindowOp
   const environment = {
     ...prepareStart(userData, { home, agents }),
     DBUS_SESSION_BUS_ADDRESS: bus ?? 'unix:path=/there/is/no/desktop',
-    TAVRIN_BROWSER: writeBrowser(home),
+    TAVRIN_BROWSER: writeBrowser(home, transcription && '--use-fake-device-for-media-stream'),
+    TAVRIN_TRANSCRIPTION: transcription ?? join(home, 'no-programs'),
   }
-  const options = ['--headless', `--user-data-dir=${userData}`]
+  const switches = ['--headless', `--user-data-dir=${userData}`]
   const startedAt = performance.now()
-  const child = spawn(process.execPath, [program, ...options], {
+  const child = spawn(process.execPath, [program, ...switches], {
     env: environment,
     stdio: ['inherit', 'inherit', 'inherit', ...(table ? ['ipc' as const] : [])],
     serialization: 'advanced',
@@ -82,9 +86,12 @@ function buildForUse() {
 }
 
 /** The application speaks to its browser through a pipe; this one also lets the test in. */
-function writeBrowser(home: string) {
+function writeBrowser(home: string, option = '') {
   const script = join(home, 'browser.sh')
-  writeFileSync(script, `#!/bin/sh\nexec '${findBrowser()}' --remote-debugging-port=0 "$@"\n`)
+  writeFileSync(
+    script,
+    `#!/bin/sh\nexec '${findBrowser()}' --remote-debugging-port=0 ${option} "$@"\n`,
+  )
   chmodSync(script, 0o755)
   return script
 }

@@ -1,17 +1,16 @@
-import type { ShellState } from '../ShellState.ts'
+import type { ApplicationServices } from '../ApplicationServices.ts'
 import type { RegisterChannel } from './registerChannel.ts'
-import { nothingToCancel, refuse, registerWaiting } from './waiting.ts'
 
 export function registerDictationChannels(
   register: RegisterChannel,
-  { shell }: { shell: ShellState },
+  { dictation }: Pick<ApplicationServices, 'dictation'>,
 ) {
-  registerWaiting(register, shell, {
-    'dictation.prepare': refuse(
-      'runtime-unavailable',
-      'Local speech recognition is unavailable. Reinstall Tavrin to restore it.',
-    ),
-    'dictation.transcribe': refuse('cancelled', 'Dictation expired. Record your message again.'),
-    'dictation.cancel': nothingToCancel,
+  register('dictation.prepare', async ({ id }) => {
+    await dictation.prepare(id)
+    return { ready: true }
   })
+  register('dictation.transcribe', async (recording) => ({
+    text: await dictation.transcribe(recording),
+  }))
+  register('dictation.cancel', ({ id }) => ({ cancelled: dictation.cancel(id) }))
 }

@@ -125,7 +125,7 @@ async function createServices({ desktop, shell, shutDown, log }: Given) {
     routineNotifier,
     requestQuit: lifecycle.requestQuit,
   })
-  configureSessionSecurity(desktop.session)
+  configureSessionSecurity(desktop.session, services)
   registerPreviewProtocol(desktop.session, {
     library: noPreview,
     deliverable: (id, revision) =>

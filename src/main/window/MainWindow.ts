@@ -59,6 +59,7 @@ export class MainWindow {
     this.#needs.prepare(window)
     if (show) window.on('readyToShow', () => window.show())
     this.#tellForeground(window)
+    this.#tellLeaving(window)
     this.#decideClosing(window)
     this.#keepToOwnPage(window)
     this.#recoverFromCrashes(window)
@@ -93,6 +94,14 @@ export class MainWindow {
     ] as const) {
       window.on(notice, tell)
     }
+  }
+
+  #tellLeaving(window: DesktopWindow) {
+    const tell = () => this.#needs.shell.notices.emit('pageLeft')
+    for (const notice of ['hide', 'closed', 'pageGone'] as const) window.on(notice, tell)
+    window.on('navigating', ({ isMainFrame, isSamePage }) => {
+      if (isMainFrame && !isSamePage) tell()
+    })
   }
 
   #decideClosing(window: DesktopWindow) {

@@ -1,4 +1,7 @@
-import type { DesktopSession } from '../../platform/Desktop.ts'
+import type { DesktopSession, PermissionRequest } from '../../platform/Desktop.ts'
+import type { ApplicationServices } from '../ApplicationServices.ts'
+
+type Needs = Pick<ApplicationServices, 'shell' | 'dictation'>
 
 const policy = [
   "default-src 'self'",
@@ -15,8 +18,17 @@ const policy = [
   "form-action 'none'",
 ]
 
-/** The page loads nothing from outside and gets none of the rights that a page may ask for. */
-export function configureSessionSecurity(session: DesktopSession) {
-  session.setPermissionHandler(() => false)
+/** The page loads nothing from outside, and of all rights gets only the microphone, to dictate. */
+export function configureSessionSecurity(session: DesktopSession, needs: Needs) {
+  session.setPermissionHandler((request) => microphonePermissionAllowed(request, needs))
   session.setResponseHeaders({ 'Content-Security-Policy': policy.join('; ') })
+}
+
+export function microphonePermissionAllowed(
+  { window, isMainFrame, url, permission, mediaTypes }: PermissionRequest,
+  { shell, dictation }: Needs,
+) {
+  const isOwnPage = window === shell.mainWindow && isMainFrame && url === window.url
+  const isSound = mediaTypes.length > 0 && mediaTypes.every((type) => type === 'audio')
+  return dictation.microphoneEnabled && isOwnPage && permission === 'media' && isSound
 }

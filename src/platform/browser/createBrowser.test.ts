@@ -226,7 +226,7 @@ test('a yes to the microphone holds for one recording', async () => {
     asked.push(request)
     return isDictating
   })
-  const record = `navigator.mediaDevices.getUserMedia({ audio: true }).then(async (stream) => {
+  const record = `navigator.mediaDevices.getUserMedia({ audio: true, video: false }).then(async (stream) => {
     const [track] = stream.getTracks()
     const { readyState } = track
     track.stop()

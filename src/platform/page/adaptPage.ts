@@ -28,7 +28,8 @@ export function adaptPage() {
   const { mediaDevices } = navigator
   const getUserMedia = mediaDevices.getUserMedia.bind(mediaDevices)
   mediaDevices.getUserMedia = async (constraints = {}) => {
-    const detail = JSON.stringify(['audio', 'video'].filter((type) => type in constraints))
+    const wanted = (['audio', 'video'] as const).filter((type) => constraints[type])
+    const detail = JSON.stringify(wanted)
     await new Promise((resolve) => {
       window.addEventListener('desktop-media-answer', resolve, { once: true })
       window.dispatchEvent(new CustomEvent('desktop-media', { detail }))

@@ -41,6 +41,7 @@ export async function openConversations(
     },
   })
   opening.onEnd(() => stylePreview.cancel())
+  opening.onEnd(() => void application.dictation.cancel())
   opening.onEnd(() => activeRuns.endAll())
   opening.onEnd(
     runNotices.on('ended', (run, end, guidedMessageId) =>
