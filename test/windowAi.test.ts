@@ -17,7 +17,7 @@ test.each([
     program: 'Claude Code',
     connect: 'Connect Claude',
     model: 'Haiku',
-    usage: 'AI usage: 5 hours 23% used',
+    usage: 'AI usage 5h 23% Week 41%',
   },
   {
     agent: 'codex',
@@ -25,7 +25,7 @@ test.each([
     program: 'Codex',
     connect: 'Sign in with ChatGPT',
     model: 'GPT-5.4 Mini',
-    usage: 'AI usage: 5-hour limit 12% used',
+    usage: 'AI usage 5-hour limit 12%',
   },
 ] as const)(
   'a new user finds, connects and leaves $provider',

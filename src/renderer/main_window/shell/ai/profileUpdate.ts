@@ -1,10 +1,10 @@
-import {
-  type AiProfileSelection,
-  type AiProfiles,
-  type AiProfileUpdate,
-  aiProfileSelectionSchema,
+import type {
+  AiProfileSelection,
+  AiProfiles,
+  AiProfileUpdate,
 } from '../../../../shared/records/aiProfiles.ts'
 import type { RunProfile } from '../../../../shared/records/runProfiles.ts'
+import { findProvider } from './providerNames.ts'
 
 /** Only what the user chooses of a profile: its account follows from that. */
 export function selectionOf({
@@ -12,7 +12,9 @@ export function selectionOf({
   modelId,
   reasoningOptionId,
 }: RunProfile): AiProfileSelection {
-  return aiProfileSelectionSchema.parse({ providerId, modelId, reasoningOptionId })
+  const provider = findProvider(providerId)
+  if (!provider) throw new Error(`There is no AI provider "${providerId}".`)
+  return { providerId: provider.id, modelId, reasoningOptionId }
 }
 
 /** The request that saves these profiles. */

@@ -1,9 +1,10 @@
-import { useState } from 'react'
+import { use, useEffect, useRef, useState } from 'react'
 import type {
   ConnectorStatusList,
   ConnectorStatusListEntry,
 } from '../../../../shared/records/connectors.ts'
 import type { ExternalAccountPreferenceUpdate } from '../../../../shared/records/externalAccounts.ts'
+import { RuntimeConnectionContext } from '../ai/connection/RuntimeConnectionContext.ts'
 import { BridgeClient } from '../client/BridgeClient.ts'
 import { useAction } from '../state/useAction.ts'
 import { useRefreshed } from '../state/useRefreshed.ts'
@@ -16,6 +17,13 @@ export function useConnectorSettings() {
   const { value, failure, refresh, take } = useRefreshed('connectors', () =>
     BridgeClient.connectorCatalog(false),
   )
+  // Another AI or account reaches something else.
+  const { revisions } = use(RuntimeConnectionContext)
+  const readRevisions = useRef(revisions)
+  useEffect(() => {
+    if (readRevisions.current !== revisions) refresh()
+    readRevisions.current = revisions
+  }, [revisions, refresh])
   const { run, running: savingId, failure: saveFailure } = useAction<string>()
   const { run: check, running: checking, failure: checkFailure } = useAction<'check'>()
   /** The switches that are being saved, shown before they hold. */

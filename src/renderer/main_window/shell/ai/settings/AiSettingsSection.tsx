@@ -15,14 +15,13 @@ import { overridesOf, useAiSettings } from './useAiSettings.ts'
 interface Props {
   /** The routine whose row a link leads to. */
   routineId?: string | null
-  onSaved?: () => void
 }
 
 type Settings = ReturnType<typeof useAiSettings>
 
 /** Which AI does the work of this workspace. */
-export function AiSettingsSection({ routineId = null, onSaved }: Props) {
-  const settings = useAiSettings(onSaved)
+export function AiSettingsSection({ routineId = null }: Props) {
+  const settings = useAiSettings()
   const { saved, draft, failure, isSaved, refresh } = settings
   const isLoaded = draft !== undefined
   useEffect(() => {

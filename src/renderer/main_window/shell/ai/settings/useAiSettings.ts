@@ -14,7 +14,7 @@ import { saveAiDefaults } from '../saveAiDefaults.ts'
 import { ProviderSwitchContext } from '../switch/ProviderSwitchContext.ts'
 
 /** Which AI the workspace's work uses: what is saved, what the user makes of it, and how it is saved. */
-export function useAiSettings(onSaved?: () => void) {
+export function useAiSettings() {
   const { requestSave } = use(ProviderSwitchContext)
   const { changed } = use(RuntimeConnectionContext)
   const {
@@ -44,7 +44,6 @@ export function useAiSettings(onSaved?: () => void) {
     take(state)
     // Its provider is the selected one from now on.
     changed(state.defaultProfile.providerId)
-    onSaved?.()
     setSaved(failedRoutineIds.length === 0)
     if (failedRoutineIds.length === 0) return setEdited(null)
     const isLeft = ({ routineId }: Routine) => failedRoutineIds.includes(routineId)

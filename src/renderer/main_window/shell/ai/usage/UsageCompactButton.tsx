@@ -7,14 +7,9 @@ import { percentage, shortLabel, usageSignal } from './usageTexts.ts'
 export function UsageCompactButton() {
   const { usage, refreshing, primaryWindows, accessibleLabel, openDetails } = useProviderUsage()
   return (
-    <button
-      type="button"
-      className={styles.compact}
-      aria-label={accessibleLabel}
-      title={accessibleLabel}
-      onClick={openDetails}
-    >
+    <button type="button" className={styles.compact} title={accessibleLabel} onClick={openDetails}>
       <Gauge size={14} aria-hidden />
+      {primaryWindows.length > 0 && <span className="visuallyHidden">AI usage</span>}
       {primaryWindows.map(({ id, label, utilization }) => (
         <span key={id} data-signal={usageSignal(utilization)}>
           {shortLabel(label)} {percentage(utilization)}

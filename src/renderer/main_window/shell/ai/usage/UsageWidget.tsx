@@ -8,13 +8,7 @@ export function UsageWidget() {
   const { usage, refreshing, primaryWindows, weeklyReset, accessibleLabel, openDetails } =
     useProviderUsage()
   return (
-    <button
-      type="button"
-      className={styles.widget}
-      aria-label={accessibleLabel}
-      title={accessibleLabel}
-      onClick={openDetails}
-    >
+    <button type="button" className={styles.widget} title={accessibleLabel} onClick={openDetails}>
       {weeklyReset && <small>Weekly resets {weeklyReset}</small>}
       {primaryWindows.map(({ id, label, utilization }) => (
         <span key={id} className={styles.metric} data-signal={usageSignal(utilization)}>
