@@ -51,3 +51,27 @@ test('the settings, the model and its reads agree, whatever the user chooses', a
   await request('connectors.authority.update', { ...gmail, readEnabled: true })
   expect(await lookAtMail()).toEqual([address, true, expect.stringMatching(/^Connected/), true])
 })
+
+test('an excluded mailbox stays unread when nobody can say any more whose it is', async () => {
+  const { lookAtMail, request, agents, services } = await start()
+  const { accounts } = await request('connectors.catalog', { refresh: true })
+  const { externalAccountId } = accounts[0]!
+  await request('connectors.account.preference.update', { externalAccountId, included: false })
+  const refused = [false, expect.stringMatching(/excluded/), false]
+
+  services.runtime.notices.emit('accountChanged', 'anthropic')
+  expect(await lookAtMail()).toEqual([null, ...refused])
+  await request('connectors.catalog', { refresh: true })
+  expect(await lookAtMail()).toEqual([null, ...refused])
+
+  await request('connectors.account.preference.update', { externalAccountId, included: true })
+  agents.order('search_threads', { status: 500 })
+  agents.order('list_calendars', { status: 500 })
+  await request('connectors.catalog', { refresh: true })
+  expect(await lookAtMail()).toEqual([null, true, expect.stringMatching(/^Connected/), true])
+  const looks = () => agents.starts('claude').flatMap(({ asked }) => asked).length
+  const before = looks()
+  await request('connectors.catalog', { refresh: true })
+  // Each look costs a model run, so that a vain one isn't repeated at once.
+  expect(looks()).toBe(before)
+})

@@ -12,7 +12,11 @@ import type { CatalogOptions, SourceCatalog } from '../tools/sourcePorts.ts'
 import type { AccountIdentityDiscovery } from './accounts/AccountIdentityDiscovery.ts'
 import { decideAccess, type ExternalAccounts, runAccounts } from './accounts/ExternalAccounts.ts'
 import type { ConnectorCatalog } from './ConnectorCatalog.ts'
-import { type ConnectorStatusRegistry, connectorKey } from './ConnectorStatusRegistry.ts'
+import {
+  type ConnectorStatusRegistry,
+  connectorKey,
+  type ProviderConnector,
+} from './ConnectorStatusRegistry.ts'
 import { classifyTool } from './classifyTool.ts'
 import { accountFamilyOf } from './connectorIds.ts'
 import { allowedTools, describeStatus, listConnectors } from './describeConnectors.ts'
@@ -24,6 +28,9 @@ interface Needs {
   identities: AccountIdentityDiscovery
   readPolicy(): Promise<WorkspacePolicy>
 }
+
+/** As many as a run's request holds. */
+const mostToolNames = 500
 
 /**
  * The connectors and accounts of the open workspace. The settings, the runs and the governor all get
@@ -55,14 +62,16 @@ export class ConnectedSources implements SourceCatalog, ConnectorPorts {
 
   async allowedToolsForConnectors(connectorIds: readonly string[], options: CatalogOptions) {
     const { entries } = await this.#connectors(options)
-    const names = (await this.#needs.catalog.read({ localOnly: true })).flatMap((route) => {
-      const isMeant =
-        connectorIds.includes(route.connectorId) &&
-        (!options.providerId || route.runtimeProviderId === options.providerId)
-      const entry = entries.find(isSameConnector(route))
-      return isMeant && entry ? allowedTools(route, entry) : []
-    })
-    return [...new Set(names)].sort()
+    const routes = await this.#needs.catalog.read({ localOnly: true })
+    const names = entries
+      .filter(({ connectorId }) => connectorIds.includes(connectorId))
+      .filter((entry) => !options.providerId || entry.runtimeProviderId === options.providerId)
+      .flatMap((entry) => {
+        const route = routes.find(isSameConnector(entry))
+        return route ? allowedTools(route, entry) : []
+      })
+    // The user's accounts come first.
+    return [...new Set(names)].slice(0, mostToolNames).sort()
   }
 
   async runtimeContext({ accounts }: ConnectorStatusList) {
@@ -85,14 +94,8 @@ export class ConnectedSources implements SourceCatalog, ConnectorPorts {
     })
   }
 
-  refreshConnectorInventory({
-    force = false,
-    providerId,
-  }: {
-    force?: boolean
-    providerId: string
-  }) {
-    return this.#needs.catalog.refresh(providerId, force)
+  refreshConnectorInventory(options: { force?: boolean; providerId: string }) {
+    return this.#needs.catalog.refresh(options.providerId, options.force ?? false)
   }
 
   isDiscoveringIdentities() {
@@ -146,7 +149,6 @@ export class ConnectedSources implements SourceCatalog, ConnectorPorts {
   }
 }
 
-function isSameConnector(connector: Parameters<typeof connectorKey>[0]) {
-  return (other: Parameters<typeof connectorKey>[0]) =>
-    connectorKey(other) === connectorKey(connector)
+function isSameConnector(connector: ProviderConnector) {
+  return (other: ProviderConnector) => connectorKey(other) === connectorKey(connector)
 }

@@ -47,8 +47,13 @@ export interface CatalogQuery {
 
 const catalogSchema = z.object({
   schemaVersion: z.literal(1),
+  /** The providers that have told what is connected. Of the others only single tools may be known. */
+  listedProviderIds: z.array(z.string()),
   routes: z.array(connectorCatalogRouteSchema),
 })
+type Catalog = z.infer<typeof catalogSchema>
+
+const emptyCatalog: Catalog = { schemaVersion: 1, listedProviderIds: [], routes: [] }
 
 const mostToolNames = 200
 /** Asking starts the provider's program, which takes seconds. */
@@ -58,7 +63,7 @@ const answerHoldsMs = 30_000
 export class ConnectorCatalog {
   #needs: Needs
   #file: RecordFile<typeof catalogSchema>
-  #held: ConnectorCatalogRoute[] | null = null
+  #held: Catalog | null = null
   /** By provider. */
   #refreshes = new Map<string, { ended: Promise<void>; until: number }>()
 
@@ -72,13 +77,13 @@ export class ConnectorCatalog {
 
   /** Asks a provider only when that is wanted, or when nothing is known of it. */
   async read({ providerId, refresh = false, localOnly = false }: CatalogQuery = {}) {
-    const known = await this.#load()
-    const providers = providerId ? [providerId] : Object.keys(this.#needs.providers)
-    const asked = providers.filter(
-      (id) => refresh || !known.some(({ runtimeProviderId }) => runtimeProviderId === id),
-    )
-    if (!localOnly) await Promise.all(asked.map((id) => this.refresh(id, refresh)))
-    return this.#load()
+    if (!localOnly) {
+      const { listedProviderIds } = await this.#load()
+      const providers = providerId ? [providerId] : Object.keys(this.#needs.providers)
+      const asked = providers.filter((id) => refresh || !listedProviderIds.includes(id))
+      await Promise.all(asked.map((id) => this.refresh(id, refresh)))
+    }
+    return (await this.#load()).routes
   }
 
   /** Whoever asks during a refresh gets its outcome; without force, so does who asks soon after. */
@@ -103,65 +108,69 @@ export class ConnectorCatalog {
   /** Another account may have other connectors, to other mailboxes. */
   async forget(providerId: string) {
     this.#refreshes.delete(providerId)
-    await this.#change((routes) =>
-      routes.filter(({ runtimeProviderId }) => runtimeProviderId !== providerId),
-    )
+    await this.#change(({ listedProviderIds, routes }) => ({
+      listedProviderIds: listedProviderIds.filter((id) => id !== providerId),
+      routes: routes.filter(({ runtimeProviderId }) => runtimeProviderId !== providerId),
+    }))
   }
 
   /** Tools that a run was shown, or has called. */
   async observeTools(providerId: string, toolNames: readonly string[], occurredAt: string) {
     const connectorOf = (name: string) => classifyTool(providerId, name)?.connectorId
-    const held = await this.#load()
+    const { routes: held } = await this.#load()
     for (const connectorId of new Set(toolNames.map(connectorOf))) {
       // Its files have no switches of their own: those of mail and calendar stand for them.
       if (!connectorId || connectorId === 'microsoft-365') continue
       const names = toolNames.filter((name) => connectorOf(name) === connectorId)
       const known = held.find(isRoute(providerId, connectorId))?.observedToolNames
       if (known && names.every((name) => known.includes(name))) continue
-      await this.#change((routes) => {
-        const { checkedAt: _, ...route } =
-          routes.find(isRoute(providerId, connectorId)) ?? newRoute(providerId, connectorId)
+      await this.#change(({ routes }) => {
+        const route =
+          routes.find(isRoute(providerId, connectorId)) ??
+          newRoute(providerId, connectorId, occurredAt)
         const observedToolNames = newestNames([...route.observedToolNames, ...names])
-        const others = routes.filter((other) => !isRoute(providerId, connectorId)(other))
-        return [...others, { ...route, observedToolNames, checkedAt: occurredAt }]
+        const others = routes.filter((other) => other !== route)
+        return { routes: [...others, { ...route, observedToolNames }] }
       })
     }
   }
 
   async observeIdentity(providerId: string, connectorIds: readonly string[], address: string) {
     const identity = identityOf(address)
-    await this.#change((routes) =>
-      routes.map((route) =>
+    await this.#change(({ routes }) => ({
+      routes: routes.map((route) =>
         route.runtimeProviderId === providerId && connectorIds.includes(route.connectorId)
           ? { ...route, ...identity }
           : route,
       ),
-    )
+    }))
   }
 
   async #ask(providerId: string, isWanted: () => boolean) {
     const found = (await this.#needs.providers[providerId]?.()) ?? null
     const checkedAt = new Date().toISOString()
-    await this.#change((routes) =>
-      isWanted() ? refreshed(routes, providerId, found, checkedAt) : routes,
-    )
+    await this.#change(({ listedProviderIds, routes }) => {
+      if (!isWanted()) return {}
+      return {
+        routes: refreshed(routes, providerId, found, checkedAt),
+        ...(found && { listedProviderIds: [...new Set([...listedProviderIds, providerId])] }),
+      }
+    })
   }
 
   async #load() {
-    this.#held ??= (await this.#file.read())?.routes ?? []
+    this.#held ??= (await this.#file.read()) ?? emptyCatalog
     return this.#held
   }
 
   /** Each change begins with what the one before has left. */
-  async #change(change: (routes: ConnectorCatalogRoute[]) => ConnectorCatalogRoute[]) {
+  async #change(change: (catalog: Catalog) => Partial<Catalog>) {
     let isNews = false
-    const { routes } = await this.#file.update((stored) => {
-      const before = stored?.routes ?? []
-      const routes = change(before)
-      isNews = contentOf(before) !== contentOf(routes)
-      return { schemaVersion: 1, routes }
+    this.#held = await this.#file.update((stored = emptyCatalog) => {
+      const changed = { ...stored, ...change(stored) }
+      isNews = contentOf(stored) !== contentOf(changed)
+      return changed
     })
-    this.#held = routes
     if (isNews) this.#needs.changed()
   }
 }
@@ -174,10 +183,8 @@ function refreshed(
 ) {
   const current = (found ?? []).map((connector) => {
     const known = routes.find(isRoute(providerId, connector.connectorId))
-    return {
-      ...foundRoute(connector, known ?? newRoute(providerId, connector.connectorId)),
-      checkedAt,
-    }
+    const route = known ?? newRoute(providerId, connector.connectorId, checkedAt)
+    return { ...foundRoute(connector, route), checkedAt }
   })
   const others = routes
     .filter((route) => !current.some(isRoute(route.runtimeProviderId, route.connectorId)))
@@ -205,7 +212,11 @@ function foundRoute(
   }
 }
 
-function newRoute(providerId: string, connectorId: string): ConnectorCatalogRoute {
+function newRoute(
+  providerId: string,
+  connectorId: string,
+  checkedAt: string,
+): ConnectorCatalogRoute {
   const displayName = connectorDisplayName(connectorId)
   return {
     ...{ connectorId, displayName },
@@ -214,7 +225,7 @@ function newRoute(providerId: string, connectorId: string): ConnectorCatalogRout
     runtimeDisplayName: runtimeName(providerId),
     sourceDisplayName: runtimeName(providerId),
     connectionState: 'unknown',
-    checkedAt: new Date(0).toISOString(),
+    checkedAt,
     detail: 'Discovered from the active runtime.',
     allowedToolPatterns: [],
     observedToolNames: [],
@@ -241,6 +252,6 @@ function newestNames(names: string[]) {
 }
 
 /** All but the time at which it was found. */
-function contentOf(routes: ConnectorCatalogRoute[]) {
+function contentOf({ routes }: Catalog) {
   return JSON.stringify(routes.map(({ checkedAt: _, ...route }) => route))
 }

@@ -91,14 +91,13 @@ export class ConnectorStatusRegistry {
   }
 }
 
-/** Gmail through Claude is another connector than Gmail through ChatGPT. */
-export function connectorKey({
-  runtimeProviderId,
-  connectorId,
-}: {
+export interface ProviderConnector {
   runtimeProviderId: string | null
   connectorId: string
-}) {
+}
+
+/** Gmail through Claude is another connector than Gmail through ChatGPT. */
+export function connectorKey({ runtimeProviderId, connectorId }: ProviderConnector) {
   return `${runtimeProviderId}:${connectorId}`
 }
 

@@ -120,16 +120,17 @@ export class AccountChoices {
   /** All others stay out until the user includes them, also those that come later. */
   includeOnly(chosen: readonly RoutedAccount[], accounts: readonly RoutedAccount[]) {
     this.#preferences = { ...this.#preferences, includeNewAccounts: false }
+    const keys = new Set(chosen.map((account) => this.keyOf(account)))
     for (const account of accounts) {
-      if (account.accountAddress) this.change(account, { included: false })
+      const isChosen = keys.has(this.keyOf(account))
+      if (isChosen || account.accountAddress) this.change(account, { included: isChosen })
     }
     for (const [id, entry] of this.#entries) {
-      if (!this.#isChoice(id)) continue
+      if (!this.#isChoice(id) || keys.has(id)) continue
       // Whoever is behind an unknown account may turn out to be one of the chosen.
       if (isMailbox(id)) this.#entries.set(id, { ...entry, included: false })
       else this.#entries.delete(id)
     }
-    for (const account of chosen) this.change(account, { included: true })
   }
 
   toPreferences(): ExternalAccountPreferences {
