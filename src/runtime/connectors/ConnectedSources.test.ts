@@ -1,33 +1,39 @@
 import { expect, test } from 'vitest'
 import { startAiShell } from '../../../test/support/startAiShell.ts'
+import { defaultRunProfile } from '../../shared/records/runProfiles.ts'
 
 const address = 'anna.berg@birkholm.example'
 const search = 'mcp__claude_ai_Gmail__search_threads'
 
-/** What the user sees, what the model is told, and what a run really reads of Gmail. */
-async function start(world = {}) {
-  const shell = await startAiShell(world)
-  const { agents, run, request } = shell
-  const states: unknown[] = []
+/** What the user sees of Gmail, what the model is told, and what a conversation really reads. */
+async function start() {
+  const shell = await startAiShell()
+  const { agents, request, events } = shell
+  let seen: unknown[] = []
   agents.when('Any mail?', async (model) => {
     const { connectors } = await model.use<{
       connectors: { connectorId: string; guidance: string }[]
     }>('connector_status', {})
     const status = connectors.find(({ connectorId }) => connectorId === 'gmail')
     const found = await model.use(search, { query: 'contract' }).then(JSON.stringify, String)
-    states.push([status?.guidance, found.includes('Contract for the new office')])
+    seen = [status?.guidance, found.includes('Contract for the new office')]
     return 'Done.'
   })
   return {
     ...shell,
     async lookAtMail() {
-      const { allowedConnectorTools, externalAccounts } = await shell.shell.workspace
-        .require('sources')
-        .access.resolveAllowedConnectorAccess({ providerId: 'anthropic', includeUnaccounted: true })
-      await run('anthropic', 'Any mail?', { allowedConnectorTools, externalAccounts })
-      const { accounts } = await request('connectors.catalog', {})
-      const [account] = accounts
-      return [account?.accountAddress, account?.included, ...(states.at(-1) as unknown[])]
+      const runProfile = defaultRunProfile('anthropic')
+      const { runId } = await request('runtime.start', { prompt: 'Any mail?', runProfile })
+      const isOver = () =>
+        events.some(
+          ({ channel, payload }) =>
+            channel === 'runtime.event' &&
+            payload.event.runId === runId &&
+            payload.event.type === 'completed',
+        )
+      await expect.poll(isOver, { timeout: 20_000 }).toBe(true)
+      const [account] = (await request('connectors.catalog', {})).accounts
+      return [account?.accountAddress, account?.included, ...seen]
     },
   }
 }
@@ -74,4 +80,24 @@ test('an excluded mailbox stays unread when nobody can say any more whose it is'
   await request('connectors.catalog', { refresh: true })
   // Each look costs a model run, so that a vain one isn't repeated at once.
   expect(looks()).toBe(before)
+})
+
+test('drafts can be saved as soon as the user lets Tavrin write in the mailbox', async () => {
+  const { request, shell } = await start()
+  await request('connectors.catalog', { refresh: true })
+  const find = () => shell.workspace.require('sources').access.listMailAccounts('anthropic')
+  const box = { address, provider: 'gmail' }
+  const create = 'mcp__claude_ai_Gmail__create_draft'
+  const before = await find()
+  expect(before).toMatchObject({
+    sourceState: 'ready',
+    accounts: [{ ...box, canSaveDraft: false }],
+  })
+  expect(before.allowedConnectorTools).not.toContain(create)
+
+  const switches = { enabled: true, readEnabled: true, writeEnabled: true }
+  await request('connectors.authority.update', { connectorId: 'gmail', ...switches })
+  const after = await find()
+  expect(after.accounts).toMatchObject([{ ...box, canSaveDraft: true }])
+  expect(after.allowedConnectorTools).toContain(create)
 })

@@ -23,7 +23,7 @@ export function connectorSettingsView(list: ConnectorStatusList) {
 }
 
 /** Several AIs may reach the same one. */
-function groupByMailbox(accounts: ExternalAccount[]) {
+export function groupByMailbox(accounts: readonly ExternalAccount[]) {
   const groups = new Map<string, [ExternalAccount, ...ExternalAccount[]]>()
   for (const account of accounts) {
     const { providerFamily, identityState, accountAddress, externalAccountId } = account
@@ -40,7 +40,7 @@ function groupByMailbox(accounts: ExternalAccount[]) {
 
 /** What a press on one of a connector's switches makes of all three. */
 export function changeSwitches(
-  { connectorId, enabled, readEnabled, writeEnabled }: ConnectorStatusListEntry,
+  { connectorId, enabled, readEnabled, writeEnabled }: Switches & { connectorId: string },
   change: Partial<Switches>,
 ) {
   const next = { enabled, readEnabled, writeEnabled, ...change }
