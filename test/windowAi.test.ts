@@ -1,6 +1,8 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import type { AiProfiles } from '../src/shared/records/aiProfiles.ts'
+import { defaultRunProfile } from '../src/shared/records/runProfiles.ts'
 import { startAgents } from './agents/startAgents.ts'
 import { AnswerTable } from './support/AnswerTable.ts'
 import { findProcesses } from './support/findProcesses.ts'
@@ -103,6 +105,14 @@ test('all work moves to another AI, and a model that is gone is replaced', async
   await say('Good morning')
   await page.getByRole('log').getByText('Good morning').nth(1).waitFor()
 
+  await page.getByRole('button', { name: 'Claude · Automatic' }).click()
+  await page.getByRole('combobox', { name: 'AI provider' }).click()
+  await page.getByRole('option', { name: 'ChatGPT' }).click()
+  await page.getByRole('dialog', { name: 'Use ChatGPT for all work?' }).waitFor()
+  await button('Only change this').click()
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'ChatGPT · Automatic' }).waitFor()
+
   await page.getByRole('link', { name: 'Settings' }).click()
   await page.locator('summary', { hasText: 'Claude · Automatic' }).click()
   await page.getByRole('combobox', { name: 'Default AI provider' }).click()
@@ -146,4 +156,33 @@ test('a missing AI is told at the start, where another one can be chosen', async
   await page.getByRole('option', { name: 'ChatGPT' }).click()
   await dialog.waitFor({ state: 'hidden' })
   await page.getByRole('button', { name: 'ChatGPT · Automatic' }).waitFor()
+})
+
+test('a link leads to the AI of a routine, and what could not be saved stays to be saved', async () => {
+  const defaultProfile = defaultRunProfile('anthropic')
+  const state: AiProfiles = {
+    defaultProfile,
+    conversationOverride: null,
+    backgroundOverride: null,
+    routines: [
+      { routineId: 'daily-briefing', title: 'Daily briefing', profile: null },
+      { routineId: 'calendar-refresh', title: 'Calendar', profile: defaultProfile },
+    ],
+  }
+  const table = new AnswerTable({
+    'settings.aiDefaults.get': state,
+    'settings.aiDefaults.apply': { state, failedRoutineIds: ['calendar-refresh'] },
+  })
+  const { page } = await openWorkspaceWindow(await makeHome(), { table })
+  await page.evaluate(() => {
+    history.pushState(null, '', '/settings?section=ai&routine=calendar-refresh')
+    dispatchEvent(new PopStateEvent('popstate'))
+  })
+  const focused = () => page.evaluate(() => document.activeElement!.textContent)
+  await expect.poll(focused).toBe('CalendarClaude')
+  await page.getByLabel('Use default for Calendar').check()
+  await page.getByRole('button', { name: 'Save AI settings' }).click()
+  await page.getByText('Saved the default. Couldn’t update Calendar.').waitFor()
+  expect(await page.getByLabel('Use default for Calendar').isChecked()).toBe(true)
+  await page.getByText('Unsaved changes').waitFor()
 })

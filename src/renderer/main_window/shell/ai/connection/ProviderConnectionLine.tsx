@@ -104,7 +104,7 @@ function useProviderConnection(providerId: string) {
     failure,
     isBusy: running !== null,
     act: {
-      connect: change(() => connect(providerId)),
+      connect: () => run('connect', () => connect(providerId)),
       check: change(() => check(providerId)),
       signOut: change(() => signOutOfRuntime(providerId)),
       chooseProgram: change(() => chooseRuntimeProgram(providerId)),

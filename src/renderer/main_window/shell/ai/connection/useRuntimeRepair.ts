@@ -64,10 +64,12 @@ export function useRuntimeRepair(onChanged: (providerId: string) => void) {
       signingIn.current ??= (async () => {
         stop()
         isGivenUp.current = false
-        await run('sign-in', async () => {
+        await run('sign-in', async (signal) => {
           const status = await signInWithBrowser(providerId)
-          show(status)
           onChanged(providerId)
+          // The user may have gone on without it.
+          if (signal.aborted) return
+          show(status)
           if (!isHealthy(status) && !isGivenUp.current) throw new Error(status.health.message)
         })
         signingIn.current = null
