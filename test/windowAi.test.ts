@@ -132,6 +132,13 @@ test('all work moves to another AI, and a model that is gone is replaced', async
   await page.getByRole('log').getByText('And now?').nth(1).waitFor()
   await page.getByText('View work').last().click()
   await page.getByText('gpt-5.4-mini is no longer available.').waitFor()
+
+  // Another account gets no work until the user agrees, which takes no second sign-in.
+  agents.signIn('codex', 'somebody.else@birkholm.example')
+  await page.evaluate(() => dispatchEvent(new Event('focus')))
+  await button('Connect ChatGPT').click()
+  await button('Connect ChatGPT').waitFor({ state: 'hidden' })
+  expect(agents.openedLinks()).toEqual([])
 })
 
 test('a missing AI is told at the start, where another one can be chosen', async () => {
