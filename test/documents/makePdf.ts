@@ -1,30 +1,31 @@
 /** A PDF with a line of text on each page. */
 export function makePdf(pages: string[]) {
-  return writePdf(
-    pages.map((text) => {
-      const words = `BT /F1 24 Tf 72 700 Td (${text}) Tj ET`
-      return `<< /Length ${words.length} >>\nstream\n${words}\nendstream`
-    }),
-  )
+  return writePdf(pages.map((text) => `BT /F1 24 Tf 72 700 Td (${text}) Tj ET`))
+}
+
+/** "東京" as Japanese programs write it: in the codes of their country, without a font. */
+export function makeJapanesePdf() {
+  return writePdf(['BT /F2 24 Tf 72 700 Td <938c8b9e> Tj ET'])
 }
 
 /** A small PDF with a picture that takes all the memory of whoever draws it. */
 export function makeEndlessPdf() {
-  const picture = 'q 600 0 0 600 0 0 cm BI /W 15000 /H 15000 /CS /RGB /BPC 8 ID x EI Q'
-  return writePdf([`<< /Length ${picture.length} >>\nstream\n${picture}\nendstream`])
+  return writePdf(['q 600 0 0 600 0 0 cm BI /W 15000 /H 15000 /CS /RGB /BPC 8 ID x EI Q'])
 }
 
 /** From the contents of each page. */
 function writePdf(pages: string[]) {
-  const numberOf = (page: number) => 4 + page * 2
+  const numberOf = (page: number) => 6 + page * 2
   const kids = pages.map((_, page) => `${numberOf(page)} 0 R`).join(' ')
   const objects = [
     '<< /Type /Catalog /Pages 2 0 R >>',
     `<< /Type /Pages /Kids [${kids}] /Count ${pages.length} >>`,
     '<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>',
+    '<< /Type /Font /Subtype /Type0 /BaseFont /Ryumin-Light /Encoding /90ms-RKSJ-H /DescendantFonts [5 0 R] >>',
+    '<< /Type /Font /Subtype /CIDFontType0 /BaseFont /Ryumin-Light /CIDSystemInfo << /Registry (Adobe) /Ordering (Japan1) /Supplement 2 >> /FontDescriptor << /Type /FontDescriptor /FontName /Ryumin-Light /Flags 4 >> >>',
     ...pages.flatMap((contents, page) => [
-      `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 612 792] /Resources << /Font << /F1 3 0 R >> >> /Contents ${numberOf(page) + 1} 0 R >>`,
-      contents,
+      `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 612 792] /Resources << /Font << /F1 3 0 R /F2 4 0 R >> >> /Contents ${numberOf(page) + 1} 0 R >>`,
+      `<< /Length ${contents.length} >>\nstream\n${contents}\nendstream`,
     ]),
   ]
   let file = '%PDF-1.4\n'

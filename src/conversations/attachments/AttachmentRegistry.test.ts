@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { makeTestFolder } from '../../../test/support/bundlePrograms.ts'
 import { openMemory } from '../../../test/support/openMemory.ts'
-import { readOfficeDocument } from '../../document-worker/office/readOfficeDocument.ts'
+import { readDocumentText } from '../../document-worker/readDocumentText.ts'
 import { OfficeTextExtractor } from '../../library/extraction/OfficeTextExtractor.ts'
 import { AttachmentRegistry } from './AttachmentRegistry.ts'
 import { Thumbnails } from './Thumbnails.ts'
@@ -15,7 +15,7 @@ async function openRegistry(documents?: Record<string, string>) {
   const { memory } = await openMemory(documents)
   const registry = new AttachmentRegistry({
     memory,
-    officeText: new OfficeTextExtractor({ readOffice: readOfficeDocument }),
+    officeText: new OfficeTextExtractor({ readText: readDocumentText }),
     thumbnails: new Thumbnails({
       fileThumbnail: async () => null,
       resize: async () => ({ bytes: png, width: 96, height: 72 }),

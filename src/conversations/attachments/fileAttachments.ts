@@ -4,9 +4,9 @@ import type { OfficeTextExtractor } from '../../library/extraction/OfficeTextExt
 import { decodeText, isBinary } from '../../shared/documents/decodeText.ts'
 import { type OfficeFormat, officeFormatOf } from '../../shared/documents/officeFormats.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import { readStart } from '../../shared/node/storage/readStart.ts'
 import type { ContextAttachment } from '../../shared/records/runProfiles.ts'
 import type { RunAttachment } from '../../shared/records/runRequests.ts'
-import { readStart } from './readStart.ts'
 import { type SniffedMediaType, sniffMediaType } from './sniffMediaType.ts'
 
 type Presentation = ContextAttachment['presentation']

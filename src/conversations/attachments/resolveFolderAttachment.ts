@@ -1,8 +1,8 @@
 import { readdir, stat } from 'node:fs/promises'
 import { join, relative, sep } from 'node:path'
 import { decodeText, isBinary } from '../../shared/documents/decodeText.ts'
+import { readStart } from '../../shared/node/storage/readStart.ts'
 import { type AttachmentContent, isTextFile, plainText } from './fileAttachments.ts'
-import { readStart } from './readStart.ts'
 
 const mostFiles = 50
 const mostEntries = 1000

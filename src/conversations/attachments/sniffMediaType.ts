@@ -1,5 +1,5 @@
+import { readStart } from '../../shared/node/storage/readStart.ts'
 import type { RunAttachment } from '../../shared/records/runRequests.ts'
-import { readStart } from './readStart.ts'
 
 export type SniffedMediaType = Exclude<RunAttachment['mediaType'], 'text/plain'>
 

@@ -51,7 +51,7 @@ test('a document that has ended its reader twice is read again only when the use
   await writeFile(path, `Content-Type: text/html\n\n${'<b>'.repeat(5_000_000)}`)
   const startsToRead = async (unattended: boolean) => {
     const before = starts()
-    await expect(start(200).readOffice({ ...request, unattended })).rejects.toThrow(
+    await expect(start(200).readText({ ...request, unattended })).rejects.toThrow(
       'Deep.eml could not be read. It may be damaged, or too large.',
     )
     return starts() - before
@@ -62,6 +62,6 @@ test('a document that has ended its reader twice is read again only when the use
   expect(await startsToRead(false)).toBe(1)
 
   await writeFile(path, 'Subject: Mended\n\nHello')
-  const { pieces } = await start().readOffice({ ...request, unattended: true })
+  const { pieces } = await start().readText({ ...request, unattended: true })
   expect(pieces).toMatchObject([{ text: 'Subject: Mended\n\nHello' }])
 })

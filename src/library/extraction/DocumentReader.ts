@@ -5,15 +5,15 @@ import type { DesktopServices } from '../../platform/Desktop.ts'
 import { ProcessClient } from '../../processes/ProcessClient.ts'
 import { ProcessError } from '../../processes/ProcessError.ts'
 import { documentProtocol } from '../../shared/documents/documentProtocol.ts'
-import type { OfficeFormat } from '../../shared/documents/officeFormats.ts'
+import type { DocumentFormat } from '../../shared/documents/officeFormats.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { KeyedSerialQueue } from '../../shared/KeyedSerialQueue.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import { RecordFile } from '../../shared/node/storage/RecordFile.ts'
 
-interface OfficeRequest {
+interface TextRequest {
   path: string
-  format: OfficeFormat
+  format: DocumentFormat
   maximumCharacters: number
   /** Nobody has asked for it just now, so what ended the process twice is left alone. */
   unattended?: boolean
@@ -50,14 +50,14 @@ export class DocumentReader {
     })
   }
 
-  readOffice({ unattended = false, ...request }: OfficeRequest) {
+  readText({ unattended = false, ...request }: TextRequest) {
     return this.#inTurn(async () => {
       const document = await identify(request.path)
       const endings = (await this.#endings.read()) ?? []
       const count = endings.find((ending) => ending.document === document)?.count ?? 0
       if (unattended && count >= mostEndings) throw unreadable(request.path)
       try {
-        return await this.#client.request('readOffice', request)
+        return await this.#client.request('readText', request)
       } catch (failure) {
         if (!hasEndedReader(failure)) throw failure
         const others = endings.filter((ending) => ending.document !== document)

@@ -5,9 +5,9 @@ import type { DocumentReader } from './DocumentReader.ts'
 
 /** The text of Office documents, rich text and e-mails. */
 export class OfficeTextExtractor {
-  #reader: Pick<DocumentReader, 'readOffice'>
+  #reader: Pick<DocumentReader, 'readText'>
 
-  constructor(reader: Pick<DocumentReader, 'readOffice'>) {
+  constructor(reader: Pick<DocumentReader, 'readText'>) {
     this.#reader = reader
   }
 
@@ -18,7 +18,7 @@ export class OfficeTextExtractor {
       throw new ProductError('unsupported', message)
     }
     const request = { path, format, maximumCharacters }
-    const { pieces, truncated } = await this.#reader.readOffice(request)
+    const { pieces, truncated } = await this.#reader.readText(request)
     const text = pieces.map((piece) => piece.lead + piece.text).join('')
     return { format, text: text.trimStart(), truncated }
   }

@@ -1,5 +1,4 @@
 import { execFile } from 'node:child_process'
-import { randomUUID } from 'node:crypto'
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -9,6 +8,7 @@ import { ProductError } from '../../shared/errors/ProductError.ts'
 import { KeyedSerialQueue } from '../../shared/KeyedSerialQueue.ts'
 import { DictationLimits } from '../../shared/records/dictation.ts'
 import type { ExtractedContent, LibraryItem } from '../../shared/records/library.ts'
+import { makeExtractedContent } from '../extraction/makeExtractedContent.ts'
 import { verifyMediaPrograms } from './mediaPrograms.ts'
 
 interface LibraryRecording {
@@ -72,19 +72,11 @@ export class WhisperTranscriber {
           const message = `Local media transcription failed: ${cause.message}`
           throw new ProductError('validation-failed', message, {}, { cause })
         })
-        return {
-          schemaVersion: 1,
-          itemId: item.itemId,
-          revision: item.revision,
-          method,
-          generatedAt: new Date().toISOString(),
-          truncated: false,
-          segments: entries.map(({ text, offsets }) => ({
-            segmentId: randomUUID(),
-            text,
-            locator: { kind: 'time-range', startMs: offsets.from, endMs: offsets.to },
-          })),
-        }
+        const segments = entries.map(({ text, offsets }) => ({
+          text,
+          locator: { kind: 'time-range' as const, startMs: offsets.from, endMs: offsets.to },
+        }))
+        return makeExtractedContent(item, { method, segments, truncated: false })
       }),
     )
   }

@@ -15,7 +15,7 @@ export function isBinary(bytes: Uint8Array) {
 }
 
 /** Without a mark at its beginning, a text is written in UTF-8. */
-function textEncodingOf([first, second]: Uint8Array) {
+export function textEncodingOf([first, second]: Uint8Array) {
   if (first === 0xff && second === 0xfe) return 'utf-16le'
   if (first === 0xfe && second === 0xff) return 'utf-16be'
   return 'utf-8'

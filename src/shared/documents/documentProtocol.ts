@@ -2,7 +2,7 @@ import * as z from 'zod'
 import { request } from '../contract/channel.ts'
 import { contentLocatorSchema } from '../records/library.ts'
 import { countSchema } from '../records/scalars.ts'
-import { officeFormatSchema } from './officeFormats.ts'
+import { documentFormatSchema } from './officeFormats.ts'
 
 const bytesSchema = z.custom<Uint8Array>((value) => value instanceof Uint8Array)
 
@@ -17,8 +17,8 @@ export type DocumentPiece = z.infer<typeof documentPieceSchema>
 
 /** What the main process asks of the one that reads documents. */
 export const documentProtocol = {
-  readOffice: request(
-    z.object({ path: z.string(), format: officeFormatSchema, maximumCharacters: countSchema }),
+  readText: request(
+    z.object({ path: z.string(), format: documentFormatSchema, maximumCharacters: countSchema }),
     z.object({ pieces: z.array(documentPieceSchema), truncated: z.boolean() }),
   ),
   /** Answers each page as a PNG picture, null for one that is damaged. */

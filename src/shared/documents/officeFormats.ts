@@ -1,13 +1,11 @@
 import * as z from 'zod'
 
-export const officeFormatSchema = z.enum([
-  'word',
-  'spreadsheet',
-  'presentation',
-  'rich-text',
-  'email',
-])
+const officeFormatSchema = z.enum(['word', 'spreadsheet', 'presentation', 'rich-text', 'email'])
 export type OfficeFormat = z.infer<typeof officeFormatSchema>
+
+/** All whose text takes more than decoding. */
+export const documentFormatSchema = z.enum([...officeFormatSchema.options, 'pdf'])
+export type DocumentFormat = z.infer<typeof documentFormatSchema>
 
 const formats: Record<string, OfficeFormat> = {
   docx: 'word',

@@ -1,15 +1,15 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { makeOfficeFile } from '../../../test/documents/makeOfficeFile.ts'
-import { makeTestFolder } from '../../../test/support/bundlePrograms.ts'
-import type { OfficeFormat } from '../../shared/documents/officeFormats.ts'
-import { readOfficeDocument } from './readOfficeDocument.ts'
+import { makeOfficeFile } from '../../test/documents/makeOfficeFile.ts'
+import { makeTestFolder } from '../../test/support/bundlePrograms.ts'
+import type { DocumentFormat } from '../shared/documents/officeFormats.ts'
+import { readDocumentText } from './readDocumentText.ts'
 
-async function read(format: OfficeFormat, file: string | Buffer, maximumCharacters = 10_000) {
+async function read(format: DocumentFormat, file: string | Buffer, maximumCharacters = 10_000) {
   const path = join(await makeTestFolder(), 'document')
   await writeFile(path, file)
-  const { pieces, truncated } = await readOfficeDocument({ path, format, maximumCharacters })
+  const { pieces, truncated } = await readDocumentText({ path, format, maximumCharacters })
   return { text: pieces.map(({ lead, text }) => lead + text).join(''), pieces, truncated }
 }
 
