@@ -1,8 +1,7 @@
 import { readFile, stat } from 'node:fs/promises'
 import { basename } from 'node:path'
 import type { DocumentPiece } from '../shared/documents/documentProtocol.ts'
-import type { DocumentFormat } from '../shared/documents/officeFormats.ts'
-import { ProductError } from '../shared/errors/ProductError.ts'
+import { assertOfficeSize, type DocumentFormat } from '../shared/documents/officeFormats.ts'
 import { cutText } from '../shared/memory/cutText.ts'
 import { readEmail } from './office/readEmail.ts'
 import { readPresentation } from './office/readPresentation.ts'
@@ -17,7 +16,6 @@ interface Request {
   maximumCharacters: number
 }
 
-const maximumOfficeBytes = 25_000_000
 /** A workbook has a piece for each cell. */
 const maximumPieces = 100_000
 
@@ -34,10 +32,7 @@ const readers: Record<DocumentFormat, Reader> = {
 }
 
 export async function readDocumentText({ path, format, maximumCharacters }: Request) {
-  if (format !== 'pdf' && (await stat(path)).size > maximumOfficeBytes) {
-    const message = `${basename(path)} is larger than the 25 MB office-document limit.`
-    throw new ProductError('validation-failed', message)
-  }
+  if (format !== 'pdf') assertOfficeSize(basename(path), (await stat(path)).size)
   const pieces = await readers[format](await readFile(path), maximumCharacters)
   return cutPieces(pieces, maximumCharacters)
 }

@@ -2,7 +2,11 @@ import { readFile, stat } from 'node:fs/promises'
 import { basename, extname } from 'node:path'
 import type { OfficeTextExtractor } from '../../library/extraction/OfficeTextExtractor.ts'
 import { decodeText, isBinary } from '../../shared/documents/decodeText.ts'
-import { type OfficeFormat, officeFormatOf } from '../../shared/documents/officeFormats.ts'
+import {
+  assertOfficeSize,
+  type OfficeFormat,
+  officeFormatOf,
+} from '../../shared/documents/officeFormats.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { readStart } from '../../shared/node/storage/readStart.ts'
 import type { ContextAttachment } from '../../shared/records/runProfiles.ts'
@@ -24,9 +28,8 @@ interface AttachableFile {
   officeFormat?: OfficeFormat
 }
 
-const inlineLimit = 10_000_000
-const byPathLimit = 250_000_000
-const officeLimit = 25_000_000
+const inlineLimit = [10_000_000, 'document'] as const
+const byPathLimit = [250_000_000, 'media'] as const
 const officeCharacters = 240_000
 const textBytes = 240_000
 
@@ -79,21 +82,18 @@ async function inspectFile(path: string): Promise<AttachableFile> {
   const name = basename(path)
   const extension = extname(path).toLowerCase()
   const { size } = await stat(path)
-  const refuseAbove = (limit: number, kind: string) => {
-    if (size <= limit) return
-    const message = `${name} is larger than the ${limit / 1_000_000} MB ${kind} limit.`
-    throw new ProductError('validation-failed', message)
-  }
-
   const mediaType = await sniffMediaType(path, extension)
   if (mediaType) {
-    if (isSentByPath(mediaType)) refuseAbove(byPathLimit, 'media attachment')
-    else refuseAbove(inlineLimit, 'document attachment')
+    const [limit, kind] = isSentByPath(mediaType) ? byPathLimit : inlineLimit
+    if (size > limit) {
+      const message = `${name} is larger than the ${limit / 1_000_000} MB ${kind} attachment limit.`
+      throw new ProductError('validation-failed', message)
+    }
     return { size, extension, mediaType }
   }
   const officeFormat = officeFormatOf(path)
   if (officeFormat) {
-    refuseAbove(officeLimit, 'office-document')
+    assertOfficeSize(name, size)
     return { size, extension, officeFormat }
   }
   if (mediaExtensions.has(extension)) {

@@ -84,7 +84,7 @@ export class ConversationRuns {
       this.#needs.activeRuns.end(run.runId)
       throw failure
     }
-    if (!queued) this.#needs.ports.attachments?.release(message.contexts.map(({ id }) => id))
+    if (!queued) this.#needs.ports.attachments.release(message.contexts.map(({ id }) => id))
     const { runId, conversationId, startedAt } = run
     return { runId, conversationId, startedAt }
   }

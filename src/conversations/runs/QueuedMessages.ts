@@ -61,7 +61,7 @@ export class QueuedMessages {
       queuedAt: new Date().toISOString(),
     }
     await queue.enqueue(workspaceId, queued)
-    ports.attachments?.release(contexts.map(({ id }) => id))
+    ports.attachments.release(contexts.map(({ id }) => id))
     queueChanged(conversationId)
     this.#inBackground(this.#continueIfAnswered(conversationId))
     return queued

@@ -3,19 +3,12 @@ import { cutText } from '../../shared/memory/cutText.ts'
 import type { ConversationRunStart } from '../../shared/records/conversationRunStart.ts'
 import type { StoredQueuedMessage } from '../../shared/records/conversations.ts'
 import type { MailThread } from '../../shared/records/emailTriage.ts'
-import type { ContextAttachment } from '../../shared/records/runProfiles.ts'
 import type { RunAttachment } from '../../shared/records/runRequests.ts'
+import type { AttachmentRegistry } from '../attachments/AttachmentRegistry.ts'
 
-/** What a message may bring along comes from other services, each missing while it is not there. */
 export interface MessageSources {
-  attachments?: {
-    /** Reads what the user has attached, in the same order. */
-    resolve(contexts: ContextAttachment[]): Promise<RunAttachment[]>
-    /** The folders that the run may read because of them. */
-    authorizedRoots(contexts: ContextAttachment[]): string[]
-    /** Forgets what has been sent. */
-    release(ids: string[]): unknown
-  }
+  attachments: Pick<AttachmentRegistry, 'resolve' | 'authorizedRoots' | 'release'>
+  /** Missing while no service reads mail. */
   readMailThread?(threadId: string): Promise<MailThread>
 }
 
@@ -31,11 +24,8 @@ export async function resolveMessageContexts(
   { contexts, emailThreadId }: Pick<ConversationRunStart, 'contexts' | 'emailThreadId'>,
   { attachments, readMailThread }: MessageSources,
 ): Promise<MessageContexts> {
-  if (contexts.length > 0 && !attachments) {
-    throw new ProductError('unsupported', 'Files cannot be attached yet.')
-  }
-  const transientAuthorizedRoots = attachments?.authorizedRoots(contexts) ?? []
-  const resolvedContexts = (await attachments?.resolve(contexts)) ?? []
+  const transientAuthorizedRoots = attachments.authorizedRoots(contexts)
+  const resolvedContexts = await attachments.resolve(contexts)
   if (emailThreadId !== undefined) {
     // The earlier conversation may need a place as well.
     if (resolvedContexts.length >= maximumContexts - 1) {

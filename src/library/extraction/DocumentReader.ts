@@ -1,4 +1,4 @@
-import { stat } from 'node:fs/promises'
+import { rm, stat } from 'node:fs/promises'
 import { basename } from 'node:path'
 import * as z from 'zod'
 import type { DesktopServices } from '../../platform/Desktop.ts'
@@ -36,7 +36,8 @@ export class DocumentReader {
 
   /** The file holds which documents have ended the process. */
   constructor(services: DesktopServices, file: string, timeLimitMs = 120_000) {
-    this.#endings = new RecordFile(file, endingsSchema)
+    const setAside = () => rm(file)
+    this.#endings = new RecordFile(file, endingsSchema, { setAside })
     this.#client = new ProcessClient(services, {
       program: 'document-worker.js',
       title: 'Tavrin Documents',

@@ -1,4 +1,5 @@
 import * as z from 'zod'
+import { ProductError } from '../errors/ProductError.ts'
 
 const officeFormatSchema = z.enum(['word', 'spreadsheet', 'presentation', 'rich-text', 'email'])
 export type OfficeFormat = z.infer<typeof officeFormatSchema>
@@ -21,4 +22,11 @@ export function officeFormatOf(path: string): OfficeFormat | undefined {
   return Object.hasOwn(formats, extension.toLowerCase())
     ? formats[extension.toLowerCase()]
     : undefined
+}
+
+/** Reading takes many times the memory of the file. */
+export function assertOfficeSize(name: string, size: number) {
+  if (size <= 25_000_000) return
+  const message = `${name} is larger than the 25 MB office-document limit.`
+  throw new ProductError('validation-failed', message)
 }

@@ -48,6 +48,8 @@ export async function startConversations({
     officeText: documents.officeText,
     thumbnails: new Thumbnails(desktop.images),
   })
+  /** Whoever offers something to conversations puts it in when it opens, and takes it out at its end. */
+  const ports: ConversationPorts = { attachments }
   const preparer = new RequestAttachmentPreparer(documents.reader)
   runtime.ports.prepareAttachments = (given) => preparer.prepare(given)
   runtime.ports.communication = loadCommunicationPreferences
@@ -57,8 +59,7 @@ export async function startConversations({
     ...shared,
     runNotices: runEvents.notices,
     attachments,
-    /** Whoever offers something to conversations puts it in when it opens, and takes it out at its end. */
-    ports: { attachments } as ConversationPorts,
+    ports,
     lists: new ConversationLists(shared),
     organizer: new ConversationOrganizer(shared),
     transfers: new ConversationTransferService(stores.store),
