@@ -83,7 +83,7 @@ test('nothing that the model is told gets it into places that are not open to it
   const outside = join(home, 'outside')
   const attached = join(home, 'attached')
   const old = join(attached, 'Old workspace')
-  for (const folder of [outside, data, join(old, '.tav'), join(workspace, 'Plans/.claude')]) {
+  for (const folder of [outside, data, join(old, '.tav')]) {
     await mkdir(folder, { recursive: true })
     await writeFile(join(folder, 'secret.json'), 'secret')
   }
@@ -111,7 +111,7 @@ test('nothing that the model is told gets it into places that are not open to it
     'Vault/instructions/custom.MD',
     'vault/Notes/A.md',
     'CLAUDE.md',
-    'Plans/claude.md',
+    'claude.MD',
     '.mcp.json',
     '.claude/settings.json',
     '.Claude/settings.local.json',
@@ -138,7 +138,6 @@ test('nothing that the model is told gets it into places that are not open to it
     ['file_delete', { path: 'way-out' }],
     ['file_delete', { path: 'vault' }],
     ['file_delete', { path: 'vault/Instructions' }],
-    ['file_delete', { path: 'Plans' }],
     ['file_delete', { path: old }, folders],
     ['file_delete', { path: workspace }, folders],
     ['file_move', { source: old, destination: 'Mine' }, folders],

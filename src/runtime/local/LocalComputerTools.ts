@@ -101,10 +101,13 @@ export class LocalComputerTools implements ToolOwner, LocalWork {
       const { outcome, artifacts } = await this.#perform(toolName, parsed, context, policy, signal)
       diagnostics.emit('local.operation', { ...fields(), outcome: 'completed' })
       const receipt = await this.#receipts.ofSuccess(call, outcome)
-      const answer = { receipt, actionReceipt: localToolActionReceipt(receipt) }
-      if (artifacts.length === 0) return { result: outcome.result, ...answer }
-      const result = { ...outcome.result, displayedArtifacts: artifacts }
-      return { result, artifacts, ...answer }
+      const shown = artifacts.length > 0
+      return {
+        result: shown ? { ...outcome.result, displayedArtifacts: artifacts } : outcome.result,
+        artifacts: shown ? artifacts : undefined,
+        receipt,
+        actionReceipt: localToolActionReceipt(receipt),
+      }
     } catch (failure) {
       diagnostics.capture('local.operation', failure, { ...fields(), outcome: 'failed' })
       await this.#receipts.ofFailure(call, failure)

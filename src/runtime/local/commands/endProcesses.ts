@@ -22,23 +22,24 @@ export async function killProcessTree(child: ChildProcess, mark: string) {
     remaining = await signalAll(child.pid, mark, 0)
   }
   // One may start another while they are being ended.
-  for (let attempt = 0; remaining && attempt < 5; attempt++) {
-    remaining = await signalAll(child.pid, mark, 'SIGKILL')
+  for (let attempt = 0; attempt < 5; attempt++) {
+    if (!(await signalAll(child.pid, mark, 'SIGKILL'))) return
     await wait(20)
   }
 }
 
 /** Answers whether there was anybody left. */
 async function signalAll(group: number, mark: string, signal: NodeJS.Signals | 0) {
-  const strays = await findMarked(mark)
-  const reached = [-group, ...strays].map((target) => {
+  const marked = await findMarked(mark)
+  const reached = [-group, ...marked].map((target) => {
     try {
       return process.kill(target, signal)
     } catch {
       return false
     }
   })
-  return reached.includes(true)
+  // A group may consist of dead processes alone, which some systems keep for long.
+  return process.platform === 'linux' ? marked.length > 0 : reached[0]
 }
 
 /** Only Linux lets anybody look. */

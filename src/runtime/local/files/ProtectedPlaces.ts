@@ -15,12 +15,11 @@ interface Folders {
 const agentFiles = new Set([
   '.claude',
   '.claude.json',
-  '.mcp.json',
   'claude.md',
   'claude.local.md',
+  '.mcp.json',
   '.codex',
-  'agents.md',
-  'agents.override.md',
+  '.agents',
 ])
 
 /** What no tool for files may touch, whatever the user has authorized. Takes real paths. */
@@ -85,10 +84,7 @@ export class ProtectedPlaces {
     for (let item = path; item !== dirname(item); item = dirname(item)) {
       if (!agentFiles.has(keyOf(basename(item)))) continue
       const folder = dirname(item)
-      const isAboveWorkspace = isWithin(folder, workspace)
-      if (isAboveWorkspace || isWithin(workspace, folder) || keyOf(folder) === keyOf(home)) {
-        return true
-      }
+      if (isWithin(folder, workspace) || keyOf(folder) === keyOf(home)) return true
     }
     return false
   }
