@@ -19,7 +19,12 @@ export async function openLocalTools(documents: Record<string, string> = {}) {
   const places = await ProtectedPlaces.open({ workspace, data, home })
   // Whatever it gets, it makes a small picture of it.
   const images = { resize: async () => ({ bytes: Buffer.from('small'), width: 4, height: 3 }) }
-  const deliverables = new DeliverableRegistry({ workspace, places, images })
+  const deliverables = new DeliverableRegistry({
+    workspace,
+    places,
+    images,
+    officeText: () => undefined,
+  })
   const authority = new AuthorityPolicyFile(workspace)
   const writes = new WorkspaceWriteCoordinator(30_000, memory.turns)
   const open = () =>

@@ -269,6 +269,28 @@ test('an undo never destroys newer work, nor what a forged record names', async 
   expect(await readFile(join(workspace, 'vault/Notes/A.md'), 'utf8')).toBe('text')
 })
 
+test('of two copies, an undo removes only one that is still held elsewhere', async () => {
+  const { workspace, call } = await openLocalTools()
+  const undoToken = '22222222-2222-4222-8222-222222222222'
+  const [source, destination] = [join(workspace, 'Box'), join(workspace, 'Copy')]
+  const move = { operation: 'move', undoToken, source, destination, sourceRetained: true }
+  const record = { ...move, expectedCurrentRevision: null, createdAt: new Date().toISOString() }
+  const folder = join(workspace, '.tav/local-tools/undo')
+  await mkdir(folder, { recursive: true })
+  await writeFile(join(folder, `${undoToken}.json`), JSON.stringify(record))
+  for (const place of [source, destination]) {
+    await mkdir(place)
+    await writeFile(join(place, 'a.bin'), 'a')
+  }
+  await writeFile(join(destination, 'b.bin'), 'b')
+  await expect(call('file_undo', { undoToken })).rejects.toThrow('no longer available')
+  expect(await readdir(destination)).toEqual(['a.bin', 'b.bin'])
+  await writeFile(join(source, 'b.bin'), 'b')
+  await call('file_undo', { undoToken })
+  expect(await readOrNull(join(source, 'b.bin'))).toBeTruthy()
+  expect(await readOrNull(join(destination, 'b.bin'))).toBeNull()
+})
+
 test('a change that still waits when its run ends is not made', async () => {
   const { workspace, call, tools, writes } = await openLocalTools()
   let release = () => {}

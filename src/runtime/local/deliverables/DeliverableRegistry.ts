@@ -2,6 +2,7 @@ import { lstat, realpath } from 'node:fs/promises'
 import { basename, isAbsolute, join, relative, sep } from 'node:path'
 import * as z from 'zod'
 import type { DesktopImages } from '../../../platform/Desktop.ts'
+import { decodeText } from '../../../shared/documents/decodeText.ts'
 import { deliverableMissingError, ProductError } from '../../../shared/errors/ProductError.ts'
 import { productFolder } from '../../../shared/memory/workspaceLayout.ts'
 import { sha256Hex } from '../../../shared/node/sha256Hex.ts'
@@ -27,7 +28,7 @@ interface Needs {
   places: ProtectedPlaces
   images: Pick<DesktopImages, 'resize'>
   /** Gives the text of an Office document, and nothing for any other file. */
-  officeText?(path: string, maximumCharacters: number): Promise<Preview> | undefined
+  officeText(path: string, maximumCharacters: number): Promise<Preview> | undefined
 }
 
 const recordSchema = z.object({
@@ -110,11 +111,10 @@ export class DeliverableRegistry {
     if (/^(?:image\/|application\/pdf$)/.test(reference.mediaType)) {
       return { text: '', truncated: false }
     }
-    const office = await this.#needs.officeText?.(path, longestPreview)
+    const office = await this.#needs.officeText(path, longestPreview)
     if (office) return { text: office.text, truncated: office.truncated }
     const { start, size } = await readStartAndHash(path, longestPreview)
-    const text = new TextDecoder().decode(start, { stream: true })
-    return { text, truncated: size > start.length }
+    return { text: decodeText(start), truncated: size > start.length }
   }
 
   async #revisionOf(path: string) {

@@ -1,4 +1,5 @@
 import type { DesktopImages } from '../../../platform/Desktop.ts'
+import { decodeText } from '../../../shared/documents/decodeText.ts'
 import { ProductError } from '../../../shared/errors/ProductError.ts'
 import { sha256Hex } from '../../../shared/node/sha256Hex.ts'
 import { readStartAndHash } from '../../../shared/node/storage/copyFile.ts'
@@ -26,10 +27,7 @@ export class FileReading {
     await assertType(file, 'file')
     const { start, size, sha256: revision } = await readStartAndHash(file, maximumBytes, signal)
     const truncated = size > start.length
-    // A character that was cut at the end is left out.
-    const content = new TextDecoder('utf-8', { ignoreBOM: true }).decode(start, {
-      stream: truncated,
-    })
+    const content = decodeText(start)
     const targetLabel = folders.labelOf(file)
     return {
       result: { path: targetLabel, content, revision, bytes: size, truncated },

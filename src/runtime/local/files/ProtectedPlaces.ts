@@ -1,4 +1,4 @@
-import { readdir, realpath } from 'node:fs/promises'
+import { lstat, readdir, realpath } from 'node:fs/promises'
 import { basename, dirname, join, resolve, sep } from 'node:path'
 import { ProductError } from '../../../shared/errors/ProductError.ts'
 import { memoryRoot, productFolder } from '../../../shared/memory/workspaceLayout.ts'
@@ -69,8 +69,8 @@ export class ProtectedPlaces {
   /** For a whole folder, which may come to lie elsewhere. */
   async assertMayMove(path: string, destination = path) {
     this.assertMayChange(destination)
-    const entries = await readdir(path, { withFileTypes: true }).catch(() => [])
-    for (const entry of entries) {
+    if (!(await lstat(path)).isDirectory()) return
+    for (const entry of await readdir(path, { withFileTypes: true })) {
       const inside = join(path, entry.name)
       const place = join(destination, entry.name)
       if (entry.isDirectory()) await this.assertMayMove(inside, place)
