@@ -1,6 +1,6 @@
 import { readFile, stat } from 'node:fs/promises'
 import { basename } from 'node:path'
-import type { DocumentPiece } from '../shared/documents/documentProtocol.ts'
+import { type DocumentPiece, maximumPieces } from '../shared/documents/documentProtocol.ts'
 import { assertOfficeSize, type DocumentFormat } from '../shared/documents/officeFormats.ts'
 import { cutText } from '../shared/memory/cutText.ts'
 import { readEmail } from './office/readEmail.ts'
@@ -15,9 +15,6 @@ interface Request {
   format: DocumentFormat
   maximumCharacters: number
 }
-
-/** A workbook has a piece for each cell. */
-const maximumPieces = 100_000
 
 /** One that can stop early need not read what would be cut off. */
 type Reader = (file: Buffer, maximumCharacters: number) => Promise<DocumentPiece[]>

@@ -1,4 +1,4 @@
-import type { DocumentPiece } from '../../shared/documents/documentProtocol.ts'
+import { type DocumentPiece, maximumPieces } from '../../shared/documents/documentProtocol.ts'
 import { cutText } from '../../shared/memory/cutText.ts'
 import { readOfficeParts } from './readOfficeParts.ts'
 import { readRelationships } from './readRelationships.ts'
@@ -10,13 +10,16 @@ const wanted =
 /** How Japanese words are read aloud. */
 const pronunciation = /^rPh$/
 
-/** Each cell with its place. */
-export async function readWorkbook(file: Buffer): Promise<DocumentPiece[]> {
+/** Each cell with its place. Of a sheet that is too long for the whole text, only the beginning. */
+export async function readWorkbook(
+  file: Buffer,
+  maximumCharacters: number,
+): Promise<DocumentPiece[]> {
   const parts = await readOfficeParts(file, wanted)
   const strings = readSharedStrings(parts.get('xl/sharedStrings.xml'))
   return listSheets(parts).flatMap(({ name, part }) => {
     const sheet = cutText(name, 200)
-    const cells = readCells(parts.get(part), strings, sheet)
+    const cells = readCells(parts.get(part) ?? '', strings, { sheet, maximumCharacters })
     const heading = `\n\n## Sheet: ${sheet}\n\n`
     if (cells[0]) cells[0].lead = heading
     else {
@@ -64,12 +67,18 @@ function readSharedStrings(xml = '') {
   return strings
 }
 
-function readCells(xml: string | undefined, strings: string[], sheet: string) {
+function readCells(
+  xml: string,
+  strings: string[],
+  { sheet, maximumCharacters }: { sheet: string; maximumCharacters: number },
+) {
   const cells: DocumentPiece[] = []
   let cell = { reference: '', type: '', v: '', t: '', f: '' }
   let field = ''
   let lead = '\n'
-  readXml(xml ?? '', pronunciation, {
+  let length = 0
+  readXml(xml, pronunciation, {
+    isFull: () => length > maximumCharacters || cells.length > maximumPieces,
     opened(name, attribute) {
       if (name === 'row') lead = '\n'
       if (name === 'c') {
@@ -88,6 +97,7 @@ function readCells(xml: string | undefined, strings: string[], sheet: string) {
       if (text === '') return
       const locator = { kind: 'sheet-cell', sheet, cell: cutText(cell.reference, 40) } as const
       cells.push({ lead, text: `${cell.reference}: ${text}`, locator })
+      length += text.length
       lead = ' | '
     },
   })

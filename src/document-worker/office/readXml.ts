@@ -6,9 +6,12 @@ export interface XmlListener {
   opened?(name: string, attribute: (name: string) => string | undefined, parent?: string): void
   closed?(name: string): void
   text?(text: string): void
+  /** Whoever has enough spares itself the rest. */
+  isFull?(): boolean
 }
 
 const deepestNesting = 1000
+const sliceLength = 65_536
 
 /** Tells the elements of a document in order, without those that `skipped` names. */
 export function readXml(xml: string, skipped: RegExp | null, listener: XmlListener) {
@@ -36,7 +39,9 @@ export function readXml(xml: string, skipped: RegExp | null, listener: XmlListen
   parser.on('text', (text) => {
     if (open.length <= skippedFrom) listener.text?.(text)
   })
-  parser.write(xml).close()
+  for (let start = 0; start < xml.length && !listener.isFull?.(); start += sliceLength) {
+    parser.write(xml.slice(start, start + sliceLength))
+  }
 }
 
 function localName(name: string) {

@@ -15,11 +15,14 @@ const documentPieceSchema = z.object({
 })
 export type DocumentPiece = z.infer<typeof documentPieceSchema>
 
+/** A workbook has one for each cell. */
+export const maximumPieces = 100_000
+
 /** What the main process asks of the one that reads documents. */
 export const documentProtocol = {
   readText: request(
     z.object({ path: z.string(), format: documentFormatSchema, maximumCharacters: countSchema }),
-    z.object({ pieces: z.array(documentPieceSchema), truncated: z.boolean() }),
+    z.object({ pieces: z.array(documentPieceSchema).max(maximumPieces), truncated: z.boolean() }),
   ),
   /** Answers each page as a PNG picture, null for one that is damaged. */
   renderPdf: request(
