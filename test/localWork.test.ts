@@ -1,10 +1,16 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { PNG } from 'pngjs'
 import { expect, test, vi } from 'vitest'
+import type { FileDeliverableReference } from '../src/shared/records/deliverables.ts'
 import type { ArtifactReference } from '../src/shared/records/runs.ts'
+import { startAgents } from './agents/startAgents.ts'
 import { findProcesses } from './support/findProcesses.ts'
+import { openWorkspaceWindow } from './support/openWindow.ts'
 import { startAiShell } from './support/startAiShell.ts'
-import { identity } from './support/startWorkspaceShell.ts'
+import { startKeyStore } from './support/startKeyStore.ts'
+import { startSessionBus } from './support/startSessionBus.ts'
+import { identity, makeHome } from './support/startWorkspaceShell.ts'
 
 test.each(['anthropic', 'openai'])(
   'a conversation with %s reads a file, runs a command and makes a document',
@@ -83,3 +89,33 @@ test.each(['a stop', 'another workspace', 'the quit'])(
     await vi.waitFor(() => expect(left()).toEqual([]), 10_000)
   },
 )
+
+test('a picture is seen by the model, and shown in the window', async () => {
+  const agents = await startAgents()
+  const bus = await startSessionBus()
+  await startKeyStore(bus)
+  const { page, path } = await openWorkspaceWindow(await makeHome(), { agents, bus })
+  await writeFile(join(path, 'logo.png'), PNG.sync.write(new PNG({ width: 3000, height: 30 })))
+  let seen: unknown
+  let shown: FileDeliverableReference | undefined
+  agents.when('logo', async (model) => {
+    seen = await model.use('file_view_image', { path: 'logo.png' })
+    type Shown = { displayedArtifacts: FileDeliverableReference[] }
+    const result = await model.use<Shown>('file_show', { path: 'logo.png' })
+    shown = result.displayedArtifacts[0]
+    return 'Here it is.'
+  })
+  await page.getByRole('button', { name: 'Ask Tavrin' }).click()
+  await page.getByRole('textbox', { name: 'Message' }).fill('Show me the logo')
+  await page.keyboard.press('Enter')
+  await page.getByRole('log').getByText('Here it is.').waitFor()
+  expect(seen).toBe('[image]')
+  const address = `tav-preview://deliverable/${shown!.artifactId}?revision=${shown!.revision}`
+  const width = await page.evaluate(async (source) => {
+    const image = new Image()
+    image.src = source
+    await image.decode()
+    return image.naturalWidth
+  }, address)
+  expect(width).toBe(3000)
+})

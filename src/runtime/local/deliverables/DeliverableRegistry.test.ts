@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openLocalTools } from '../../../../test/support/openLocalTools.ts'
 import { sha256Hex } from '../../../shared/node/sha256Hex.ts'
+import type { LocalToolName } from '../../../shared/records/localTools.ts'
 
 test('a document opens as long as it is the one that was shown', async () => {
   const { workspace, deliverables, call } = await openLocalTools()
@@ -66,7 +67,7 @@ test('the user gets a card for each document that a call makes, and for no other
   await writeFile(join(workspace, 'Reports/same.csv'), 'same')
   const command =
     'echo a > new.txt; echo b >> old.csv; mkdir -p tmp; echo c > tmp/c.txt; echo d > d.bin'
-  const cards = async (name: 'command_execute' | 'file_write', given: object) => {
+  const cards = async (name: LocalToolName, given: object) => {
     const { artifacts = [] } = await call(name, given)
     return artifacts.map(({ relativePath, operation }) => `${operation} ${relativePath}`).sort()
   }
@@ -79,5 +80,7 @@ test('the user gets a card for each document that a call makes, and for no other
   const note = { path: 'Reports/note.md', content: 'text' }
   expect(await cards('file_write', note)).toEqual(['created Reports/note.md'])
   expect(await cards('file_write', { ...note, path: 'README.md' })).toEqual([])
+  expect(await cards('file_write', { ...note, path: 'build/note.md' })).toEqual([])
+  expect(await cards('file_show', { path: 'build/note.md' })).toEqual(['shown build/note.md'])
   await expect(call('file_show', { path: 'Reports/d.bin' })).rejects.toThrow('cannot be previewed')
 })

@@ -1,5 +1,5 @@
 import { lstat } from 'node:fs/promises'
-import { relative } from 'node:path'
+import { basename, isAbsolute, relative } from 'node:path'
 import {
   deliverableMediaType,
   type FileDeliverableReference,
@@ -34,7 +34,7 @@ export class OutputCapture {
       const { presentation, outputPaths, cwd } = given as LocalToolArguments['command_execute']
       if (presentation === 'background') return null
       const folder = await folders.find(cwd)
-      for (const path of outputPaths) await capture.#watch(path, folder)
+      for (const path of outputPaths) await capture.#watch(path, basename(path), folder)
       const documents = await capture.#documentsIn(folder)
       if (documents) capture.#watched = folder
       for (const path of documents ?? []) await capture.#note(path)
@@ -43,12 +43,14 @@ export class OutputCapture {
     if (tool !== 'file_write' && tool !== 'file_patch' && tool !== 'file_show') return null
     const { path, presentation } = given as LocalToolArguments['file_write']
     if (presentation === 'background') return null
-    await capture.#watch(path)
+    // What is written into a folder for by-products is one, but what the user asks to see is not.
+    const isMeant = tool === 'file_show' || isAbsolute(path)
+    await capture.#watch(path, isMeant ? basename(path) : path)
     return capture
   }
 
-  async #watch(path: string, from?: string) {
-    if (!deliverableMediaType(path)) return
+  async #watch(path: string, name: string, from?: string) {
+    if (!deliverableMediaType(name)) return
     const found = await this.#folders.find(path, from).catch(() => null)
     if (found) await this.#note(found)
   }
