@@ -17,6 +17,8 @@ interface EndedCall {
   startedAt: number
 }
 
+type Stamp = 'receiptId' | 'occurredAt' | 'durationMs' | 'reversible'
+
 /** Keeps a record of each call, without what was read or written. */
 export class LocalReceipts {
   #folder: string
@@ -52,16 +54,7 @@ export class LocalReceipts {
 
   async #write(
     { startedAt, ...call }: EndedCall,
-    outcome: Pick<
-      LocalToolReceipt,
-      | 'status'
-      | 'targetLabel'
-      | 'summary'
-      | 'undoToken'
-      | 'evidenceHash'
-      | 'exitCode'
-      | 'outputTruncated'
-    >,
+    outcome: Omit<LocalToolReceipt, keyof EndedCall | Stamp>,
   ) {
     const receipt: LocalToolReceipt = {
       receiptId: randomUUID(),
