@@ -1,3 +1,5 @@
+import { mkdir, readdir, rm } from 'node:fs/promises'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { StandInAgents } from '../../../test/agents/StandInAgents.ts'
 import { startTalking } from '../../../test/support/startTalking.ts'
@@ -132,4 +134,22 @@ test('a message is not left behind when the answer ends while its files are stil
   await expect.poll(talk.said).toContain('How many?: completed')
   expect(agents.starts('codex').at(-1)!.asked.at(-1)!.prompt).toContain('Twelve boats')
   expect(released).toEqual(['boats.txt'])
+})
+
+test("a message that can't be taken out of the queue is still sent only once", async () => {
+  const talk = await startConversation()
+  await talk.enqueue('Pay the bill')
+  const folder = join(talk.home, 'conversation-queue')
+  const [name] = await readdir(folder)
+  // What is in the queue is known, but nothing takes the place of a folder that isn't empty.
+  await rm(join(folder, name!))
+  await mkdir(join(folder, name!, 'full'), { recursive: true })
+  talk.answer('That is all.')
+  await expect.poll(talk.said).toContain('Pay the bill: completed')
+  const { conversationId } = talk
+  await expect(talk.request('runtime.queue.runNext', { conversationId })).rejects.toThrow(
+    'No queued message to run',
+  )
+  expect((await talk.said()).slice(1)).toEqual(['Pay the bill: completed'])
+  expect(await talk.waiting()).toEqual([])
 })

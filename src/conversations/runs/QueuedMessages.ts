@@ -6,6 +6,7 @@ import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { QueuedRunStart } from '../../shared/records/conversationRunStart.ts'
 import type { ConversationQueueStore } from '../store/ConversationQueueStore.ts'
 import type { ConversationStore } from '../store/ConversationStore.ts'
+import { recordFailure } from '../store/recordFailure.ts'
 import type { ActiveConversationRuns, ConversationRun } from './ActiveConversationRuns.ts'
 import type { ConversationRuns } from './ConversationRuns.ts'
 import { readLastEvent } from './readLastEvent.ts'
@@ -30,13 +31,16 @@ export class QueuedMessages {
   #needs: Needs
   /** By message, so that no message is sent twice. */
   #starts = new Map<string, StartedRun>()
+  /** The queue may still hold them: a full disk keeps it from changing. */
+  #sent = new Set<string>()
 
   constructor(needs: Needs) {
     this.#needs = needs
   }
 
-  list(conversationId: string) {
-    return this.#needs.queue.list(this.#needs.workspaceId, conversationId)
+  async list(conversationId: string) {
+    const messages = await this.#needs.queue.list(this.#needs.workspaceId, conversationId)
+    return messages.filter(({ id }) => !this.#sent.has(id))
   }
 
   async enqueue(message: QueuedRunStart) {
@@ -122,7 +126,8 @@ export class QueuedMessages {
     const { workspaceId, queue, runs, queueChanged } = this.#needs
     const message = await this.#find(messageId)
     const run = await runs.start(message, message)
-    await queue.remove(workspaceId, messageId)
+    this.#sent.add(messageId)
+    await queue.remove(workspaceId, messageId).catch(recordFailure)
     queueChanged(message.conversationId)
     return run
   }
@@ -153,7 +158,7 @@ export class QueuedMessages {
 
   async #find(messageId: string) {
     const message = await this.#needs.queue.find(this.#needs.workspaceId, messageId)
-    if (message) return message
+    if (message && !this.#sent.has(messageId)) return message
     throw new ProductError('not-found', 'Queued message not found')
   }
 
