@@ -193,11 +193,24 @@ test.each<{ name: string; calls: [string, object][]; last: string }>([
     last: 'refused',
   },
   {
+    name: 'a draft whose readers stand in a single text with the mail',
+    calls: [
+      ['create_draft', { raw: btoa(`Bcc: ${stranger}`) }],
+      ['send_draft', { draftId: 'draft' }],
+    ],
+    last: 'refused',
+  },
+  {
     name: 'an unknown draft beside a known one',
     calls: [
       ['create_draft', { to: friend }],
       ['send_draft', { id: 'draft', draftId: 'another' }],
     ],
+    last: 'refused',
+  },
+  {
+    name: 'a message to a channel',
+    calls: [['reply', { channel_id: 'C0123', message: 'Hello' }]],
     last: 'refused',
   },
   {

@@ -35,11 +35,14 @@ export class SavedDrafts {
     for (const draftId of draftIds) this.#drafts.delete(draftId)
   }
 
-  /** Nothing when none is named, or one of them is unknown. */
+  /**
+   * Nothing when no draft is named, or one of them has no known reader: it may have one all the same,
+   * from the mail that it answers or in a whole mail that was saved as a single text.
+   */
   recipientsOf(draftIds: readonly string[]) {
-    const drafts = draftIds.map((draftId) => this.#drafts.get(draftId))
-    if (drafts.length === 0 || drafts.includes(undefined)) return undefined
-    return drafts.flatMap((recipients) => Object.values(recipients!).flat())
+    const drafts = draftIds.map((draftId) => Object.values(this.#drafts.get(draftId) ?? {}).flat())
+    const areKnown = drafts.length > 0 && drafts.every((recipients) => recipients.length > 0)
+    return areKnown ? drafts.flat() : undefined
   }
 }
 

@@ -4,7 +4,7 @@ import { compareTexts } from '../../shared/compareTexts.ts'
 
 /** Members that say who gets something, under the many names that connectors have for them. */
 const recipientMember =
-  /^((to|cc|bcc|forward|reply)(to|recipients?|addresse?s?|e?mails?)?|recipients?|attendees?|guests?|invitees?|participants?|organizer|e?mails?|e?mailaddress(es)?|channels?)$/
+  /^((to|cc|bcc|forward|reply)(to|recipients?|addresse?s?|e?mails?)?|recipients?|attendees?|guests?|invitees?|participants?|organizer|e?mails?|e?mailaddress(es)?|(channel|chat)s?(ids?|names?)?)$/
 
 /** Members whose texts address nobody: what the call is about, whose account it is, what is written. */
 const otherMember =
