@@ -1,4 +1,5 @@
 import type { RunAttachment, RunRequest } from '../../shared/records/runRequests.ts'
+import { quoteEvidence } from '../../shared/runtime/quoteEvidence.ts'
 import type { SDKUserMessage } from '../agentSdk.ts'
 
 type ContentBlock = Exclude<SDKUserMessage['message']['content'], string>[number]
@@ -50,7 +51,7 @@ function attachmentBlocks(
     taggedText(
       'tavrin_context',
       { kind, label: escapeAttribute(label), truncated: String(truncated) },
-      content,
+      quoteEvidence(content),
     ),
   ]
 }

@@ -1,5 +1,6 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { RunAttachment } from '../../shared/records/runRequests.ts'
+import { quoteEvidence } from '../../shared/runtime/quoteEvidence.ts'
 
 export interface Skill {
   name: string
@@ -26,8 +27,9 @@ function attachmentItem({ encoding, mediaType, content, label }: RunAttachment) 
   }
   if (encoding === 'utf8') {
     // As JSON, so that no file's name can pass for the end of the mark.
-    const name = JSON.stringify(label)
-    return textItem(`<untrusted_context name=${name}>\n${content}\n</untrusted_context>`)
+    const name = quoteEvidence(JSON.stringify(label))
+    const evidence = quoteEvidence(content)
+    return textItem(`<untrusted_context name=${name}>\n${evidence}\n</untrusted_context>`)
   }
   const message = 'This attachment needs local extraction before ChatGPT can analyze it.'
   throw new ProductError('unsupported', message)
