@@ -19,13 +19,12 @@ export function ConversationHead({ active }: Props) {
   const rail = useContextNavigation()
   return (
     <header className={styles.head}>
-      {!rail.open && (
-        <IconButton
-          label="Show conversation navigation"
-          icon={<PanelLeft size={18} strokeWidth={1.75} />}
-          onClick={() => rail.setOpen(true)}
-        />
-      )}
+      <IconButton
+        label={`${rail.open ? 'Collapse' : 'Show'} conversation navigation`}
+        className={styles.navigation}
+        icon={<PanelLeft size={18} strokeWidth={1.75} />}
+        onClick={() => rail.setOpen(!rail.open)}
+      />
       <h1>{title}</h1>
       <RuntimeStatusNotice status={status} />
     </header>

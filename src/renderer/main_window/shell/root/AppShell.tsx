@@ -7,6 +7,7 @@ import { BridgeClient } from '../client/BridgeClient.ts'
 import { describeBridgeError } from '../client/bridgeErrors.ts'
 import { Notice } from '../elements/Notice.tsx'
 import { PageTitle } from '../elements/PageFrame.tsx'
+import { RenderBoundary } from '../elements/RenderBoundary.tsx'
 import { MemoryDestinationTracker } from '../memory/MemoryDestinationTracker.tsx'
 import { MemoryProblems } from '../memory/MemoryProblems.tsx'
 import { MemorySectionNav } from '../memory/MemorySectionNav.tsx'
@@ -22,7 +23,7 @@ import styles from './AppShell.module.css'
 import { NavRail } from './NavRail.tsx'
 import { PageArrival } from './PageArrival.tsx'
 import { pageLinks } from './pages.tsx'
-import { RouteStage } from './RouteStage.tsx'
+import { FailedPage, RouteStage } from './RouteStage.tsx'
 import { resolveRoutePage } from './resolveRoutePage.ts'
 import { SelectedMemory } from './SelectedMemory.tsx'
 import { useRailExpansion } from './useRailExpansion.ts'
@@ -66,6 +67,7 @@ export function AppShell(appearance: AppearanceControls) {
       <div className={styles.shell}>
         <NavRail
           open={rail.open}
+          isOver={rail.open && !rail.wide}
           onOpenChange={rail.choose}
           controlKey={windowsKeys ? 'Ctrl+' : '⌘'}
           askLabel={`Ask ${assistantName}`}
@@ -103,7 +105,14 @@ export function AppShell(appearance: AppearanceControls) {
             >
               <MemoryDestinationTracker />
               <PageArrival stage={stage} />
-              <ConversationsPage active={pathname === AppRoutes.conversations} />
+              <RenderBoundary
+                subject={`${manifest?.workspaceId} ${pathname}`}
+                fallback={(retry) =>
+                  pathname === AppRoutes.conversations && <FailedPage onRetry={retry} />
+                }
+              >
+                <ConversationsPage active={pathname === AppRoutes.conversations} />
+              </RenderBoundary>
               <RouteStage {...appearance} />
             </section>
             <SelectedMemory />

@@ -1,5 +1,5 @@
 import { MessageSquarePlus, PanelLeftClose, PanelLeftOpen, Search } from 'lucide-react'
-import type { Ref } from 'react'
+import { type Ref, type RefObject, useEffect, useEffectEvent, useRef } from 'react'
 import { useLocation } from 'react-router'
 import { BrandMark } from '../elements/BrandMark.tsx'
 import { IconButton } from '../elements/IconButton.tsx'
@@ -13,6 +13,8 @@ import { pageLinks } from './pages.tsx'
 
 interface Props {
   open: boolean
+  /** It lies over the page, which has no room for it. */
+  isOver: boolean
   onOpenChange: (open: boolean) => void
   /** "Ctrl+" or "⌘", before the letter of a shortcut. */
   controlKey: string
@@ -29,6 +31,7 @@ interface Props {
 /** The window's left edge: where to go, and what to do from anywhere. */
 export function NavRail({
   open,
+  isOver,
   onOpenChange,
   controlKey,
   askLabel,
@@ -39,18 +42,12 @@ export function NavRail({
   onOpenAbout,
   contextRef,
 }: Props) {
+  const rail = useRef<HTMLElement>(null)
   const toggleLabel = open ? 'Collapse navigation' : 'Expand navigation'
   return (
     <>
-      {open && (
-        <button
-          type="button"
-          className={styles.veil}
-          aria-label="Collapse conversation navigation"
-          onClick={() => onOpenChange(false)}
-        />
-      )}
-      <nav className={styles.rail} data-open={open} aria-label="Application">
+      {isOver && <Veil rail={rail} onClose={() => onOpenChange(false)} />}
+      <nav ref={rail} className={styles.rail} data-open={open} aria-label="Application">
         <div className={styles.brand}>
           <BrandMark size={26} />
           {open && <span>Tavrin</span>}
@@ -122,6 +119,42 @@ export function NavRail({
         {open && version && <VersionFooter {...version} onOpenAbout={onOpenAbout} />}
       </nav>
     </>
+  )
+}
+
+interface VeilProps {
+  rail: RefObject<HTMLElement | null>
+  onClose: () => void
+}
+
+/** Lies over the page while the rail does. The keyboard is in the rail until it closes. */
+function Veil({ rail, onClose }: VeilProps) {
+  useEffect(() => {
+    const before = document.activeElement
+    const element = rail.current!
+    element.querySelector('button')!.focus()
+    return () => {
+      if (element.contains(document.activeElement) && before instanceof HTMLElement) before.focus()
+    }
+  }, [rail])
+
+  const press = useEffectEvent((event: KeyboardEvent) => {
+    if (event.key !== 'Escape' || event.defaultPrevented) return
+    event.preventDefault()
+    onClose()
+  })
+  useEffect(() => {
+    document.addEventListener('keydown', press)
+    return () => document.removeEventListener('keydown', press)
+  }, [])
+
+  return (
+    <button
+      type="button"
+      className={styles.veil}
+      aria-label="Collapse conversation navigation"
+      onClick={onClose}
+    />
   )
 }
 

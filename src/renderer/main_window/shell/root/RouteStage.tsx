@@ -40,7 +40,7 @@ export function RouteStage(appearance: AppearanceControls) {
   )
 }
 
-function FailedPage({ onRetry }: { onRetry: () => void }) {
+export function FailedPage({ onRetry }: { onRetry: () => void }) {
   return (
     <EmptyState
       icon={<TriangleAlert size={24} strokeWidth={1.5} />}
