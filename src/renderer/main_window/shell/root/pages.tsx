@@ -89,9 +89,12 @@ export const pages: Page[] = [
     section: 'Tavrin',
     title: 'Import conversations',
     icon: MessagesSquare,
-    later: {
-      text: 'Bring in what you have discussed elsewhere. This comes with a later version.',
-    },
+    Content: loadLate(
+      async () =>
+        (await import('../../conversations/import/ConversationImportPage.tsx'))
+          .ConversationImportPage,
+      'Opening the page…',
+    ),
   },
   {
     path: AppRoutes.work,

@@ -1,0 +1,134 @@
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import type { ImportCandidate, ImportContainer } from '../src/shared/records/conversationImports.ts'
+import { makeConversations } from './imports/makeConversations.ts'
+import { sampleSources } from './imports/sampleSources.ts'
+import { AnswerTable } from './support/AnswerTable.ts'
+import { findAccessProblems } from './support/findAccessProblems.ts'
+import { openWorkspaceWindow } from './support/openWindow.ts'
+import { startKeyStore } from './support/startKeyStore.ts'
+import { startSessionBus } from './support/startSessionBus.ts'
+import { makeHome } from './support/startWorkspaceShell.ts'
+
+async function openImport(page: Page) {
+  await page.getByRole('link', { name: 'Settings' }).click()
+  await page.locator('summary', { hasText: 'Conversation history' }).click()
+  await page.getByRole('button', { name: 'Import conversations' }).click()
+}
+
+test('250 conversations come in from two sources; one import is cancelled and taken back', async () => {
+  const home = await makeHome()
+  const bus = await startSessionBus()
+  await startKeyStore(bus)
+  const write = (sourceId: string, count: number, from: number) => {
+    const source = sampleSources.find(
+      (sample) => sample.sourceId === sourceId && sample.generation === 'current',
+    )
+    const folder = '/home/ana/Code/garden'
+    const facts = { folder, isArchived: false }
+    const conversations = makeConversations(count, { from }).map((one) => ({ ...one, ...facts }))
+    return source!.write(home, conversations)
+  }
+  await write('codex', 130, 0)
+  await write('claude-code', 120, 200)
+  const { page, invoke } = await openWorkspaceWindow(home, { bus })
+  const button = (name: string | RegExp) => page.getByRole('button', { name })
+  const stored = async () => (await invoke('runtime.conversations.list', { limit: 1 })).total
+  const importAll = async (source: string, count: number) => {
+    await button(source).click()
+    await button(/garden/).click()
+    await page.getByRole('combobox', { name: 'Conversation lifecycle' }).click()
+    await page.getByRole('option', { name: 'All' }).click()
+    const list = page.getByRole('list', { name: 'Conversations' })
+    for (let listed = 50; listed < count; listed += 50) {
+      await list.locator(`li[aria-setsize="${listed}"]`).first().waitFor()
+      await button('Load 50 more').click()
+    }
+    await list.locator(`li[aria-setsize="${count}"]`).first().waitFor()
+    await page.getByLabel('Select all').check()
+    await page.getByText(`${count} conversations`).waitFor()
+    await button('Import or update').click()
+  }
+
+  await openImport(page)
+  await importAll('Codex sessions', 130)
+  await page.getByText('130 imported · 0 updated · 0 current · 0 need attention').waitFor()
+  expect(await findAccessProblems(page)).toEqual([])
+  await button('Collections').click()
+
+  await importAll('Claude Code', 120)
+  await page.getByText(/^[5-9]\/120$/).waitFor()
+  await button('Cancel').click()
+  await page.getByText('Batch complete').waitFor()
+  expect(await stored()).toBeGreaterThan(130)
+  expect(await stored()).toBeLessThan(250)
+  await button('Undo batch').click()
+  await button('Undo batch').waitFor({ state: 'detached' })
+  expect(await stored()).toBe(130)
+
+  await button('Collections').click()
+  await button(/garden.*Imported\s*0/s).waitFor()
+  await importAll('Claude Code', 120)
+  await button('Undo batch').waitFor()
+  expect(await stored()).toBe(250)
+})
+
+const time = '2026-05-01T08:00:00Z'
+const source = {
+  sourceId: 'codex',
+  displayName: 'Codex sessions',
+  status: 'available' as const,
+  message: 'Ready.',
+}
+
+const makeContainer = (name: string): ImportContainer => ({
+  sourceId: 'codex',
+  containerId: name,
+  providerLabel: 'Codex',
+  name,
+  recentActivityAt: time,
+  eligibleConversationCount: 1,
+  alreadyImportedCount: 0,
+  parsingWarning: null,
+})
+
+const makeCandidate = (containerId: string): ImportCandidate => ({
+  sourceId: 'codex',
+  containerId,
+  externalConversationId: `in ${containerId}`,
+  title: `Talk in ${containerId}`,
+  sourceWorkspaceLabel: containerId,
+  createdAt: time,
+  lastActivityAt: time,
+  archived: false,
+  importedConversationId: null,
+  importState: 'not-imported',
+})
+
+test('a slow collection never shows its conversations under the name of another one', async () => {
+  const items = ['Slow', 'Quick'].map(makeContainer)
+  let answerSlow = () => {}
+  const table = new AnswerTable({
+    'runtime.conversationImports.sources': [source],
+    'runtime.conversationImports.containers': {
+      ...{ source, items, discoveredConversationCount: 2, refreshedAt: time },
+    },
+    'runtime.conversationImports.list': async ({ containerId = '' }) => {
+      if (containerId === 'Slow') await new Promise<void>((resolve) => (answerSlow = resolve))
+      const container = makeContainer(containerId)
+      return { source, container, items: [makeCandidate(containerId)], total: 1, nextCursor: null }
+    },
+  })
+  const { page } = await openWorkspaceWindow(await makeHome(), { table })
+  await openImport(page)
+  await page.getByRole('button', { name: /Slow/ }).click()
+  await page.getByText('Cataloging this collection…').waitFor()
+  await page.getByRole('button', { name: 'Collections' }).click()
+  await page.getByRole('button', { name: /Quick/ }).click()
+  await page.getByRole('button', { name: 'Talk in Quick' }).waitFor()
+  answerSlow()
+  await page.getByRole('button', { name: 'Talk in Quick' }).click()
+  await page.getByLabel('Select all').check()
+  await page.getByText('1 conversation', { exact: true }).waitFor()
+  expect(await page.getByText('Talk in Slow').count()).toBe(0)
+})
