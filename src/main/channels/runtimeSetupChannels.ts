@@ -1,5 +1,5 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
-import { AiProviders } from '../../shared/records/aiProviders.ts'
+import { findProvider } from '../../shared/records/aiProviders.ts'
 import { defaultRunProfile } from '../../shared/records/runProfiles.ts'
 import type { ApplicationServices } from '../ApplicationServices.ts'
 import type { RegisterChannel } from './registerChannel.ts'
@@ -34,7 +34,7 @@ export function registerRuntimeSetupChannels(
   })
 
   register('runtime.chooseExecutable', async ({ providerId = selected() }) => {
-    const name = AiProviders.find(({ id }) => id === providerId)?.runtimeName ?? providerId
+    const name = findProvider(providerId)?.runtimeName ?? providerId
     const paths = await desktop.dialogs.open({
       title: `Select the ${name} executable`,
       choose: 'files',

@@ -2,17 +2,13 @@ import { join } from 'node:path'
 import * as z from 'zod'
 import { assertProviderAccess } from '../../shared/node/runProviderFree.ts'
 import { RecordFile } from '../../shared/node/storage/RecordFile.ts'
+import { providerDisplayName } from '../../shared/records/aiProviders.ts'
 import {
   type ConnectorCatalogRoute,
   connectorCatalogRouteSchema,
 } from '../../shared/records/connectors.ts'
 import { classifyTool } from './classifyTool.ts'
-import {
-  connectorDisplayName,
-  hashAccountAddress,
-  isToolConnector,
-  runtimeName,
-} from './connectorIds.ts'
+import { connectorDisplayName, hashAccountAddress, isToolConnector } from './connectorIds.ts'
 
 /** A connector as its provider lists it. */
 export interface FoundConnector
@@ -222,8 +218,8 @@ function newRoute(
     ...{ connectorId, displayName },
     kind: isToolConnector(connectorId) ? 'tool' : 'connector',
     runtimeProviderId: providerId,
-    runtimeDisplayName: runtimeName(providerId),
-    sourceDisplayName: runtimeName(providerId),
+    runtimeDisplayName: providerDisplayName(providerId),
+    sourceDisplayName: providerDisplayName(providerId),
     connectionState: 'unknown',
     checkedAt,
     detail: 'Discovered from the active runtime.',

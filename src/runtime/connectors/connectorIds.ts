@@ -1,6 +1,5 @@
 import { providerScopeAccountId } from '../../shared/node/identity/providerScopeAccountId.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
-import { AiProviders } from '../../shared/records/aiProviders.ts'
 import type {
   AccountProviderFamily,
   AccountResource,
@@ -64,10 +63,6 @@ const displayNames: Record<string, string> = {
 export function connectorDisplayName(connectorId: string) {
   const words = connectorId.split('-').map((word) => word.charAt(0).toUpperCase() + word.slice(1))
   return displayNames[connectorId] ?? words.join(' ').slice(0, 120)
-}
-
-export function runtimeName(providerId: string) {
-  return AiProviders.find(({ id }) => id === providerId)?.name ?? providerId
 }
 
 function normalAddress(address: string) {

@@ -15,3 +15,11 @@ export const AiProviders = [
     installTarget: 'openai-install',
   },
 ] as const
+
+export function findProvider(providerId: string) {
+  return AiProviders.find(({ id }) => id === providerId)
+}
+
+export function providerDisplayName(providerId: string) {
+  return findProvider(providerId)?.name ?? providerId
+}

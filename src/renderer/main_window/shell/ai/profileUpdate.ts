@@ -3,8 +3,8 @@ import type {
   AiProfiles,
   AiProfileUpdate,
 } from '../../../../shared/records/aiProfiles.ts'
+import { findProvider } from '../../../../shared/records/aiProviders.ts'
 import type { RunProfile } from '../../../../shared/records/runProfiles.ts'
-import { findProvider } from './providerNames.ts'
 
 /** Only what the user chooses of a profile: its account follows from that. */
 export function selectionOf({

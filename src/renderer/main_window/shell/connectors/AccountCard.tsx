@@ -1,10 +1,10 @@
+import { providerDisplayName } from '../../../../shared/records/aiProviders.ts'
 import type { ConnectorStatusListEntry } from '../../../../shared/records/connectors.ts'
 import type {
   AccountRole,
   ConnectionState,
   ExternalAccount,
 } from '../../../../shared/records/externalAccounts.ts'
-import { providerDisplayName } from '../ai/providerNames.ts'
 import { Button } from '../elements/Button.tsx'
 import { Notice } from '../elements/Notice.tsx'
 import { Picker } from '../elements/Picker.tsx'

@@ -1,7 +1,7 @@
 import { ExternalLink, RefreshCw } from 'lucide-react'
 import { use, useEffect, useEffectEvent } from 'react'
+import { providerDisplayName } from '../../../../shared/records/aiProviders.ts'
 import { RuntimeConnectionContext } from '../ai/connection/RuntimeConnectionContext.ts'
-import { providerDisplayName } from '../ai/providerNames.ts'
 import { BridgeClient } from '../client/BridgeClient.ts'
 import { Button } from '../elements/Button.tsx'
 import { Notice } from '../elements/Notice.tsx'

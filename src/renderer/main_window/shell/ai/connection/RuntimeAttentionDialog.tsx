@@ -1,6 +1,6 @@
 import { type ReactNode, useCallback, useMemo, useState } from 'react'
+import { providerDisplayName } from '../../../../../shared/records/aiProviders.ts'
 import { Button } from '../../elements/Button.tsx'
-import { providerDisplayName } from '../providerNames.ts'
 import { RuntimeConnectionContext } from './RuntimeConnectionContext.ts'
 import { RuntimeRepairDialog } from './RuntimeRepairDialog.tsx'
 import { useRuntimeRepair } from './useRuntimeRepair.ts'

@@ -1,7 +1,7 @@
 import { type ReactNode, type RefObject, useId } from 'react'
+import { providerDisplayName } from '../../../../../shared/records/aiProviders.ts'
 import { AppDialog, DialogBody, DialogFooter, DialogHeader } from '../../elements/AppDialog.tsx'
 import { Notice } from '../../elements/Notice.tsx'
-import { providerDisplayName } from '../providerNames.ts'
 import { BrowserSignInProgress } from './BrowserSignInProgress.tsx'
 import {
   CheckButton,

@@ -1,9 +1,9 @@
 import { PlugZap } from 'lucide-react'
 import { use } from 'react'
+import { providerDisplayName } from '../../../../../shared/records/aiProviders.ts'
 import type { RuntimeDescriptor } from '../../../../../shared/records/runtimeStatus.ts'
 import { Button } from '../../elements/Button.tsx'
 import { useAction } from '../../state/useAction.ts'
-import { providerDisplayName } from '../providerNames.ts'
 import { RuntimeConnectionContext } from './RuntimeConnectionContext.ts'
 import { isHealthy } from './RuntimeStatusStore.ts'
 

@@ -1,5 +1,5 @@
+import { findProvider } from '../../../../../shared/records/aiProviders.ts'
 import { BridgeClient } from '../../client/BridgeClient.ts'
-import { findProvider } from '../providerNames.ts'
 
 /** Shows in the browser how a provider's program is installed. */
 export async function openInstallPage(providerId: string) {

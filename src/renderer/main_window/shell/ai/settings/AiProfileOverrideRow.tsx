@@ -1,8 +1,8 @@
+import { providerDisplayName } from '../../../../../shared/records/aiProviders.ts'
 import type { RunProfile } from '../../../../../shared/records/runProfiles.ts'
 import { Checkbox } from '../../elements/Checkbox.tsx'
 import { Disclosure } from '../../elements/Disclosure.tsx'
 import { ModelSettingsFields } from '../ModelSettingsFields.tsx'
-import { providerDisplayName } from '../providerNames.ts'
 import styles from './AiSettingsSection.module.css'
 
 interface Props {

@@ -1,8 +1,8 @@
 import { type ReactNode, useId, useRef } from 'react'
+import { providerDisplayName } from '../../../../../shared/records/aiProviders.ts'
 import { AppDialog, DialogBody, DialogFooter, DialogHeader } from '../../elements/AppDialog.tsx'
 import { Button } from '../../elements/Button.tsx'
 import { Notice } from '../../elements/Notice.tsx'
-import { providerDisplayName } from '../providerNames.ts'
 import { ProviderSwitchContext } from './ProviderSwitchContext.ts'
 import { useProviderSwitch } from './useProviderSwitch.ts'
 

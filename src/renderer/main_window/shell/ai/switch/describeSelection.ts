@@ -1,6 +1,6 @@
 import type { AiProfileSelection } from '../../../../../shared/records/aiProfiles.ts'
+import { providerDisplayName } from '../../../../../shared/records/aiProviders.ts'
 import { reasoningOptions, selectedModel } from '../modelChoices.ts'
-import { providerDisplayName } from '../providerNames.ts'
 import { readModelCatalog } from '../useModelCatalog.ts'
 
 /** A choice of AI as the user knows it. */
