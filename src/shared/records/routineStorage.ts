@@ -3,11 +3,20 @@ import { routineProblemSchema } from './routineProgress.ts'
 import { routineIdSchema } from './routines.ts'
 import { countSchema, offsetDateTimeSchema, utcDateTimeSchema } from './scalars.ts'
 
+/** Why routines cannot save their work. */
+export const routineStorageReasonSchema = z.enum([
+  'storage-busy',
+  'storage-full',
+  'storage-unavailable',
+  'integrity',
+])
+export type RoutineStorageReason = z.infer<typeof routineStorageReasonSchema>
+
 /** Whether routines can save their work. */
 export const routineStorageStatusSchema = z.object({
   revision: countSchema,
   state: z.enum(['ready', 'recovering', 'blocked']),
-  reason: z.enum(['storage-busy', 'storage-full', 'storage-unavailable', 'integrity']).nullable(),
+  reason: routineStorageReasonSchema.nullable(),
   problem: routineProblemSchema.nullable(),
   nextCheckAt: utcDateTimeSchema.nullable(),
 })

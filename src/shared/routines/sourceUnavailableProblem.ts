@@ -1,0 +1,16 @@
+import type { RoutineProblem } from '../records/routineProgress.ts'
+import type { RoutineId } from '../records/routines.ts'
+
+/** Tells that the account chosen for a check was unavailable, or that it could not be verified. */
+export function sourceUnavailableProblem(routineId: RoutineId, unavailable = true): RoutineProblem {
+  const source = routineId === 'email-triage' ? 'email' : 'calendar'
+  return {
+    code: unavailable ? 'source-unavailable' : 'incomplete-coverage',
+    summary: unavailable
+      ? `The selected ${source} account was unavailable for this check.`
+      : 'The email recovery target could not be verified.',
+    resolution: 'TAV will retry the unfinished work automatically. Saved results are kept.',
+    action: 'retry',
+    automaticRetry: true,
+  }
+}
