@@ -1,28 +1,14 @@
 import { expect, test } from 'vitest'
-import { type StepReceipt, stepReceiptSchema } from '../../shared/records/routineProgress.ts'
+import { makeStepReceipt } from '../../../test/support/routineRuns.ts'
 import { buildRoutineOutcomeEvents } from './buildRoutineOutcomeEvents.ts'
-
-const makeReceipt = (stepId: string, fields: Partial<StepReceipt> = {}) =>
-  stepReceiptSchema.parse({
-    stepId,
-    title: stepId,
-    outcome: 'completed',
-    summary: '',
-    startedAt: '2030-05-01T08:00:00Z',
-    completedAt: '2030-05-01T08:01:00Z',
-    repairReceiptIds: [],
-    actionReceiptIds: [],
-    counts: {},
-    ...fields,
-  })
 
 test('a finished run reports each feature, and a result only when there is one', () => {
   const stepReceipts = [
-    makeReceipt('daily-briefing'),
-    makeReceipt('working-picture', { counts: { checked: 0, updated: 2 } }),
-    makeReceipt('email-triage', { outcome: 'failed', issueCode: 'runtime-unavailable' }),
-    makeReceipt('email-triage', { outcome: 'skipped' }),
-    makeReceipt('memory-review'),
+    makeStepReceipt('daily-briefing'),
+    makeStepReceipt('working-picture', { counts: { checked: 0, updated: 2 } }),
+    makeStepReceipt('email-triage', { outcome: 'failed', issueCode: 'runtime-unavailable' }),
+    makeStepReceipt('email-triage', { outcome: 'skipped' }),
+    makeStepReceipt('memory-review'),
   ]
   const outcome = { name: 'feature.outcome', mode: 'background', outcome: 'completed' }
   expect(
