@@ -81,6 +81,17 @@ test('whoever reads further up stays there, whatever goes on', async () => {
   await scroller.hover()
   await page.mouse.wheel(0, 1_000_000)
   await page.getByText('All is settled.').waitFor()
+
+  // A whole answer is read from its beginning, however long it is.
+  const report = makeRun('report', [
+    { type: 'user', text: 'Write it all down.' },
+    { type: 'assistant', text: `The report\n\n${`${paragraph}\n\n`.repeat(30)}`, partial: false },
+    { type: 'completed', sessionId: null },
+  ])
+  for (const event of report) table.send('runtime.event', { event, conversationId: 'Harbor' })
+  const beginning = page.getByText('The report')
+  await expect.poll(async () => (await beginning.boundingBox())?.y).toBeLessThan(200)
+  expect((await beginning.boundingBox())!.y).toBeGreaterThan(80)
 })
 
 test('of conversations opened in a hurry the last one shows, and another workspace begins anew', async () => {

@@ -5,6 +5,8 @@ const pagingDistance = 320
 /** Whoever is this close to the end means the end. */
 const endDistance = 120
 const matchMargin = 24
+/** By then, what a press opens is open. */
+const pressDuration = 400
 
 const keysAwayFromEnd = ['ArrowUp', 'PageUp', 'Home']
 
@@ -18,34 +20,39 @@ export function keepReadingPlace(
   transcript: Transcript,
 ) {
   let visit: object | null = null
-  /** The last answer that was there when the conversation was opened. */
-  let openedAnswer: Element | undefined
+  /** An answer is only led to once. */
+  let seenAnswer: Element | null | undefined
   let lastTop = 0
   let isPlacingMatch = false
+  let nextLook: ReturnType<typeof setTimeout> | undefined
 
   const place = () => {
     // Behind another page it has no size, and must not forget where it was.
     if (scroller.clientHeight === 0) return
-    const answer = [...content.querySelectorAll('[data-response]')].at(-1)
     if (visit !== transcript.visit && content.childElementCount > 0) {
       visit = transcript.visit
-      openedAnswer = answer
+      seenAnswer = lastAnswer()
       isPlacingMatch = transcript.use.getState().target !== null
     }
     const match = isPlacingMatch && content.querySelector('[data-conversation-search-match]')
     if (match) scroller.scrollTop += distanceFromTop(match) - matchMargin
-    else if (transcript.isAtEnd) showEnd(answer === openedAnswer ? undefined : answer)
+    else if (transcript.isAtEnd) showEnd()
     lastTop = scroller.scrollTop
     loadMore()
   }
 
   /** A new answer that is longer than the window is read from its beginning. */
-  const showEnd = (newAnswer: Element | undefined) => {
-    const down = scroller.scrollHeight - scroller.clientHeight - scroller.scrollTop
-    const toAnswer = newAnswer ? distanceFromTop(newAnswer) - matchMargin : down
-    transcript.isAtEnd = down <= toAnswer
-    scroller.scrollTop += Math.min(down, toAnswer)
+  const showEnd = () => {
+    const answer = lastAnswer()
+    const toAnswer = answer && answer !== seenAnswer && distanceFromTop(answer) - matchMargin
+    if (typeof toAnswer === 'number' && toAnswer < distanceToEnd()) {
+      seenAnswer = answer
+      transcript.isAtEnd = false
+      scroller.scrollTop += Math.max(0, toAnswer)
+    } else scroller.scrollTop = scroller.scrollHeight
   }
+
+  const lastAnswer = () => content.lastElementChild?.querySelector('[data-response]')
 
   const distanceFromTop = (element: Element) =>
     element.getBoundingClientRect().top - scroller.getBoundingClientRect().top
@@ -59,21 +66,35 @@ export function keepReadingPlace(
 
   const scroll = () => {
     if (scroller.clientHeight === 0) return
-    if (scroller.scrollTop > lastTop && distanceToEnd() <= endDistance) transcript.isAtEnd = true
+    if (scroller.scrollTop > lastTop) lookForEnd(endDistance)
     lastTop = scroller.scrollTop
     loadMore()
+  }
+
+  const lookForEnd = (distance: number) => {
+    if (transcript.isAtEnd || scroller.clientHeight === 0 || distanceToEnd() > distance) return
+    transcript.isAtEnd = true
+    seenAnswer = lastAnswer()
   }
 
   const stay = () => {
     transcript.isAtEnd = false
     isPlacingMatch = false
   }
-  const turnWheel = ({ deltaY }: WheelEvent) => {
-    if (deltaY < 0) stay()
-    isPlacingMatch = false
+  /** What a press opens must not push it away; whoever then still sees the end stays there. */
+  const press = () => {
+    stay()
+    clearTimeout(nextLook)
+    nextLook = setTimeout(() => lookForEnd(1), pressDuration)
   }
-  const press = ({ key }: KeyboardEvent) => {
+  const turnWheel = ({ deltaY }: WheelEvent) => {
+    isPlacingMatch = false
+    if (deltaY < 0) stay()
+    else lookForEnd(1)
+  }
+  const pressKey = ({ key }: KeyboardEvent) => {
     if (keysAwayFromEnd.includes(key)) stay()
+    if (key === 'Enter' || key === ' ') press()
   }
 
   const unsubscribe = transcript.use.subscribe((now, before) => {
@@ -85,19 +106,16 @@ export function keepReadingPlace(
   const resized = new ResizeObserver(place)
   resized.observe(scroller)
   resized.observe(content)
-  const passive = { passive: true }
+  const end = new AbortController()
+  const passive = { passive: true, signal: end.signal }
   scroller.addEventListener('scroll', scroll, passive)
   scroller.addEventListener('wheel', turnWheel, passive)
-  scroller.addEventListener('touchstart', stay, passive)
-  scroller.addEventListener('pointerdown', stay, passive)
-  scroller.addEventListener('keydown', press)
+  scroller.addEventListener('pointerdown', press, passive)
+  scroller.addEventListener('keydown', pressKey, passive)
   return () => {
     unsubscribe()
+    clearTimeout(nextLook)
     resized.disconnect()
-    scroller.removeEventListener('scroll', scroll)
-    scroller.removeEventListener('wheel', turnWheel)
-    scroller.removeEventListener('touchstart', stay)
-    scroller.removeEventListener('pointerdown', stay)
-    scroller.removeEventListener('keydown', press)
+    end.abort()
   }
 }
