@@ -1,9 +1,6 @@
 import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
-import {
-  findDesktopSessionsRoot,
-  readClaudeDiscoveryEnvironment,
-} from '../../runtime/claudeDesktopFolders.ts'
+import { findDesktopSessionsRoot } from '../../runtime/claude/claudeFolders.ts'
 import type { ImportSourceLocation } from './ConversationImportWorkerClient.ts'
 
 type Environment = Record<string, string | undefined>
@@ -33,9 +30,7 @@ export async function locateImportSources(
     { sourceId: 'chatgpt-export', root: null },
     {
       sourceId: 'claude-desktop',
-      root:
-        chosen('TAV_CLAUDE_DESKTOP_SESSIONS_ROOT') ??
-        (await findDesktopSessionsRoot(readClaudeDiscoveryEnvironment())),
+      root: chosen('TAV_CLAUDE_DESKTOP_SESSIONS_ROOT') ?? (await findDesktopSessionsRoot()),
     },
     {
       sourceId: 'claude-code',

@@ -67,4 +67,11 @@ test('the sessions of the desktop application lie in its data', async () => {
   const { data, mac } = await makeMac()
   expect(await findDesktopSessionsRoot(mac)).toBe(join(data, 'local-agent-mode-sessions'))
   expect(await findDesktopSessionsRoot({ ...mac, platform: 'linux' })).toBeNull()
+  const windows = { platform: 'win32', home: 'C:\\Users\\ana', searchPath: '' } as const
+  expect(await findDesktopSessionsRoot(windows)).toBe(
+    'C:\\Users\\ana\\AppData\\Roaming\\Claude\\local-agent-mode-sessions',
+  )
+  expect(await findDesktopSessionsRoot({ ...windows, applicationDataPath: 'D:\\Data' })).toBe(
+    'D:\\Data\\Claude\\local-agent-mode-sessions',
+  )
 })
