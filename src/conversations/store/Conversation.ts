@@ -9,6 +9,7 @@ import { joinFragments } from '../../shared/conversations/joinFragments.ts'
 import { isMessageEvent } from '../../shared/conversations/messageEvents.ts'
 import { applyEventToRecord } from '../../shared/conversations/readState.ts'
 import { runPageWindow } from '../../shared/conversations/runPageWindow.ts'
+import { deepFreeze } from '../../shared/deepFreeze.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import {
   type ConversationPageRequest,
@@ -250,12 +251,4 @@ async function readIfPossible<T>(read: () => Promise<T>) {
     recordFailure(error)
     return undefined
   }
-}
-
-function deepFreeze<T>(value: T): T {
-  if (typeof value === 'object' && value !== null && !Object.isFrozen(value)) {
-    Object.freeze(value)
-    for (const part of Object.values(value)) deepFreeze(part)
-  }
-  return value
 }

@@ -1,11 +1,9 @@
-import { createHash } from 'node:crypto'
-import { createReadStream } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { pipeline } from 'node:stream/promises'
 import * as z from 'zod'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
+import { hashFile } from '../../shared/node/storage/copyFile.ts'
 import { hexDigestSchema } from '../../shared/records/scalars.ts'
 import { signingInvariantImage } from './signingInvariantImage.ts'
 
@@ -33,7 +31,7 @@ export async function verifyMediaPrograms(root: string) {
     const isSigned = windowsSigningInvariant && name.endsWith('.exe')
     const digest = isSigned
       ? sha256Hex(signingInvariantImage(await readFile(path)))
-      : await digestOf(path)
+      : (await hashFile(path)).sha256
     if (digest === resources[key]) return path
     const message = `Packaged media resource failed verification: ${key}`
     throw new ProductError('runtime-unavailable', message)
@@ -44,11 +42,4 @@ export async function verifyMediaPrograms(root: string) {
     verify('ggml-base.bin'),
   ])
   return { converter, recogniser, model }
-}
-
-/** The model is too large to be held in memory. */
-async function digestOf(path: string) {
-  const hash = createHash('sha256')
-  await pipeline(createReadStream(path, { highWaterMark: 1024 * 1024 }), hash)
-  return hash.digest('hex')
 }

@@ -34,7 +34,6 @@ export const inWorkspace =
     return answer()
   }
 
-export const nothingToCancel = () => ({ cancelled: false })
 export const noWorkspace = refuse('runtime-unavailable', 'Open a workspace first')
 export const noRoutines = refuse('runtime-unavailable', 'Local routines are not ready')
 export const noEmail = inWorkspace(refuse('runtime-unavailable', 'Email triage is not ready.'))

@@ -1,8 +1,8 @@
-import { createHash } from 'node:crypto'
-import { createReadStream } from 'node:fs'
 import { readFile, stat } from 'node:fs/promises'
+import { deepFreeze } from '../../deepFreeze.ts'
 import { systemErrorCode } from '../../errors/storageErrors.ts'
 import { sha256Hex } from '../sha256Hex.ts'
+import { hashFile } from './copyFile.ts'
 
 /** What is known of the file's content, as long as the file still has this key. */
 interface Snapshot<T> {
@@ -42,7 +42,7 @@ export class FileSnapshotCache<T> {
       if (key !== undefined && key === this.#snapshot?.key && this.#snapshot.digest) {
         return this.#snapshot.digest
       }
-      const digest = key && (await digestOfFile(this.#file))
+      const digest = key && (await hashFile(this.#file)).sha256
       if (!key || !digest || key !== (await this.revision())) {
         this.invalidate()
         return undefined
@@ -136,22 +136,6 @@ export class FileSnapshotCache<T> {
   }
 }
 
-async function digestOfFile(file: string) {
-  const hash = createHash('sha256')
-  const pieces = createReadStream(file, { highWaterMark: 256 * 1024 })
-  for await (const piece of pieces) hash.update(piece)
-  return hash.digest('hex')
-}
-
 function isMissing(failure: unknown) {
   return systemErrorCode(failure) === 'ENOENT'
-}
-
-/** For trees of plain data, as parsed from a file. */
-function deepFreeze<T>(value: T): T {
-  if (typeof value === 'object' && value !== null) {
-    Object.freeze(value)
-    Object.values(value).forEach(deepFreeze)
-  }
-  return value
 }

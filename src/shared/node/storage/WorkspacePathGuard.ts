@@ -65,6 +65,7 @@ function isImpossibleHere(segment: string) {
     : ['', '.', '..'].includes(segment) || segment.includes('\0')
 }
 
+/** Stricter than `isPathInside`: it also refuses names that begin with two points. */
 function isInside(root: string, path: string) {
   const way = relative(root, path)
   return !way.startsWith('..') && !isAbsolute(way)

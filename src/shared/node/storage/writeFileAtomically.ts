@@ -38,10 +38,6 @@ export function writeFileAtomically(
   )
 }
 
-export function writeTextAtomically(path: string, text: string) {
-  return writeFileAtomically(path, text)
-}
-
 export async function writeJsonAtomically(path: string, value: unknown, check?: WriteCheck) {
   const text = JSON.stringify(value, null, 2)
   // It would leave a file that nobody can read again.
