@@ -1,4 +1,5 @@
 import {
+  cpSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -182,8 +183,14 @@ function pageOptions(...plugins) {
         },
       },
     },
-    plugins,
+    plugins: [...plugins, { name: 'copy-pdf-parts', writeBundle: copyPdfParts }],
   }
+}
+
+/** What the reader of PDFs only asks for when a document needs it. */
+function copyPdfParts({ dir }) {
+  for (const part of ['wasm', 'cmaps', 'standard_fonts'])
+    cpSync(`node_modules/pdfjs-dist/${part}`, join(dir, 'pdfjs', part), { recursive: true })
 }
 
 function readNotes() {

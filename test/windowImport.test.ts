@@ -57,10 +57,9 @@ test('250 conversations come in from two sources; one import is cancelled and ta
   await button('Collections').click()
 
   await importAll('Claude Code', 120)
-  await page.getByText(/^[5-9]\/120$/).waitFor()
+  await expect.poll(stored, { interval: 20 }).toBeGreaterThan(130)
   await button('Cancel').click()
   await page.getByText('Batch complete').waitFor()
-  expect(await stored()).toBeGreaterThan(130)
   expect(await stored()).toBeLessThan(250)
   await button('Undo batch').click()
   await button('Undo batch').waitFor({ state: 'detached' })

@@ -8,6 +8,12 @@ export function makeJapanesePdf() {
   return writePdf(['BT /F2 24 Tf 72 700 Td <938c8b9e> Tj ET'])
 }
 
+/** A black sheet as a scanner writes it, in the code of fax machines. */
+export function makeScannedPdf() {
+  const facts = '/W 64 /H 64 /CS /G /BPC 1 /D [1 0] /F /CCF /DP << /K -1 /Columns 64 /Rows 64 >>'
+  return writePdf([`q 612 0 0 792 0 0 cm BI ${facts} ID ${'\xff'.repeat(8)} EI Q`])
+}
+
 /** A small PDF with a picture that takes all the memory of whoever draws it. */
 export function makeEndlessPdf() {
   return writePdf(['q 600 0 0 600 0 0 cm BI /W 15000 /H 15000 /CS /RGB /BPC 8 ID x EI Q'])

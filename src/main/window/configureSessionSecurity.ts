@@ -5,7 +5,8 @@ type Needs = Pick<ApplicationServices, 'shell' | 'dictation'>
 
 const policy = [
   "default-src 'self'",
-  "script-src 'self'",
+  // Scanned pages are read by WebAssembly of the page's own.
+  "script-src 'self' 'wasm-unsafe-eval'",
   "style-src 'self' 'unsafe-inline'",
   "img-src 'self' data: tav-preview:",
   "media-src 'self' data: tav-preview:",

@@ -47,6 +47,7 @@ function WorkspaceConversations({ message, active, oldLocation }: WorkspaceProps
   const { library, preview } = controller
   const isBrowsing = library.use((state) => state.isBrowsing)
   const hasPreview = preview.use((state) => state.reference !== null)
+  const isCovered = preview.use((state) => state.isExpanded)
   const rail = useContextNavigation()
   useConversationRoute(controller, oldLocation)
   useEffect(() => controller.follow(), [controller])
@@ -54,7 +55,7 @@ function WorkspaceConversations({ message, active, oldLocation }: WorkspaceProps
   return (
     <ConversationContext value={controller}>
       <div className={styles.page} hidden={!active} data-fills-stage={active || undefined}>
-        <div className={styles.conversation} hidden={isBrowsing}>
+        <div className={styles.conversation} hidden={isBrowsing || isCovered}>
           <ConversationHead active={active} />
           <ConversationTranscript active={active && !isBrowsing} />
           <ConversationComposer active={active && !isBrowsing} />

@@ -1,7 +1,8 @@
-import { X } from 'lucide-react'
-import { IconButton } from '../../shell/elements/IconButton.tsx'
 import { useConversations } from '../ConversationController.ts'
+import { DeliverablePreview } from './DeliverablePreview.tsx'
 import styles from './DocumentPreviewPanel.module.css'
+import { LibraryItemPreview } from './LibraryItemPreview.tsx'
+import { MemoryDocumentPreview } from './MemoryDocumentPreview.tsx'
 
 /** Shows the document by its kind. */
 export function DocumentPreviewPanel() {
@@ -9,15 +10,17 @@ export function DocumentPreviewPanel() {
   const reference = preview.use((state) => state.reference)
   if (!reference) return null
   return (
-    <section aria-label={`Preview of ${reference.displayName}`}>
-      <header className={styles.head}>
-        <h2>{reference.displayName}</h2>
-        <IconButton
-          label="Close document preview"
-          icon={<X size={18} strokeWidth={1.75} />}
-          onClick={() => preview.close()}
+    <section aria-label={`Preview of ${reference.displayName}`} className={styles.panel}>
+      {'itemId' in reference ? (
+        <LibraryItemPreview key={JSON.stringify(reference)} reference={reference} />
+      ) : reference.artifactKind === 'memory' ? (
+        <MemoryDocumentPreview key={reference.documentId} reference={reference} />
+      ) : (
+        <DeliverablePreview
+          key={`${reference.artifactId} ${reference.revision}`}
+          reference={reference}
         />
-      </header>
+      )}
     </section>
   )
 }

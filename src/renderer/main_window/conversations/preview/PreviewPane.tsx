@@ -1,4 +1,4 @@
-import type { KeyboardEvent, PointerEvent } from 'react'
+import { type KeyboardEvent, type PointerEvent, useEffect, useLayoutEffect, useRef } from 'react'
 import { useConversations } from '../ConversationController.ts'
 import { DocumentPreviewPanel } from './DocumentPreviewPanel.tsx'
 import styles from './PreviewPane.module.css'
@@ -6,12 +6,24 @@ import styles from './PreviewPane.module.css'
 const narrowest = 38
 const widest = 68
 const keyStep = 4
+/** In multiples of the root's font size: a page with less room shows one or the other. */
+const roomForBoth = 50.5
 
 /** The document beside the conversation, and the edge by which it is made wider. */
 export function PreviewPane() {
   const { preview } = useConversations()
   const isExpanded = preview.use((state) => state.isExpanded)
   const width = preview.use((state) => state.width)
+  const reference = preview.use((state) => state.reference)
+  const pane = useRef<HTMLDivElement>(null)
+  useFocusReturn()
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each document opens anew.
+  useLayoutEffect(() => {
+    const rootSize = Number.parseFloat(getComputedStyle(document.documentElement).fontSize)
+    if (pane.current!.parentElement!.clientWidth < roomForBoth * rootSize) preview.setExpanded(true)
+  }, [preview, reference])
+
   const resize = (next: number) =>
     preview.use.setState({ width: Math.min(widest, Math.max(narrowest, next)) })
 
@@ -46,6 +58,7 @@ export function PreviewPane() {
         />
       )}
       <div
+        ref={pane}
         className={styles.pane}
         data-expanded={isExpanded}
         style={{ width: isExpanded ? '100%' : `${width}%` }}
@@ -54,4 +67,14 @@ export function PreviewPane() {
       </div>
     </>
   )
+}
+
+/** Whoever closes the document by its own button goes on where they were before. */
+function useFocusReturn() {
+  useEffect(() => {
+    const before = document.activeElement
+    return () => {
+      if (document.activeElement === document.body && before instanceof HTMLElement) before.focus()
+    }
+  }, [])
 }
