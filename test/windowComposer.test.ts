@@ -97,6 +97,9 @@ test('every word and file goes where the page says, however slow or broken the r
       return { released: referenceIds.length }
     },
   })
+  const questions = [{ id: 'sender', title: 'Who signs it?', options: [] }]
+  const question = { type: 'interaction' as const, requestId: 'ask', state: 'pending', questions }
+  conversations.add('Lease', [makeRun('lease', [{ type: 'user', text: 'Write it.' }, question])])
   const { page } = await openWorkspaceWindow(await makeHome(), { table })
   const { field, button, attached, alert, write } = findComposer(page)
   const attach = async (file: string) => {
@@ -175,6 +178,16 @@ test('every word and file goes where the page says, however slow or broken the r
   await page.keyboard.press('ArrowDown')
   expect(await field.inputValue()).toBe('Four')
   expect(released).toEqual(['picture 2', 'picture 1', 'file 2'])
+
+  // Whoever looks something up before they answer the assistant finds their words again.
+  const answer = page.getByRole('textbox', { name: 'Who signs it?' })
+  await open('Read Lease')
+  await answer.fill('Clara and')
+  await open('Read Depot')
+  await page.getByText('Answer 2').waitFor()
+  await open('Read Lease')
+  await answer.waitFor()
+  expect(await answer.inputValue()).toBe('Clara and')
 })
 
 test('what the user says is written behind what they wrote', async () => {

@@ -1,11 +1,12 @@
 import { Ellipsis, Pin } from 'lucide-react'
 import { type ReactNode, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
-import { useNavigate } from 'react-router'
+import { useLocation, useNavigate } from 'react-router'
 import type { ConversationSummary } from '../../../../shared/records/conversations.ts'
 import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { IconButton } from '../../shell/elements/IconButton.tsx'
 import { Menu } from '../../shell/elements/Menu.tsx'
+import { AppRoutes } from '../../shell/state/AppRoutes.ts'
 import { useAppStore } from '../../shell/state/AppStore.ts'
 import { findActiveRunForConversation } from '../../shell/state/activeConversationRuns.ts'
 import { useConversations } from '../ConversationController.ts'
@@ -25,7 +26,9 @@ export function ConversationRow({ conversation, detail }: Props) {
   const { conversationId, title, unread, pinnedAt } = conversation
   const { transcript, library } = useConversations()
   const navigate = useNavigate()
-  const isShown = transcript.use((state) => state.conversationId === conversationId)
+  const isOpen = transcript.use((state) => state.conversationId === conversationId)
+  // The page keeps its conversation while the user is on another one.
+  const isShown = useLocation().pathname === AppRoutes.conversations && isOpen
   const isChanging = library.use((state) => state.changing === conversationId)
   const isRunning = useAppStore(
     (store) => findActiveRunForConversation(store.activeConversationRuns, conversationId) !== null,

@@ -15,7 +15,8 @@ export function RunEventRow({ event, assistantName }: Props) {
   if (event.type === 'token-usage') return null
   const { title, body } = runEventLabel(event, assistantName)
   const Icon = runEventSymbol(event)
-  const isFailure = event.type === 'failed' && event.code !== 'redirected'
+  // What the user has stopped or redirected did not go wrong.
+  const isFailure = event.type === 'failed' && !['cancelled', 'redirected'].includes(event.code)
   return (
     <article className={styles.row} data-failed={isFailure}>
       <Icon size={16} strokeWidth={1.75} aria-hidden />

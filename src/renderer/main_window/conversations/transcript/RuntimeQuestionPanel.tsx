@@ -3,18 +3,24 @@ import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { Button } from '../../shell/elements/Button.tsx'
 import { TextField } from '../../shell/elements/TextField.tsx'
 import { useAction } from '../../shell/state/useAction.ts'
+import { useConversations } from '../ConversationController.ts'
 import type { EventOf } from './ConversationTurnView.ts'
 import styles from './RuntimeQuestionPanel.module.css'
 
 /** What the assistant asks the user before it goes on. */
 export function RuntimeQuestionPanel({ event }: { event: EventOf<'interaction'> }) {
   const { runId, requestId, questions } = event
-  const [answers, setAnswers] = useState<Record<string, string>>({})
+  const { writtenAnswers } = useConversations().transcript
+  const [answers, setAnswers] = useState(() => writtenAnswers.get(requestId) ?? {})
   const [isTaken, setTaken] = useState(false)
   const { run, running, failure } = useAction()
   const isSending = running !== null || isTaken
   const isComplete = questions.every(({ id }) => answers[id]?.trim())
-  const answer = (id: string, text: string) => setAnswers((known) => ({ ...known, [id]: text }))
+  const answer = (id: string, text: string) => {
+    const written = { ...answers, [id]: text }
+    setAnswers(written)
+    writtenAnswers.set(requestId, written)
+  }
 
   const submit = (submitting: FormEvent) => {
     submitting.preventDefault()
@@ -26,6 +32,7 @@ export function RuntimeQuestionPanel({ event }: { event: EventOf<'interaction'> 
         await BridgeClient.respondToRuntimeInteraction(runId, requestId, Object.fromEntries(all))
         // The question goes when the run goes on.
         setTaken(true)
+        writtenAnswers.delete(requestId)
       },
       () => 'This answer could not be submitted. The work may have stopped.',
     )

@@ -59,6 +59,8 @@ export class Transcript {
   visit = {}
   /** The user reads the end of the conversation, and sees what comes. */
   isAtEnd = true
+  /** To the assistant's questions, for whoever looks something up elsewhere before they answer. */
+  readonly writtenAnswers = new Map<string, Record<string, string>>()
   #isInSight = false
   /** The runs that went on while the conversation was open. */
   #liveRuns = new Set<string>()

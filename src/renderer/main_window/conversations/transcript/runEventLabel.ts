@@ -94,11 +94,10 @@ export function runEventLabel(event: RunEvent, assistantName: string): Label {
         title: 'Run complete',
         body: event.sessionId ?? 'Completed without a resumable session.',
       }
-    case 'failed':
-      return {
-        title: event.code === 'redirected' ? 'Response redirected' : `Run ${event.code}`,
-        body: event.message,
-      }
+    case 'failed': {
+      const title = event.code === 'redirected' ? 'Response redirected' : `Run ${event.code}`
+      return { title, body: event.message === `${title}.` ? '' : event.message }
+    }
   }
 }
 

@@ -2,6 +2,7 @@ import {
   Activity,
   Bot,
   Check,
+  CircleStop,
   Compass,
   CornerDownRight,
   FileText,
@@ -13,6 +14,7 @@ import type { RunEvent } from '../../../../shared/records/runs.ts'
 export function runEventSymbol(event: RunEvent) {
   switch (event.type) {
     case 'failed':
+      if (event.code === 'cancelled') return CircleStop
       return event.code === 'redirected' ? CornerDownRight : TriangleAlert
     case 'user':
       return MessageSquare
