@@ -14,6 +14,7 @@ import { SegmentedControl } from '../../shell/elements/SegmentedControl.tsx'
 import { AppRoutes } from '../../shell/state/AppRoutes.ts'
 import { useAppStore } from '../../shell/state/AppStore.ts'
 import { findActiveRunForConversation } from '../../shell/state/activeConversationRuns.ts'
+import { useAction } from '../../shell/state/useAction.ts'
 import { useTimeFormat } from '../../shell/state/useTimeFormat.ts'
 import { useConversations } from '../ConversationController.ts'
 import { ConversationExportButton } from '../export/ConversationExportButton.tsx'
@@ -112,17 +113,20 @@ export function AllConversationsSurface() {
 function Selection() {
   const { library } = useConversations()
   const { scope, selection } = library.use()
+  const { run, running } = useAction()
   if (selection.size === 0) return scope === 'trash' && <EmptyTrashButton />
   const move = () =>
-    library.moveSelection((conversationId) =>
-      scope === 'active'
-        ? BridgeClient.archiveConversation(conversationId, true)
-        : BridgeClient.restoreConversation(conversationId),
+    run('move', () =>
+      library.moveSelection((conversationId) =>
+        scope === 'active'
+          ? BridgeClient.archiveConversation(conversationId, true)
+          : BridgeClient.restoreConversation(conversationId),
+      ),
     )
   return (
     <div className={styles.selection}>
       <span role="status">{selection.size.toLocaleString()} selected</span>
-      <Button small onClick={move}>
+      <Button small busy={running !== null} onClick={move}>
         {scope === 'active' ? 'Archive' : 'Restore'}
       </Button>
       <Button kind="quiet" small onClick={() => library.clearSelection()}>

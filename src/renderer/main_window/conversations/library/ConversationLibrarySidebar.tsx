@@ -13,7 +13,7 @@ import { ConversationViewNotice } from './ConversationViewNotice.tsx'
 import { EmptyTrashButton } from './EmptyTrashButton.tsx'
 import { isFiltered } from './Library.ts'
 
-const rowHeight = (row: object) => ('heading' in row ? 32 : 32)
+const rowHeight = 32
 
 /** The library as the rail shows it, beside every page. */
 export function ConversationLibrarySidebar() {

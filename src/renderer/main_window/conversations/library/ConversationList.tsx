@@ -12,8 +12,8 @@ type Row = ConversationSummary | { heading: string }
 interface Props {
   label: string
   conversations: readonly ConversationSummary[]
-  /** In pixels, for each kind of row; must stay the same. */
-  rowHeight: (row: Row) => number
+  /** In pixels; a function, which must stay the same, says it for each kind of row. */
+  rowHeight: number | ((row: Row) => number)
   renderRow: (conversation: ConversationSummary) => ReactNode
   /** Below that of what the list stands in. */
   Heading: 'h2' | 'h3'

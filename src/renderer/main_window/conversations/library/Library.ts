@@ -72,7 +72,11 @@ export class Library {
   readonly #recentQuestion = new LatestQuestion()
   readonly #allQuestion = new LatestQuestion()
   #nextLoad: ReturnType<typeof setTimeout> | undefined
-  #isArranged = false
+  /** What the loaded rows of `all` are the answer to. */
+  #allQuery = ''
+  /** Until the stored preferences are known, what the user has chosen instead. */
+  #chosen: Partial<ConversationLibraryPreferences> = {}
+  #stored: Promise<void> | undefined
 
   constructor(transcript: Transcript) {
     this.#transcript = transcript
@@ -96,13 +100,15 @@ export class Library {
   }
 
   async arrange(change: Partial<ConversationLibraryPreferences>) {
-    this.#isArranged = true
-    const preferences = { ...this.use.getState().preferences, ...change }
-    this.use.setState({ preferences })
+    Object.assign(this.#chosen, change)
+    this.use.setState(({ preferences }) => ({ preferences: { ...preferences, ...change } }))
     this.#loadAfter(restDelay)
-    await this.#try(() =>
-      BridgeClient.updateSettings({ conversationLibraryPreferences: preferences }),
-    )
+    await this.#try(async () => {
+      // All of them are saved together, also those that were never changed here.
+      await this.#readPreferences()
+      const { preferences } = this.use.getState()
+      await BridgeClient.updateSettings({ conversationLibraryPreferences: preferences })
+    })
   }
 
   browse() {
@@ -130,7 +136,7 @@ export class Library {
 
   async loadMore() {
     const { all, isLoading } = this.use.getState()
-    if (all.nextCursor && !isLoading) await this.#loadAll(all.nextCursor)
+    if (all.nextCursor && !isLoading) await this.#loadAll(all, all.items.length + 1)
   }
 
   /** Changes an entry of the lists, one at a time. */
@@ -180,7 +186,7 @@ export class Library {
   }
 
   follow() {
-    void this.#readPreferences()
+    void this.#try(() => this.#readPreferences())
     void this.reload()
     const ends = [
       useAppStore.subscribe((now, before) => {
@@ -230,13 +236,27 @@ export class Library {
     })
   }
 
-  async #loadAll(cursor: string | null = null) {
+  /**
+   * @param known Where to go on.
+   * @param rows How many there must be: whoever has scrolled down must not lose what is there.
+   */
+  async #loadAll(known = noConversations, rows = 0) {
     const signal = this.#allQuestion.ask()
+    const query = this.#query()
+    const isSame = JSON.stringify(query) === this.#allQuery
+    const wanted = rows || (isSame ? this.use.getState().all.items.length : 1)
     this.use.setState({ isLoading: true })
     await this.#read(signal, async () => {
-      const page = await BridgeClient.listConversations({ ...this.#query(), cursor }, signal)
-      const known = cursor ? this.use.getState().all.items : []
-      return { all: { ...page, items: [...known, ...page.items] } }
+      let all = known
+      do {
+        const page = await BridgeClient.listConversations(
+          { ...query, cursor: all.nextCursor },
+          signal,
+        )
+        all = { ...page, items: [...all.items, ...page.items] }
+      } while (all.nextCursor && all.items.length < wanted && !signal.aborted)
+      if (!signal.aborted) this.#allQuery = JSON.stringify(query)
+      return { all }
     })
     if (!signal.aborted) this.use.setState({ isLoading: false })
   }
@@ -280,13 +300,17 @@ export class Library {
     }))
   }
 
-  async #readPreferences() {
-    await this.#try(async () => {
-      const { conversationLibraryPreferences: preferences } = await BridgeClient.settings()
-      // A choice made meanwhile counts.
-      if (this.#isArranged) return
-      this.use.setState({ preferences })
-      this.#loadAfter(0)
-    })
+  #readPreferences() {
+    this.#stored ??= BridgeClient.settings().then(
+      ({ conversationLibraryPreferences: stored }) => {
+        this.use.setState({ preferences: { ...stored, ...this.#chosen } })
+        this.#loadAfter(0)
+      },
+      (error) => {
+        this.#stored = undefined
+        throw error
+      },
+    )
+    return this.#stored
   }
 }
