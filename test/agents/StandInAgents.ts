@@ -25,7 +25,7 @@ import { type WorldContent, writeWorld } from './writeWorld.ts'
 type Agent = 'claude' | 'codex'
 
 /** What one start of an agent was given. */
-export type AgentStart = Extract<Note, { agent: string }> & {
+type AgentStart = Extract<Note, { agent: string }> & {
   received: Record<string, unknown>[]
   /** What its model was asked, turn by turn. */
   asked: Asked[]

@@ -22,7 +22,7 @@ export interface WorldFiles {
   orders: Order[]
 }
 
-export interface ClaudeWorld {
+interface ClaudeWorld {
   version: string
   /** Null while nobody is signed in. */
   account: { email: string; organization: string } | null
@@ -58,7 +58,7 @@ export interface CodexWorld {
   pace: number
 }
 
-export interface CodexModel {
+interface CodexModel {
   id: string
   model: string
   displayName: string

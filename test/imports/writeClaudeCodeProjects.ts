@@ -24,7 +24,7 @@ export async function writeClaudeCodeProjects(
   return paths
 }
 
-export function claudeCodeRecords(
+function claudeCodeRecords(
   { id, title, folder, exchanges }: SampleConversation,
   generation: Generation,
 ) {

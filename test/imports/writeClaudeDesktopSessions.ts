@@ -32,7 +32,7 @@ export async function writeClaudeDesktopSessions(
   return paths
 }
 
-export function claudeDesktopRecords({ exchanges }: SampleConversation, generation: Generation) {
+function claudeDesktopRecords({ exchanges }: SampleConversation, generation: Generation) {
   let count = 0
   const record = (time: Date, role: string, content: unknown, id?: string) => ({
     uuid: `record-${count++}`,

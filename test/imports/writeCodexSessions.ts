@@ -32,10 +32,7 @@ export async function writeCodexSessions(
   return paths
 }
 
-export function codexRecords(
-  { id, folder, exchanges }: SampleConversation,
-  generation: Generation,
-) {
+function codexRecords({ id, folder, exchanges }: SampleConversation, generation: Generation) {
   const { askedAt } = exchanges[0]!
   const about = {
     id,

@@ -2,7 +2,7 @@ import type { ReasoningOption } from '../../shared/records/runtimeStatus.ts'
 
 /** From the lightest to the heaviest, as the provider names them. */
 const effortLevels = ['low', 'medium', 'high', 'xhigh', 'max'] as const
-export type EffortLevel = (typeof effortLevels)[number]
+type EffortLevel = (typeof effortLevels)[number]
 
 const options: Record<EffortLevel, [displayName: string, description: string]> = {
   low: ['Light', 'Fast responses for straightforward work.'],

@@ -36,7 +36,7 @@ interface Order {
   conversationId: string | undefined
 }
 
-export interface ImportOutcome {
+interface ImportOutcome {
   operation: ImportReceiptItem['operation']
   message: string
   conversationId: string

@@ -54,7 +54,7 @@ export async function buildContinuationPackage(
 }
 
 /** Of a long conversation its beginning, its end, and what has most in common with the message. */
-export async function selectContinuationTurns(turns: readonly Turn[], message: string) {
+async function selectContinuationTurns(turns: readonly Turn[], message: string) {
   if (turns.length <= wholeUpTo) return turns
   const recentStart = turns.length - recentTurns
   const words = [...new Set(message.toLocaleLowerCase().match(/[\p{L}\p{N}]{4,}/gu))]

@@ -2,7 +2,7 @@ import { SaxesParser } from 'saxes'
 import { tooLarge } from './readOfficeParts.ts'
 
 /** Names come without their prefix, which every program chooses for itself. */
-export interface XmlListener {
+interface XmlListener {
   opened?(name: string, attribute: (name: string) => string | undefined, parent?: string): void
   closed?(name: string): void
   text?(text: string): void

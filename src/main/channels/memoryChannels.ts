@@ -10,7 +10,7 @@ import type { ShellState } from '../ShellState.ts'
 import { explainingFolderFailures } from '../workspace/workspaceFailure.ts'
 import type { RegisterChannel } from './registerChannel.ts'
 
-export interface MemoryChannelNeeds {
+interface MemoryChannelNeeds {
   shell: ShellState
   memory: MemoryRepository
 }

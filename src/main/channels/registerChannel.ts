@@ -36,7 +36,7 @@ export type TraceChannelOperation = <T>(
   carrier: unknown,
 ) => Promise<T>
 
-export interface RegistrarNeeds {
+interface RegistrarNeeds {
   channels: DesktopChannels
   shell: ShellState
   trace: TraceChannelOperation

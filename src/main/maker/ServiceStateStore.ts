@@ -18,11 +18,11 @@ const attachmentsSchema = z.array(storedFeedbackAttachmentSchema).max(FeedbackLi
 /** Whose record it is: it is delivered under this account and installation only. */
 const senderFields = { accountId: z.string(), installationId: z.uuid() }
 
-export const queuedEventSchema = z.object({ ...senderFields, event: usageEventSchema })
+const queuedEventSchema = z.object({ ...senderFields, event: usageEventSchema })
 export type QueuedEvent = z.infer<typeof queuedEventSchema>
 
 /** One submitted feedback. Once it is delivered, only its receipt and metadata remain. */
-export const feedbackOutboxItemSchema = z.object({
+const feedbackOutboxItemSchema = z.object({
   id: z.uuid(),
   ...senderFields,
   appVersion: z.string(),
@@ -36,7 +36,7 @@ export const feedbackOutboxItemSchema = z.object({
 })
 export type FeedbackOutboxItem = z.infer<typeof feedbackOutboxItemSchema>
 
-export const serviceStateSchema = z.object({
+const serviceStateSchema = z.object({
   /** Tells this installation from others of the same account. */
   installationId: z.uuid(),
   /** The usage events to send, oldest first. */

@@ -8,7 +8,7 @@ import { runProfileSchema } from '../../shared/records/runProfiles.ts'
 import { countSchema, utcDateTimeSchema } from '../../shared/records/scalars.ts'
 import { appearanceSchema, themeFamilySchema } from '../../shared/records/windowSettings.ts'
 
-export const backgroundOperationSettingsSchema = z.object({
+const backgroundOperationSettingsSchema = z.object({
   startAtLogin: z.boolean(),
   routinesPaused: z.boolean().default(false),
 })

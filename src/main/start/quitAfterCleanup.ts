@@ -1,6 +1,6 @@
 import type { DesktopApplication } from '../../platform/Desktop.ts'
 
-export interface ExitWatchdog {
+interface ExitWatchdog {
   arm(): Promise<void>
 }
 

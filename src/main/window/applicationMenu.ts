@@ -6,7 +6,7 @@ import type {
 } from '../../platform/Desktop.ts'
 
 /** What the application's own entries do; each only asks the window to show something. */
-export interface MenuActions {
+interface MenuActions {
   openInformation: (view: 'about' | 'release-notes') => void
   openFeedback: () => void
   openAnnouncements: () => void

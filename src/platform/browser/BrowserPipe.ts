@@ -4,7 +4,7 @@ import { Notices } from '../../shared/Notices.ts'
 
 type Commands = ProtocolMapping.Commands
 type Parameters<M extends keyof Commands> = Commands[M]['paramsType'][0]
-export type ProtocolEvents = {
+type ProtocolEvents = {
   [E in keyof ProtocolMapping.Events]: (details: ProtocolMapping.Events[E][0]) => void
 }
 

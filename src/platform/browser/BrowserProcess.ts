@@ -10,7 +10,7 @@ import { browserVariable, findBrowser } from './findBrowser.ts'
 import { setPermissions } from './setPermissions.ts'
 import type { Theme } from './Theme.ts'
 
-export interface BrowserProcessOptions {
+interface BrowserProcessOptions {
   /** The browser's own folder, kept between starts. */
   profileFolder: () => string
   /** The browser's program file; without it, the one that is installed. */

@@ -22,7 +22,7 @@ interface World {
   isMainFrame: boolean
 }
 
-export interface PageLinkNeeds {
+interface PageLinkNeeds {
   /** The layer's own script for every page. */
   pageScript: string
   answer(isMainFrame: boolean, id: number, channel: string, values: unknown[]): Promise<ToPage>

@@ -13,7 +13,7 @@ import { Theme } from './Theme.ts'
 import { Windows } from './Windows.ts'
 import { Zoom } from './Zoom.ts'
 
-export interface BrowserOptions {
+interface BrowserOptions {
   /** The browser's own folder, kept between starts; asked when it starts. */
   profileFolder: () => string
   /** The browser's program file; without it, the one that is installed. */

@@ -97,7 +97,7 @@ export interface FolderEntry extends Place {
   changed: number
 }
 
-export interface SaveTarget {
+interface SaveTarget {
   path: string
   existing: 'file' | 'folder' | null
   problem?: string

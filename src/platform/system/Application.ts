@@ -12,7 +12,7 @@ import type {
 import { claimFolder } from './claimFolder.ts'
 import { applicationDataFolder, documentsFolder } from './systemFolders.ts'
 
-export interface ApplicationOptions {
+interface ApplicationOptions {
   /** The main process's program file and what follows it on the command line. */
   program: string
   arguments: readonly string[]

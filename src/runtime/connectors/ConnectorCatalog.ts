@@ -24,7 +24,7 @@ export interface FoundConnector
 }
 
 /** What a provider tells of the user's connectors; null when it can't be asked. */
-export type ListConnectors = () => Promise<FoundConnector[] | null>
+type ListConnectors = () => Promise<FoundConnector[] | null>
 
 interface Needs {
   /** Of this computer alone: others may be signed in to other accounts. */
@@ -35,7 +35,7 @@ interface Needs {
   changed(): void
 }
 
-export interface CatalogQuery {
+interface CatalogQuery {
   providerId?: string
   refresh?: boolean
   localOnly?: boolean

@@ -13,7 +13,7 @@ import { knownClaudeTools } from './claudeSourceTools.ts'
 import { connectorAccountId, resourceOfConnector } from './connectorIds.ts'
 
 /** What is known of the use of connectors, by their keys. */
-export interface ConnectorUses {
+interface ConnectorUses {
   seen: SeenConnectors
   lastUse: Record<string, ConnectorUse>
 }

@@ -7,7 +7,7 @@ import type { ActionRecord } from './ActionRecords.ts'
 import { isBrowserAction } from './JudgedCall.ts'
 
 /** What was done today, in UTC, on the user's behalf. */
-export interface ActionUsage {
+interface ActionUsage {
   communicationsToday: number
   calendarMutationsToday: number
   /** Actions that failed, or of which nobody knows how they ended. */

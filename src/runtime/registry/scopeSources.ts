@@ -10,7 +10,7 @@ export interface SourcePorts {
   communication?(workspacePath: string): Promise<RunCommunication>
 }
 
-export interface AllowedSources {
+interface AllowedSources {
   /** Names, or beginnings of names that end in `*`. */
   tools: string[]
   /** Of external accounts. */

@@ -6,7 +6,7 @@ import type { SourceCandidate, SourceCandidatePage } from './importProtocol.ts'
 const recentMs = 90 * 24 * 60 * 60 * 1000
 
 /** In what sources differ when they list their conversations. */
-export interface CandidatePaging {
+interface CandidatePaging {
   /** The texts in which a search may find a candidate. */
   searchedTexts(candidate: SourceCandidate): string[]
   /** Orders candidates of the same time. */
@@ -17,7 +17,7 @@ export interface CandidatePaging {
   refusal: string
 }
 
-export const catalogPaging: CandidatePaging = {
+const catalogPaging: CandidatePaging = {
   searchedTexts: ({ title }) => [title],
   compare: (a, b) => compareTexts(a.externalConversationId, b.externalConversationId),
   writeCursor: String,

@@ -6,7 +6,7 @@ import type { MemoryDocument } from './memoryDocument.ts'
 type Linkable = Pick<MemoryDocument, 'path' | 'title' | 'frontmatter'>
 
 /** Everything by which a link can find a document. */
-export interface MemoryLinkKeys<D extends Linkable = MemoryDocument> {
+interface MemoryLinkKeys<D extends Linkable = MemoryDocument> {
   document: D
   canonicalPath: string
   canonicalBasename: string
@@ -148,7 +148,7 @@ export function normalizeLinkTarget(target: string) {
 }
 
 /** The path that a target beginning with `./` or `../` means in a document at this path. */
-export function resolveRelativeLinkTarget(target: string, path: string) {
+function resolveRelativeLinkTarget(target: string, path: string) {
   const relative = target
     .trim()
     .replaceAll('\\', '/')

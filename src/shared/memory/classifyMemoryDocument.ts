@@ -110,7 +110,7 @@ const legacyFolders = new Map<string, MemoryKind>([
   ),
 ])
 
-export function legacyKind(path: string, frontmatter: Frontmatter) {
+function legacyKind(path: string, frontmatter: Frontmatter) {
   return legacyTypes.get(frontmatterType(frontmatter)) ?? legacyFolders.get(firstSegment(path))
 }
 

@@ -3,7 +3,7 @@ import { asMap } from '../asMap.ts'
 import type { Frontmatter, FrontmatterDiagnostic } from './memoryDocument.ts'
 import { readPlainFrontmatter } from './plainFrontmatter.ts'
 
-export interface FrontmatterReading {
+interface FrontmatterReading {
   frontmatter: Frontmatter
   /** Where the text after the front matter begins. */
   bodyOffset: number

@@ -102,7 +102,7 @@ export const memoryDocumentSchema = z.object({
 })
 export type MemoryDocument = z.infer<typeof memoryDocumentSchema>
 
-export const projectSummarySchema = z.object({
+const projectSummarySchema = z.object({
   status: z.string().max(240).optional(),
   nextStep: z.string().max(240).optional(),
 })
@@ -115,7 +115,7 @@ export const memorySummarySchema = memoryDocumentSchema.omit({ markdown: true })
 })
 export type MemorySummary = z.infer<typeof memorySummarySchema>
 
-export const memoryRelationshipItemSchema = z.object({
+const memoryRelationshipItemSchema = z.object({
   documentId: recordIdSchema,
   title: titleSchema,
   kind: memoryKindSchema,
@@ -188,7 +188,7 @@ export const memoryMutationSchema = z.object({
 })
 export type MemoryMutation = z.infer<typeof memoryMutationSchema>
 
-export const memoryRelativePathSchema = z
+const memoryRelativePathSchema = z
   .string()
   .trim()
   .min(1)
@@ -210,7 +210,7 @@ export const memoryArtifactReferenceSchema = z.object({
 })
 export type MemoryArtifactReference = z.infer<typeof memoryArtifactReferenceSchema>
 
-export const frontmatterDiagnosticSchema = z.object({
+const frontmatterDiagnosticSchema = z.object({
   code: z.literal('invalid-frontmatter'),
   message: z.string().max(500),
   /** Counted within the front matter, from 1. */

@@ -2,10 +2,10 @@ import * as z from 'zod'
 import { asMap } from '../asMap.ts'
 import type { MemoryDocument } from './memoryDocument.ts'
 
-export const memoryTrustStatusSchema = z.enum(['accepted', 'corroborated', 'needs-review'])
-export type MemoryTrustStatus = z.infer<typeof memoryTrustStatusSchema>
+const memoryTrustStatusSchema = z.enum(['accepted', 'corroborated', 'needs-review'])
+type MemoryTrustStatus = z.infer<typeof memoryTrustStatusSchema>
 
-export const memoryTrustBasisSchema = z.enum([
+const memoryTrustBasisSchema = z.enum([
   'trusted-import-policy',
   'agent-import-policy',
   'unknown-import-policy',

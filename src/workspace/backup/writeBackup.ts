@@ -41,7 +41,7 @@ const mostRounds = 5
  */
 const changes = `${productFolder}/transactions`
 
-export interface BackupPlan {
+interface BackupPlan {
   kind: BackupManifest['kind']
   operation: BackupReceipt['operation']
   /** What the user calls it. */

@@ -2,7 +2,7 @@ import { enlarged, NumberLists } from './NumberLists.ts'
 import { Vocabulary } from './Vocabulary.ts'
 import { wordsOf } from './words.ts'
 
-export interface WordHit<Field> {
+interface WordHit<Field> {
   id: string
   score: number
   /** The fields in which something matched. */

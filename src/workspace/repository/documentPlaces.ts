@@ -26,7 +26,7 @@ export function journalPath({ folders }: WorkspaceManifest, date: string) {
   return `${folders.journal}/${year}/${month}/${date}.md`
 }
 
-export function slugifyTitle(title: string) {
+function slugifyTitle(title: string) {
   const slug = title
     .normalize('NFKD')
     .replace(/[\u0300-\u036f]/g, '')

@@ -10,7 +10,7 @@ import { assertExpectedRevision, findDocument, type OpenMemory } from './OpenMem
 import { writeTextFile } from './writeTextFile.ts'
 
 /** A document together with the exact text of its file. */
-export interface EditableDocument {
+interface EditableDocument {
   document: MemoryDocument
   text: string
 }

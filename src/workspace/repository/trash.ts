@@ -30,7 +30,7 @@ export const trashRecordSchema = z.object({
   revision: z.string(),
   trashedAt: z.string().refine((time) => !Number.isNaN(Date.parse(time))),
 })
-export type TrashRecord = z.infer<typeof trashRecordSchema>
+type TrashRecord = z.infer<typeof trashRecordSchema>
 
 /** Proves what a trash entry held after the entry itself is gone. */
 export const restoredTrashRecordSchema = z.object({

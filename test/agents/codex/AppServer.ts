@@ -19,7 +19,7 @@ interface Message {
 }
 
 /** A request that the agent refuses. */
-export class RpcError extends Error {
+class RpcError extends Error {
   readonly code: number
 
   constructor(message: string, code = -32600) {

@@ -48,7 +48,7 @@ export interface ToolStep {
   error?: string
 }
 
-export interface ModelQuestion {
+interface ModelQuestion {
   id: string
   question: string
   options?: { label: string }[]
@@ -85,7 +85,7 @@ export interface Model extends Asked {
   fail(failure: Failure): FailedTurn
 }
 
-export class FailedTurn {
+class FailedTurn {
   readonly failure: Failure
 
   constructor(failure: Failure) {

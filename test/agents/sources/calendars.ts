@@ -46,7 +46,7 @@ export interface CalendarEntry {
 }
 
 /** One event that really takes place, or would have. */
-export interface Occurrence {
+interface Occurrence {
   id: string
   seriesId: string | null
   entry: CalendarEntry

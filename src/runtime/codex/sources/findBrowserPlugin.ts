@@ -6,7 +6,7 @@ import * as z from 'zod'
 import { parseJson } from '../../../shared/parseJson.ts'
 
 /** How the browser plugin is started. */
-export interface BrowserPluginLaunch {
+interface BrowserPluginLaunch {
   command: string
   args: string[]
   environment: NodeJS.ProcessEnv

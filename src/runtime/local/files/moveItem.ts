@@ -9,7 +9,7 @@ import { hashFile } from '../../../shared/node/storage/copyFile.ts'
 import { entryKind, inspectItem } from './inspectItem.ts'
 
 /** Does the work when nobody else changes the workspace. */
-export type InTurn = <T>(work: () => Promise<T>) => Promise<T>
+type InTurn = <T>(work: () => Promise<T>) => Promise<T>
 
 /**
  * Moves a file or a whole folder to where nothing is yet. To another disk it is copied before the

@@ -39,7 +39,7 @@ interface Options {
   limits?: { retentionMs: number; totalBytes: number; segmentBytes: number }
 }
 
-export interface DiagnosticLog extends SegmentContent {
+interface DiagnosticLog extends SegmentContent {
   generation: string
   bytes: number
 }
