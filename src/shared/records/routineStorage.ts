@@ -30,6 +30,28 @@ export const issueDismissalSchema = z.strictObject({
 })
 export type IssueDismissal = z.infer<typeof issueDismissalSchema>
 
+/** A dismissal as the routine store keeps it: targets that fail later show the issue again. */
+export const savedDismissalSchema = issueDismissalSchema.extend({
+  workspaceId: z.string().min(1),
+  /** Sorted. */
+  targetIds: z.array(z.string()),
+})
+export type SavedDismissal = z.infer<typeof savedDismissalSchema>
+
+/** Ends the notices of a failure that the user's settings have made pointless. */
+export const issueRetirementSchema = z.strictObject({
+  workspaceId: z.string().min(1),
+  routineId: routineIdSchema,
+  /** The AI access and the source with which the work failed. */
+  scope: z.string(),
+  stepId: z.string(),
+  /** Null: the whole step. */
+  targetId: z.string().nullable(),
+  /** Failures seen later are shown again. */
+  through: offsetDateTimeSchema,
+})
+export type IssueRetirement = z.infer<typeof issueRetirementSchema>
+
 const pageTokenSchema = z.string().min(1).max(8000)
 
 /** Asks what one run did, a page at a time. */
