@@ -166,11 +166,11 @@ export class IssueEntries {
     if (this.#isRetired(routineId, scope, stepId, targetId, at)) return
 
     const earlier = this.#entries.get(key)
-    const occurrenceIds = new Set(earlier?.occurrenceIds).add(occurrenceId)
+    const occurrenceIds = (earlier?.occurrenceIds ?? new Set()).add(occurrenceId)
     if (earlier && isOnlySeenAgain(earlier, failure, occurrence)) {
       const isFirst = isLater(earlier.issue.firstSeenAt, at)
       const issue = isFirst ? { ...earlier.issue, firstSeenAt: at } : earlier.issue
-      this.#entries.set(key, { ...earlier, issue, occurrenceIds })
+      this.#entries.set(key, { ...earlier, issue })
       return
     }
 

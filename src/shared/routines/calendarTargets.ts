@@ -18,5 +18,6 @@ export function calendarRangeOf(targetIds: string[]) {
 }
 
 export function isCalendarDate(targetId: string) {
-  return calendarDateSchema.safeParse(targetId).success
+  // The length first: most targets are no dates, and a refused parse is slow.
+  return targetId.length === 10 && calendarDateSchema.safeParse(targetId).success
 }

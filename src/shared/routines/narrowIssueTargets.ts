@@ -95,5 +95,6 @@ function describeRemaining({ routineId }: RoutineIssue, count: number) {
 }
 
 function pick<Value>(values: Record<string, Value>, keys: string[]) {
-  return Object.fromEntries(Object.entries(values).filter(([key]) => keys.includes(key)))
+  const kept = new Set(keys)
+  return Object.fromEntries(Object.entries(values).filter(([key]) => kept.has(key)))
 }

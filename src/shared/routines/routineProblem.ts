@@ -60,15 +60,15 @@ export function routineProblemForFailure(
 ): RoutineProblem {
   const problem = problemForFailureCode(routineId, failureCode, retryable, providerId)
   if (problem.code !== 'unknown') return problem
-  const code = sourceFailureCodeSchema.safeParse(
-    sourceCodeAliases.get(failureCode ?? '') ?? failureCode,
-  )
-  if (!code.success) return problem
-  const cause: SourceFailure = { stage: 'runtime', code: code.data, count: 1 }
+  const code = sourceCodes.get(failureCode ?? '')
+  if (!code) return problem
+  const cause: SourceFailure = { stage: 'runtime', code, count: 1 }
   return { ...problemForSourceFailure(routineId, cause, retryable, providerId), cause }
 }
 
-const sourceCodeAliases = new Map<string, SourceFailureCode>([
+/** The names under which the codes of source reads arrive. */
+const sourceCodes = new Map<string, SourceFailureCode>([
+  ...sourceFailureCodeSchema.options.map((code) => [code, code] as const),
   ['rate-limited', 'rate-limit'],
   ['permission-denied', 'permission'],
 ])
@@ -166,7 +166,7 @@ function classifyRoutineError(
     const failureCode = stageFailureCode(error)
     if (failureCode !== undefined) {
       const problem =
-        failure && sourceFailureCodeSchema.safeParse(failureCode).success
+        failure && sourceCodes.has(failureCode)
           ? forFailure(failure)
           : routineProblemForFailure(routineId, failureCode, retryable, providerId)
       return failure ? { ...problem, cause: failure } : problem

@@ -83,7 +83,8 @@ function interruptedRunReceipt(
 
 /** What a step completed for good: a target may be complete in one respect and failed in another. */
 export function settledTargets({ completedTargetIds, failedTargetIds }: StepReceipt) {
-  return completedTargetIds.filter((id) => !failedTargetIds.includes(id))
+  const failed = new Set(failedTargetIds)
+  return completedTargetIds.filter((id) => !failed.has(id))
 }
 
 type ReceiptHead = 'stepId' | 'title' | 'outcome' | 'summary' | 'startedAt' | 'completedAt'
