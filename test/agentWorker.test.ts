@@ -3,12 +3,13 @@ import { writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { ControlledToolFailureRecord } from '../src/shared/errors/controlledToolFailure.ts'
+import { isProcessAlive } from '../src/shared/node/storage/isProcessAlive.ts'
 import type { ActionReceipt } from '../src/shared/records/actionPolicy.ts'
 import type { RunAttachment, RunRequest } from '../src/shared/records/runRequests.ts'
 import type { RunEvent } from '../src/shared/records/runs.ts'
 import type { Step } from './agents/model/Model.ts'
 import { AgentWorkerHost, type StartedRun } from './support/AgentWorkerHost.ts'
-import { makeTestFolder } from './support/bundlePrograms.ts'
+import { makeTestFolder } from './support/makeTestFolder.ts'
 
 let host: AgentWorkerHost
 beforeAll(async () => {
@@ -300,7 +301,7 @@ test('a cancelled run ends its agent, even one that does not listen, and leaves 
 
   host.post({ type: 'cancel', runId: run.runId })
   expect((await story(run)).at(-1)).toMatchObject({ code: 'cancelled', recoverable: true })
-  await expect.poll(() => isRunning(pid)).toBe(false)
+  await expect.poll(() => isProcessAlive(pid)).toBe(false)
   await expect.poll(() => existsSync(dirname(staged))).toBe(false)
 })
 
@@ -312,13 +313,13 @@ test('a stopped answer frees the user at once, and its conversation when the age
   const { pid, folder: workspacePath } = run.notes()
   host.post({ type: 'cancel', runId: run.runId })
   await story(run)
-  expect(isRunning(pid)).toBe(true)
+  expect(isProcessAlive(pid)).toBe(true)
 
   const { sessionId: resumeSessionId } = event as { sessionId: string }
   const next = await host.startRun('', { workspacePath, resumeSessionId })
   expect((await story(next)).at(-1)).toMatchObject({ type: 'completed' })
   const [first, second] = host.agents.starts().filter(({ folder }) => folder === workspacePath)
-  expect([first!.pid, isRunning(pid), second!.asked[0]!.resumed]).toEqual([pid, false, true])
+  expect([first!.pid, isProcessAlive(pid), second!.asked[0]!.resumed]).toEqual([pid, false, true])
 })
 
 test('a call that is being judged when the user stops the run is not made', async () => {
@@ -329,7 +330,7 @@ test('a call that is being judged when the user stops the run is not made', asyn
   host.post({ type: 'cancel', runId: run.runId })
   expect((await story(run)).at(-1)).toMatchObject({ code: 'cancelled' })
   const { pid, calls } = run.notes()
-  await expect.poll(() => isRunning(pid)).toBe(false)
+  await expect.poll(() => isProcessAlive(pid)).toBe(false)
   expect(calls).toEqual([])
 })
 
@@ -356,7 +357,7 @@ test('no agent and no copy of a file outlives the process', async () => {
   await ending.next('run-event', ({ event }) => event.type === 'assistant')
   const { pid, asked } = run.notes()
   await ending.stop()
-  await expect.poll(() => isRunning(pid)).toBe(false)
+  await expect.poll(() => isProcessAlive(pid)).toBe(false)
   expect(existsSync(dirname(stagedPath(asked[0]!.prompt)))).toBe(false)
 })
 
@@ -364,7 +365,7 @@ test('a run cancelled at its start leaves no agent behind', async () => {
   const run = await host.startRun([{ hang: true }])
   host.post({ type: 'cancel', runId: run.runId })
   expect((await story(run)).at(-1)).toMatchObject({ code: 'cancelled' })
-  await expect.poll(() => host.agents.starts().some(({ pid }) => isRunning(pid))).toBe(false)
+  await expect.poll(() => host.agents.starts().some(({ pid }) => isProcessAlive(pid))).toBe(false)
 })
 
 test('four runs at once do not notice that one of them fails', async () => {
@@ -419,7 +420,7 @@ test('the agent is asked about its models, skills and usage, and closed again', 
     error: null,
   })
   const { pid } = await notes()
-  await expect.poll(() => isRunning(pid)).toBe(false)
+  await expect.poll(() => isProcessAlive(pid)).toBe(false)
 })
 
 function makeReceipt(status: ActionReceipt['status']): ActionReceipt {
@@ -440,12 +441,4 @@ function makeReceipt(status: ActionReceipt['status']): ActionReceipt {
 /** Where the attached file lies that the model was told of. */
 function stagedPath(prompt: string) {
   return / path="([^"]+)"/.exec(prompt)![1]!
-}
-
-function isRunning(pid: number) {
-  try {
-    return process.kill(pid, 0)
-  } catch {
-    return false
-  }
 }

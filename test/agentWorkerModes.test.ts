@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type RunMode, runModeSchema } from '../src/shared/records/runProfiles.ts'
 import type { RunRequest } from '../src/shared/records/runRequests.ts'
 import { AgentWorkerHost } from './support/AgentWorkerHost.ts'
-import { makeTestFolder } from './support/bundlePrograms.ts'
+import { makeTestFolder } from './support/makeTestFolder.ts'
 
 let host: AgentWorkerHost
 beforeAll(async () => {

@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { makeTestFolder } from '../../test/support/bundlePrograms.ts'
+import { makeTestFolder } from '../../test/support/makeTestFolder.ts'
 import { makeTransferRecord } from '../../test/support/makeTransferRecord.ts'
 import { ConversationBundleFile } from '../shared/node/conversations/ConversationBundleFile.ts'
 import { historyFingerprint } from '../shared/node/conversations/historyFingerprint.ts'

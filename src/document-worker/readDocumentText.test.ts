@@ -2,7 +2,7 @@ import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { makeOfficeFile } from '../../test/documents/makeOfficeFile.ts'
-import { makeTestFolder } from '../../test/support/bundlePrograms.ts'
+import { makeTestFolder } from '../../test/support/makeTestFolder.ts'
 import type { DocumentFormat } from '../shared/documents/officeFormats.ts'
 import { readDocumentText } from './readDocumentText.ts'
 

@@ -1,14 +1,13 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
+import { makeTestFolder } from '../../test/support/makeTestFolder.ts'
 import { defaultCommunicationStyle } from '../shared/records/defaultCommunicationStyle.ts'
 import type { SetupDraft } from '../shared/records/setupJourney.ts'
 import { SetupDraftStore } from './SetupDraftStore.ts'
 
 test('the first answers survive a restart until they are cleared', async () => {
-  const folder = await mkdtemp(join(tmpdir(), 'draft-'))
-  onTestFinished(() => rm(folder, { recursive: true }))
+  const folder = await makeTestFolder()
   const draft: SetupDraft = {
     executiveName: 'Ada',
     responsibilities: 'Everything',

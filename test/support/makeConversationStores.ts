@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { openConversationStores } from '../../src/conversations/store/openConversationStores.ts'
-import { makeTestFolder } from './bundlePrograms.ts'
 import { makeStandInEncryption } from './makeStandInEncryption.ts'
+import { makeTestFolder } from './makeTestFolder.ts'
 
 /** The stores of conversations in a folder of their own; only the key store is a stand-in. */
 export async function makeConversationStores() {

@@ -1,7 +1,7 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { sha256Hex } from '../../src/shared/node/sha256Hex.ts'
-import { makeTestFolder } from './bundlePrograms.ts'
+import { makeTestFolder } from './makeTestFolder.ts'
 
 interface Recogniser {
   /** What it hears, each with its beginning and end in milliseconds. */

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { Message, sessionBus } from '@jellybrick/dbus-next'
 import { expect, onTestFinished, vi } from 'vitest'
-import { makeTestFolder } from './bundlePrograms.ts'
+import { makeTestFolder } from './makeTestFolder.ts'
 import { stop } from './runBundled.ts'
 
 const name = 'org.freedesktop.secrets'

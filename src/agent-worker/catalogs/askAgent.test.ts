@@ -2,7 +2,8 @@ import { existsSync } from 'node:fs'
 import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
-import { makeTestFolder } from '../../../test/support/bundlePrograms.ts'
+import { makeTestFolder } from '../../../test/support/makeTestFolder.ts'
+import { isProcessAlive } from '../../shared/node/storage/isProcessAlive.ts'
 import { askAgent } from './askAgent.ts'
 
 afterEach(() => {
@@ -28,13 +29,5 @@ test('an agent that never answers is ended', async () => {
 
   await vi.advanceTimersByTimeAsync(40_000)
   expect(failed).toHaveBeenCalledWith(new Error('Claude did not answer in time.'))
-  await vi.waitUntil(() => !isRunning(pid), { timeout: 20_000 })
+  await vi.waitUntil(() => !isProcessAlive(pid), { timeout: 20_000 })
 })
-
-function isRunning(pid: number) {
-  try {
-    return process.kill(pid, 0)
-  } catch {
-    return false
-  }
-}

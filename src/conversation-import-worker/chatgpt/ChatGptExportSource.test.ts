@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { makeConversations } from '../../../test/imports/makeConversations.ts'
 import { chatGptFiles, chatGptRecord, writeZip } from '../../../test/imports/writeChatGptExport.ts'
-import { makeTestFolder } from '../../../test/support/bundlePrograms.ts'
+import { makeTestFolder } from '../../../test/support/makeTestFolder.ts'
 import { importCandidateQuerySchema } from '../../shared/records/conversationImports.ts'
 import { ChatGptExportSource } from './ChatGptExportSource.ts'
 

@@ -2,7 +2,7 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { toLines } from '../../../test/imports/makeConversations.ts'
-import { makeTestFolder } from '../../../test/support/bundlePrograms.ts'
+import { makeTestFolder } from '../../../test/support/makeTestFolder.ts'
 import { importCandidateQuerySchema } from '../../shared/records/conversationImports.ts'
 import { ClaudeCodeSource } from './ClaudeCodeSource.ts'
 

@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { makeConversations, toLines } from '../../../test/imports/makeConversations.ts'
 import { writeCodexSessions } from '../../../test/imports/writeCodexSessions.ts'
-import { makeTestFolder } from '../../../test/support/bundlePrograms.ts'
+import { makeTestFolder } from '../../../test/support/makeTestFolder.ts'
 import { importCandidateQuerySchema } from '../../shared/records/conversationImports.ts'
 import { CodexSessionSource } from './CodexSessionSource.ts'
 

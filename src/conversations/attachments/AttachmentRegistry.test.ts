@@ -1,7 +1,7 @@
 import { mkdir, rename, rm, symlink, truncate, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
-import { makeTestFolder } from '../../../test/support/bundlePrograms.ts'
+import { makeTestFolder } from '../../../test/support/makeTestFolder.ts'
 import { openMemory } from '../../../test/support/openMemory.ts'
 import { readDocumentText } from '../../document-worker/readDocumentText.ts'
 import { OfficeTextExtractor } from '../../library/extraction/OfficeTextExtractor.ts'

@@ -3,7 +3,7 @@ import { writeFile } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { makeEndlessPdf, makePdf } from '../../../test/documents/makePdf.ts'
-import { makeTestFolder } from '../../../test/support/bundlePrograms.ts'
+import { makeTestFolder } from '../../../test/support/makeTestFolder.ts'
 import { Services } from '../../platform/system/Services.ts'
 import { DocumentReader } from './DocumentReader.ts'
 

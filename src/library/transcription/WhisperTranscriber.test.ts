@@ -1,7 +1,7 @@
 import { readdir, writeFile } from 'node:fs/promises'
 import { basename, dirname } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
-import { makeTestFolder } from '../../../test/support/bundlePrograms.ts'
+import { makeTestFolder } from '../../../test/support/makeTestFolder.ts'
 import { makeTranscriptionPrograms } from '../../../test/support/makeTranscriptionPrograms.ts'
 import { DictationLimits } from '../../shared/records/dictation.ts'
 import { signingInvariantImage } from './signingInvariantImage.ts'

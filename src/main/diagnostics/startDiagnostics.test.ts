@@ -1,10 +1,10 @@
 import { once } from 'node:events'
-import { mkdtemp, readFile, rm, stat } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { makeRecord } from '../../../test/support/diagnostics.ts'
 import { makeStandInDesktop } from '../../../test/support/makeStandInDesktop.ts'
+import { makeTestFolder } from '../../../test/support/makeTestFolder.ts'
 import { runBundled } from '../../../test/support/runBundled.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { DiagnosticPreview } from '../../shared/records/diagnostics.ts'
@@ -15,7 +15,7 @@ const unavailable = 'Diagnostics are temporarily unavailable.'
 const expired = 'This diagnostic preview expired. Prepare a new preview.'
 
 test('the crash of the main process is in its log', async () => {
-  const folder = await makeFolder()
+  const folder = await makeTestFolder()
   const main = await runBundled('test/programs/crashingMain.ts', [folder], { stdio: 'ignore' })
   expect(await once(main, 'exit')).toEqual([1, null])
 
@@ -31,7 +31,7 @@ test('the crash of the main process is in its log', async () => {
 })
 
 test('the first attempt to quit waits until everything is written', async () => {
-  const folder = await makeFolder()
+  const folder = await makeTestFolder()
   const { application, user } = await start(folder)
   const refuse = vi.fn()
   application.emit('willQuit', { refuse })
@@ -122,7 +122,7 @@ test('calls of the window are timed and recorded as operations', async () => {
 })
 
 async function start(folder?: string) {
-  folder ??= await makeFolder()
+  folder ??= await makeTestFolder()
   const standIn = makeStandInDesktop(folder)
   const diagnostics = startDiagnostics(standIn.desktop, () => {})
   await diagnostics.started
@@ -133,10 +133,4 @@ async function start(folder?: string) {
     return window
   }
   return { ...standIn, openWindow, diagnostics, folder }
-}
-
-async function makeFolder() {
-  const folder = await mkdtemp(join(tmpdir(), 'tavrin-diagnostics-'))
-  onTestFinished(() => rm(folder, { recursive: true }))
-  return folder
 }

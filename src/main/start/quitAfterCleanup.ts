@@ -10,10 +10,10 @@ const patience = 1000
 export function quitAfterCleanup(
   application: Pick<DesktopApplication, 'quit' | 'exit'>,
   work: () => Promise<unknown>,
-  watchdog?: ExitWatchdog,
+  watchdog: ExitWatchdog,
 ) {
   const end = async (leave: () => void) => {
-    await watchdog?.arm().catch(() => {})
+    await watchdog.arm().catch(() => {})
     setImmediate(leave)
   }
   let ended = false

@@ -1,12 +1,11 @@
-import { mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { readdir, readFile, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
+import { makeTestFolder } from '../../../test/support/makeTestFolder.ts'
 import { loadDeviceIdentity } from './loadDeviceIdentity.ts'
 
 test('the first key wins, also against others that come at the same moment', async () => {
-  const folder = await mkdtemp(join(tmpdir(), 'device-'))
-  onTestFinished(() => rm(folder, { recursive: true }))
+  const folder = await makeTestFolder()
   const file = join(folder, 'data/device-identity.json')
   const keys = ['0123456789abcdef', 'fedcba9876543210', 'aaaaaaaaaaaaaaaa']
 

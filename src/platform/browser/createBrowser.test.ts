@@ -1,9 +1,9 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises'
+import { writeFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { makeTestFolder } from '../../../test/support/makeTestFolder.ts'
 import { WindowGoneError } from '../WindowGoneError.ts'
 import { findBrowser } from './findBrowser.ts'
 import {
@@ -244,8 +244,7 @@ test('a yes to the microphone holds for one recording', async () => {
 
 /** The browser of this computer with a made-up microphone. */
 async function makeTalkingBrowser() {
-  const folder = await mkdtemp(join(tmpdir(), 'tavrin-microphone-'))
-  onTestFinished(() => rm(folder, { recursive: true }))
+  const folder = await makeTestFolder()
   const program = join(folder, 'browser')
   const command = `exec "${findBrowser()}" "$@" --use-fake-device-for-media-stream`
   await writeFile(program, `#!/bin/sh\n${command}\n`, { mode: 0o755 })

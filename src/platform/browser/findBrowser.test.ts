@@ -1,12 +1,11 @@
-import { chmod, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { chmod, mkdir, writeFile } from 'node:fs/promises'
 import { delimiter, join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
+import { makeTestFolder } from '../../../test/support/makeTestFolder.ts'
 import { browserVariable, findBrowser } from './findBrowser.ts'
 
 test('a named browser comes first, then the best that can run', async () => {
-  const folder = await mkdtemp(join(tmpdir(), 'tavrin-find-'))
-  onTestFinished(() => rm(folder, { recursive: true }))
+  const folder = await makeTestFolder()
   const [first, second] = [join(folder, 'a'), join(folder, 'b')]
   for (const program of [join(first, 'google-chrome'), join(second, 'chromium')]) {
     await mkdir(join(program, '..'))

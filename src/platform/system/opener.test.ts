@@ -1,13 +1,13 @@
-import { chmod, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { chmod, readFile, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { makeTestFolder } from '../../../test/support/makeTestFolder.ts'
 import { opener } from './opener.ts'
 
 /** Stands in for the desktop's programs, each a shell script that notes its values. */
 async function installPrograms(endings: Record<string, string>) {
-  const folder = await mkdtemp(join(tmpdir(), 'tavrin-opener-'))
-  onTestFinished(() => rm(folder, { recursive: true }))
+  const folder = await makeTestFolder()
   for (const [name, ending] of Object.entries(endings)) {
     const program = join(folder, name)
     await writeFile(

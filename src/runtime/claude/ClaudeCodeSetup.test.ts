@@ -1,5 +1,6 @@
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { StandInAgents } from '../../../test/agents/StandInAgents.ts'
+import { isProcessAlive } from '../../shared/node/storage/isProcessAlive.ts'
 import { ClaudeCodeSetup } from './ClaudeCodeSetup.ts'
 import { ClaudeProgram } from './ClaudeProgram.ts'
 import { isProviderSignInUrl } from './signInWithClaude.ts'
@@ -76,7 +77,7 @@ test.each<{ name: string; order?: object; end?(setup: ClaudeCodeSetup): void }>(
       message: 'Claude Code sign-in was not completed. Try again.',
     })
     const { pid } = agents.starts('claude').findLast((start) => start.arguments[1] === 'login')!
-    await expect.poll(() => isRunning(pid)).toBe(false)
+    await expect.poll(() => isProcessAlive(pid)).toBe(false)
     expect(setup.authentication.state().phase).toBe('idle')
   },
 )
@@ -108,11 +109,3 @@ test.each([
 ])('%s is a page to sign in on: %s', (address, expected) => {
   expect(isProviderSignInUrl(address)).toBe(expected)
 })
-
-function isRunning(pid: number) {
-  try {
-    return process.kill(pid, 0)
-  } catch {
-    return false
-  }
-}

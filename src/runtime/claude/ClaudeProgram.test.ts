@@ -1,7 +1,7 @@
 import { chmod, mkdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
-import { makeTestFolder } from '../../../test/support/bundlePrograms.ts'
+import { makeTestFolder } from '../../../test/support/makeTestFolder.ts'
 import { ClaudeProgram } from './ClaudeProgram.ts'
 
 afterEach(() => void vi.unstubAllEnvs())

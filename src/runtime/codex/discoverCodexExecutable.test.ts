@@ -1,12 +1,11 @@
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { mkdir, writeFile } from 'node:fs/promises'
 import { delimiter, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { makeTestFolder } from '../../../test/support/makeTestFolder.ts'
 import { discoverCodexExecutable } from './discoverCodexExecutable.ts'
 
 test('the first program that says it is Codex is taken, unless the user has chosen one', async () => {
-  const home = await mkdtemp(join(tmpdir(), 'codex-'))
-  onTestFinished(() => rm(home, { recursive: true }))
+  const home = await makeTestFolder()
   onTestFinished(() => void vi.unstubAllEnvs())
   const install = async (folder: string, output: string) => {
     await mkdir(join(home, folder), { recursive: true })

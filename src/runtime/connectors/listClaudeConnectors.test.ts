@@ -1,8 +1,6 @@
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { startAgents } from '../../../test/agents/startAgents.ts'
+import { makeTestFolder } from '../../../test/support/makeTestFolder.ts'
 import { ClaudeProgram } from '../claude/ClaudeProgram.ts'
 import { listClaudeConnectors } from './listClaudeConnectors.ts'
 
@@ -15,8 +13,7 @@ test('each connector that Claude lists is there with its state, and Microsoft’
       },
     },
   })
-  const folder = await mkdtemp(join(tmpdir(), 'claude-'))
-  onTestFinished(() => rm(folder, { recursive: true }))
+  const folder = await makeTestFolder()
   const list = () =>
     listClaudeConnectors({ program: new ClaudeProgram(() => agents.claude), folder })
   const states = (await list())?.map((connector) => [

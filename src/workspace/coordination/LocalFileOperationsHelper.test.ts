@@ -1,14 +1,13 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
+import { makeTestFolder } from '../../../test/support/makeTestFolder.ts'
 import { LocalFileOperationsHelper } from './LocalFileOperationsHelper.ts'
 
 const digest = 'a'.repeat(64)
 
 test.skipIf(process.platform === 'win32')('only a clear answer of the program counts', async () => {
-  const folder = await mkdtemp(join(tmpdir(), 'helper-'))
-  onTestFinished(() => rm(folder, { recursive: true }))
+  const folder = await makeTestFolder()
   const program = join(folder, 'program')
   const answerWith = async (script: string) => {
     await writeFile(program, `#!/bin/sh\n${script}\n`, { mode: 0o700 })

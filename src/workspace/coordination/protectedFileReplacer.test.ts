@@ -1,7 +1,7 @@
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
+import { makeTestFolder } from '../../../test/support/makeTestFolder.ts'
 import { protectedFileReplacer } from './protectedFileReplacer.ts'
 
 test('only protected files of a workspace go through the packaged program', async () => {
@@ -13,8 +13,7 @@ test('only protected files of a workspace go through the packaged program', asyn
   for (const name of isProtected) await replacer.replace('/new', `/work/.tav/${name}`)
   expect(asked).toEqual(isProtected.map((name) => `/work/.tav/${name}`))
 
-  const folder = await mkdtemp(join(tmpdir(), 'replacer-'))
-  onTestFinished(() => rm(folder, { recursive: true }))
+  const folder = await makeTestFolder()
   await writeFile(join(folder, 'new'), 'text')
   await replacer.replace(join(folder, 'new'), join(folder, 'policy.json'))
   expect(await readFile(join(folder, 'policy.json'), 'utf8')).toBe('text')

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { makeTestFolder } from '../../support/bundlePrograms.ts'
+import { makeTestFolder } from '../../support/makeTestFolder.ts'
 import { World } from '../World.ts'
 import { type WorldContent, writeWorld } from '../writeWorld.ts'
 import { claudeSourceTools } from './claudeSources.ts'

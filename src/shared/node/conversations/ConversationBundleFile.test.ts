@@ -1,7 +1,7 @@
 import { appendFile, readdir, readFile, truncate, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { makeTestFolder } from '../../../../test/support/bundlePrograms.ts'
+import { makeTestFolder } from '../../../../test/support/makeTestFolder.ts'
 import { makeTransferRecord } from '../../../../test/support/makeTransferRecord.ts'
 import type { ConversationTransferRecord } from '../../records/conversationTransfers.ts'
 import { ConversationBundleFile } from './ConversationBundleFile.ts'

@@ -1,10 +1,10 @@
 import { execFile } from 'node:child_process'
-import { mkdtemp, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { expect, onTestFinished, test } from 'vitest'
 import { makeEnvironment } from '../../../../test/support/diagnostics.ts'
+import { makeTestFolder } from '../../../../test/support/makeTestFolder.ts'
 import { ProductError } from '../../errors/ProductError.ts'
 import type { DiagnosticFields } from '../../records/diagnosticFields.ts'
 import { DiagnosticExports } from './DiagnosticExports.ts'
@@ -95,8 +95,7 @@ test('an export ends after ten minutes, with a new one, and when the log is clea
 })
 
 async function startExports({ maximumBytes }: { maximumBytes?: number } = {}) {
-  const folder = await mkdtemp(join(tmpdir(), 'tavrin-export-'))
-  onTestFinished(() => rm(folder, { recursive: true }))
+  const folder = await makeTestFolder()
   const clock = { now: Date.parse('2030-05-01T08:00:00Z') }
   const now = () => clock.now
   const store = new DiagnosticLogStore(join(folder, 'log'), { operations, now })

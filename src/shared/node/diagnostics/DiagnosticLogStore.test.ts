@@ -1,12 +1,12 @@
 import { spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
-import { mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { bundlePrograms } from '../../../../test/support/bundlePrograms.ts'
 import { makeEnvironment, makeRecord } from '../../../../test/support/diagnostics.ts'
+import { makeTestFolder } from '../../../../test/support/makeTestFolder.ts'
 import { stop } from '../../../../test/support/runBundled.ts'
 import { DiagnosticLogStore } from './DiagnosticLogStore.ts'
 
@@ -14,7 +14,7 @@ const day = 86_400_000
 const id = '0f8fad5b-d9cb-469f-a165-70867728950e'
 
 test('of processes that write, prune and are killed at once, only unwritten records are missing', async () => {
-  const folder = await makeFolder()
+  const folder = await makeTestFolder()
   const expired = `${String(Date.now() - 8 * day).padStart(13, '0')}-${id}`
   for (let n = 0; n < 50; n++) await writeFile(join(folder, `${expired}-${n}.jsonl`), 'old')
   const programs = await bundlePrograms({ write: 'test/programs/writeDiagnostics.ts' })
@@ -61,7 +61,7 @@ test('of processes that write, prune and are killed at once, only unwritten reco
 }, 60_000)
 
 test('segments end with their size and day, and the oldest make room for the newest', async () => {
-  const folder = await makeFolder()
+  const folder = await makeTestFolder()
   let now = Date.parse('2030-05-01T23:59:59Z')
   const records = Array.from({ length: 40 }, (_, count) =>
     makeRecord({ timestamp: new Date(now).toISOString(), sequence: count, fields: { count } }),
@@ -90,7 +90,7 @@ test('segments end with their size and day, and the oldest make room for the new
 })
 
 test('a failed write spoils nothing that is written after it', async () => {
-  const folder = await makeFolder()
+  const folder = await makeTestFolder()
   const store = openStore(folder)
   const { generation } = await store.initialize(makeEnvironment())
   await store.append([makeRecord()], generation)
@@ -108,7 +108,7 @@ test('a failed write spoils nothing that is written after it', async () => {
 })
 
 test('what this system did not write is counted and left out', async () => {
-  const folder = await makeFolder()
+  const folder = await makeTestFolder()
   const store = openStore(folder)
   await store.initialize(makeEnvironment())
   const good = makeRecord({ operation: 'settings.get' })
@@ -131,7 +131,7 @@ test('what this system did not write is counted and left out', async () => {
 })
 
 test('clearing reaches every process, and keeps what identifiers stand for', async () => {
-  const folder = await makeFolder()
+  const folder = await makeTestFolder()
   const [store, other] = [openStore(folder), openStore(folder)]
   expect(() => store.hash('me')).toThrow('Diagnostic store is not ready')
   const { generation } = await store.initialize(makeEnvironment())
@@ -148,7 +148,7 @@ test('clearing reaches every process, and keeps what identifiers stand for', asy
 })
 
 test('a damaged state file is neither used nor replaced', async () => {
-  const folder = await makeFolder()
+  const folder = await makeTestFolder()
   await writeFile(join(folder, 'state.json'), '{"key":')
   await expect(openStore(folder).initialize(makeEnvironment())).rejects.toThrow(
     'Diagnostic state unavailable',
@@ -163,12 +163,6 @@ async function segments(folder: string) {
 async function segmentSizes(folder: string) {
   const entries = (await segments(folder)).map((name) => stat(join(folder, name)))
   return (await Promise.all(entries)).map(({ size }) => size)
-}
-
-async function makeFolder() {
-  const folder = await mkdtemp(join(tmpdir(), 'tavrin-log-'))
-  onTestFinished(() => rm(folder, { recursive: true }))
-  return folder
 }
 
 function openStore(folder: string, options?: Partial<StoreOptions>) {

@@ -1,9 +1,9 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
 import { makeEnvironment, makeRecord } from '../../../../test/support/diagnostics.ts'
+import { makeTestFolder } from '../../../../test/support/makeTestFolder.ts'
 import { ProductError } from '../../errors/ProductError.ts'
 import { DiagnosticLogger } from './DiagnosticLogger.ts'
 import { DiagnosticLogStore } from './DiagnosticLogStore.ts'
@@ -113,7 +113,7 @@ test('records of other processes are made anew, and their losses become this log
 })
 
 test('while nothing can be written, the newest important records are kept and every loss counted', async () => {
-  const folder = await makeFolder()
+  const folder = await makeTestFolder()
   const state = join(folder, 'state.json')
   await writeFile(state, 'damaged')
   const { logger, log } = await startLogger(folder)
@@ -142,7 +142,7 @@ test('while nothing can be written, the newest important records are kept and ev
 })
 
 test('a log that could not begin does so when it is cleared', async () => {
-  const folder = await makeFolder()
+  const folder = await makeTestFolder()
   await writeFile(join(folder, 'state.json'), 'damaged')
   const { logger, read } = await startLogger(folder)
   expect(await logger.status()).toMatchObject({ availability: 'unavailable' })
@@ -156,7 +156,7 @@ test('a log that could not begin does so when it is cleared', async () => {
 })
 
 test('after another process cleared the log, old records and counts are gone', async () => {
-  const folder = await makeFolder()
+  const folder = await makeTestFolder()
   const { logger, read } = await startLogger(folder)
   logger.droppedEvents(3)
   logger.emit('worker.ready', { count: 1 })
@@ -170,7 +170,7 @@ test('after another process cleared the log, old records and counts are gone', a
 })
 
 async function startLogger(folder?: string) {
-  folder ??= await makeFolder()
+  folder ??= await makeTestFolder()
   const clock = { now: Date.parse('2030-05-01T08:00:00Z') }
   const now = () => clock.now
   const store = new DiagnosticLogStore(folder, { operations, now })
@@ -180,10 +180,4 @@ async function startLogger(folder?: string) {
   const log = async () => (await logger.read()).records
   const read = async () => (await log()).map(({ level, event, fields }) => [level, event, fields])
   return { logger, clock, log, read }
-}
-
-async function makeFolder() {
-  const folder = await mkdtemp(join(tmpdir(), 'tavrin-logger-'))
-  onTestFinished(() => rm(folder, { recursive: true }))
-  return folder
 }

@@ -1,7 +1,7 @@
-import { mkdtemp, readFile, rm, utimes, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { readFile, rm, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { makeTestFolder } from '../../../../test/support/makeTestFolder.ts'
 import { sha256Hex } from '../sha256Hex.ts'
 import { FileSnapshotCache } from './FileSnapshotCache.ts'
 
@@ -82,8 +82,7 @@ test('a text is decoded once, and a failure is not remembered', async () => {
 })
 
 async function makeCache(text: string) {
-  const folder = await mkdtemp(join(tmpdir(), 'tavrin-cache-'))
-  onTestFinished(() => rm(folder, { recursive: true }))
+  const folder = await makeTestFolder()
   const file = join(folder, 'state.json')
   await writeFile(file, text)
   return { file, cache: new FileSnapshotCache<State>(file) }

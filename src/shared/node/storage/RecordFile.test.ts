@@ -2,7 +2,7 @@ import { readdir, readFile, rename, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import * as z from 'zod'
-import { makeTestFolder } from '../../../../test/support/bundlePrograms.ts'
+import { makeTestFolder } from '../../../../test/support/makeTestFolder.ts'
 import { setFileReplacer } from './fileReplacer.ts'
 import { RecordFile } from './RecordFile.ts'
 

@@ -1,8 +1,8 @@
 import { once } from 'node:events'
-import { mkdtemp, readdir, rm, utimes, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { readdir, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
+import { makeTestFolder } from '../../../../test/support/makeTestFolder.ts'
 import { runBundled, stop } from '../../../../test/support/runBundled.ts'
 import { processStart } from './processStart.ts'
 import { TurnLock } from './TurnLock.ts'
@@ -10,7 +10,7 @@ import { TurnLock } from './TurnLock.ts'
 const id = '0f8fad5b-d9cb-469f-a165-70867728950e'
 
 test('processes never work at once, and one that is killed holds up nobody', async () => {
-  const folder = await makeFolder()
+  const folder = await makeTestFolder()
   await writeFile(join(folder, 'count'), '0')
   const startCounting = (rounds: number) =>
     runBundled('test/programs/countInTurns.ts', [folder, String(rounds)])
@@ -32,7 +32,7 @@ test('processes never work at once, and one that is killed holds up nobody', asy
 }, 60_000)
 
 test('a hundred works of one process need no longer than one after the other', async () => {
-  const lock = openLock(await makeFolder(), 15_000)
+  const lock = openLock(await makeTestFolder(), 15_000)
   let atWork = 0
   const works = Array.from({ length: 100 }, () =>
     lock.run(async () => {
@@ -48,7 +48,7 @@ test.each([
   { name: 'of this process, which knows nothing of it', pid: process.pid, age: 0 },
   { name: 'from before the computer started, its number taken anew', pid: 1, age: 1e6 },
 ])('a claim left behind does not count: $name', async ({ pid, age }) => {
-  const folder = await makeFolder()
+  const folder = await makeTestFolder()
   const claim = join(folder, `claim-${pid}-${id}.json`)
   await writeFile(claim, '{"ticket":1}')
   await utimes(claim, 0, Date.now() / 1000 - age * 1000)
@@ -59,7 +59,7 @@ test.each([
 test.skipIf(process.platform !== 'linux')(
   'a claim left behind does not count when another process has its number by now',
   async () => {
-    const folder = await makeFolder()
+    const folder = await makeTestFolder()
     const claim = join(folder, `claim-${process.ppid}-${id}.json`)
     await writeFile(claim, '{"ticket":1,"started":"1"}')
     expect(await openLock(folder, 0).run(async () => 'done')).toBe('done')
@@ -72,7 +72,7 @@ test.skipIf(process.platform !== 'linux')(
 test.each(['{"ticket":0}', '{"ticket"'])(
   'a live process that is still choosing, %s, is waited for until the deadline',
   async (content) => {
-    const folder = await makeFolder()
+    const folder = await makeTestFolder()
     await writeFile(join(folder, `claim-${process.ppid}-${id}.json`), content)
     await expect(openLock(folder, 50).run(async () => {})).rejects.toThrow('busy')
     expect(await readdir(folder)).toHaveLength(1)
@@ -85,10 +85,4 @@ function openLock(folder: string, waitMs: number) {
     busyError: () => new Error('busy'),
     retry: (step) => step(),
   })
-}
-
-async function makeFolder() {
-  const folder = await mkdtemp(join(tmpdir(), 'tavrin-turns-'))
-  onTestFinished(() => rm(folder, { recursive: true }))
-  return folder
 }

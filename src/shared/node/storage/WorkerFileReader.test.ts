@@ -1,15 +1,15 @@
 import { execFileSync } from 'node:child_process'
-import { mkdtemp, rm, truncate, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { rm, truncate, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { makeTestFolder } from '../../../../test/support/makeTestFolder.ts'
 import { RequiredFileReader } from './RequiredFileReader.ts'
 import { WorkerFileReader } from './WorkerFileReader.ts'
 
 const unavailable = { reason: 'storage-unavailable' }
 
 test('reads whole texts, also of a file that stays the same, and tells a missing one', async () => {
-  const file = join(await makeFolder(), 'state.json')
+  const file = join(await makeTestFolder(), 'state.json')
   const reader = openReader({ advisory: true, timeLimitMs: 20_000 })
   expect(await reader.read(file)).toBeUndefined()
 
@@ -27,7 +27,7 @@ test('reads whole texts, also of a file that stays the same, and tells a missing
 })
 
 test('a file above 32 MiB is unavailable, never cut', async () => {
-  const file = join(await makeFolder(), 'large')
+  const file = join(await makeTestFolder(), 'large')
   const limit = 32 * 1024 * 1024
   const reader = openReader({ timeLimitMs: 20_000 })
   await writeFile(file, '')
@@ -40,7 +40,7 @@ test('a file above 32 MiB is unavailable, never cut', async () => {
 test.skipIf(process.platform === 'win32')(
   'a drive that hangs costs no more than the time limit',
   async () => {
-    const folder = await makeFolder()
+    const folder = await makeTestFolder()
     const [hanging, healthy] = [join(folder, 'hanging'), join(folder, 'healthy')]
     // Opening a pipe waits until somebody writes to it, as a dead network drive does.
     execFileSync('mkfifo', [hanging])
@@ -69,10 +69,4 @@ function openReader(options?: ConstructorParameters<typeof WorkerFileReader>[0])
   const reader = new WorkerFileReader(options)
   onTestFinished(() => reader.close())
   return reader
-}
-
-async function makeFolder() {
-  const folder = await mkdtemp(join(tmpdir(), 'tavrin-reader-'))
-  onTestFinished(() => rm(folder, { recursive: true }))
-  return folder
 }

@@ -1,10 +1,10 @@
 import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
-import { chmod, mkdtemp, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { chmod, readdir, readFile, rename, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
+import { makeTestFolder } from '../../../../test/support/makeTestFolder.ts'
 import { runBundled, stop } from '../../../../test/support/runBundled.ts'
 import { diagnostics } from '../../diagnostics/DiagnosticsFacade.ts'
 import { setFileReplacer } from './fileReplacer.ts'
@@ -15,7 +15,7 @@ const isRoot = process.getuid?.() === 0
 const saveLines = 'test/programs/saveLines.ts'
 
 test('replaces a file with exactly the new text, for the owner only', async () => {
-  const folder = await makeFolder()
+  const folder = await makeTestFolder()
   const file = join(folder, 'new', 'folder', 'state.json')
   await writeJsonAtomically(file, {})
   await expect(writeJsonAtomically(file, undefined)).rejects.toThrow(TypeError)
@@ -35,7 +35,7 @@ test('replaces a file with exactly the new text, for the owner only', async () =
 })
 
 test('two processes that are killed while they write leave only whole files', async () => {
-  const folder = await makeFolder()
+  const folder = await makeTestFolder()
   const files = ['one', 'two', 'three'].map((name) => join(folder, name))
   for (let round = 0; round < 10; round++) {
     const writers = await Promise.all(
@@ -59,7 +59,7 @@ test('two processes that are killed while they write leave only whole files', as
 })
 
 test.skipIf(!canMount())('a full disk keeps the old text (needs the right to mount)', async () => {
-  const disk = await makeFolder()
+  const disk = await makeTestFolder()
   mountUntilTestEnds(['-t', 'tmpfs', '-o', 'size=64k', 'tmpfs', disk], disk)
   const file = join(disk, 'state.json')
   await writeFileAtomically(file, 'old')
@@ -79,7 +79,7 @@ test.skipIf(!canMount())('a full disk keeps the old text (needs the right to mou
 test.skipIf(!canMount())(
   'a file that stays busy keeps its text (needs the right to mount)',
   async () => {
-    const folder = await makeFolder()
+    const folder = await makeTestFolder()
     const file = join(folder, 'state.json')
     await writeFile(file, 'old')
     // The system refuses to replace a mount point as busy.
@@ -93,7 +93,7 @@ test.skipIf(!canMount())(
 )
 
 test.skipIf(process.platform === 'win32')('a read-only folder keeps the old text', async () => {
-  const folder = await makeFolder()
+  const folder = await makeTestFolder()
   const file = join(folder, 'state.json')
   await writeFile(file, 'old')
   await chmod(folder, 0o555)
@@ -113,7 +113,7 @@ test('waits while another program holds the file, and notes the recovery', async
   const events: unknown[] = []
   diagnostics.install({ emit: (...event) => events.push(event), capture() {} })
   failToReplace('EBUSY', 'EPERM')
-  const file = join(await makeFolder(), 'state.json')
+  const file = join(await makeTestFolder(), 'state.json')
 
   await writeFileAtomically(file, 'new')
   expect(await readFile(file, 'utf8')).toBe('new')
@@ -127,7 +127,7 @@ test('waits while another program holds the file, and notes the recovery', async
 })
 
 test('gives up at once on a failure that waiting cannot mend, and when the check refuses', async () => {
-  const folder = await makeFolder()
+  const folder = await makeTestFolder()
   const file = join(folder, 'state.json')
   await writeFile(file, 'old')
 
@@ -150,13 +150,6 @@ test('gives up at once on a failure that waiting cannot mend, and when the check
   expect(await readFile(file, 'utf8')).toBe('old')
   expect(await readdir(folder)).toEqual(['state.json'])
 })
-
-async function makeFolder() {
-  const folder = await mkdtemp(join(tmpdir(), 'tavrin-storage-'))
-  await chmod(folder, 0o755)
-  onTestFinished(() => rm(folder, { recursive: true, force: true }))
-  return folder
-}
 
 /** Lets the next attempts fail with these codes, and the ones after them succeed. */
 function failToReplace(...codes: string[]) {
