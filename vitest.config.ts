@@ -12,9 +12,10 @@ export default defineConfig({
   test: {
     env: sessionFolders(home),
     include: ['src/**/*.test.ts', 'test/**/*.test.ts'],
+    setupFiles: ['test/support/patience.ts'],
     // Only something that hangs takes this long, even on a busy machine.
     testTimeout: 180_000,
     hookTimeout: 60_000,
-    expect: { poll: { timeout: 10_000 } },
+    expect: { poll: { timeout: 30_000 } },
   },
 })

@@ -33,12 +33,12 @@ test.each([
     first.invoke('runtime.setup.authenticate', { providerId }).catch(() => {})
     const progress = () =>
       first.invoke('runtime.setup.authentication', { providerId, action: 'inspect' })
-    await expect.poll(progress, { timeout: 10_000 }).toMatchObject({ canOpen: true })
+    await expect.poll(progress).toMatchObject({ canOpen: true })
     // Claude's sign-in is a program of its own, which would wait for the user for ever.
     const running = [...first.processes(built.program), ...first.processes('--claudeai')]
     spawnSync('kill', ['-KILL', ...running.map(String)])
     expect(await first.ended).toMatchObject({ signal: 'SIGKILL' })
-    await expect.poll(() => first.processes(), { timeout: 10_000 }).toEqual([])
+    await expect.poll(() => first.processes()).toEqual([])
 
     // The page in the browser still works, and nobody knows who came through it.
     agents.signIn(agent)

@@ -53,7 +53,7 @@ test('a quit leaves nothing behind, whatever is under way', async () => {
     await truncate(join(path, 'Library/Film.mov'), 2 ** 30)
     const request = { operationId: 'backup', destination: join(backups, 'Today') }
     application.invoke('backup.create', request).catch(() => {})
-    await vi.waitFor(async () => expect(await readdir(backups)).toHaveLength(1), 30_000)
+    await vi.waitFor(async () => expect(await readdir(backups)).toHaveLength(1))
     application.quit()
     expect(await application.ended).toEqual(orderly)
     expect(await readdir(backups)).toEqual([])
@@ -81,6 +81,6 @@ test('a quit leaves nothing behind, whatever is under way', async () => {
     quitWhenNothingAnswers(),
   ])
   for (const { processes } of ended) {
-    await vi.waitFor(() => expect(processes()).toEqual([]), 30_000)
+    await vi.waitFor(() => expect(processes()).toEqual([]))
   }
 })

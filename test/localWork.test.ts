@@ -80,13 +80,13 @@ test.each(['a stop', 'another workspace', 'the quit'])(
     })
     const left = () => findProcesses(workspacePath, 'sleep')
     const running = run('anthropic', 'Please wait.')
-    await vi.waitFor(() => expect(left()).toHaveLength(3), 20_000)
+    await vi.waitFor(() => expect(left()).toHaveLength(3))
     if (end === 'a stop') await services.runtime.registry.cancel('run-1')
     else if (end === 'the quit') await quit()
     else
       await request('workspace.create', { path: `${workspacePath} 2`, personalization: identity })
     await running.catch(() => {})
-    await vi.waitFor(() => expect(left()).toEqual([]), 10_000)
+    await vi.waitFor(() => expect(left()).toEqual([]))
   },
 )
 

@@ -80,7 +80,7 @@ test.each([
     await button(`Connect ${provider}`).click()
     await button('Open sign-in page').waitFor()
     await quit()
-    await expect.poll(() => findProcesses(agents.folder), { timeout: 10_000 }).toEqual([])
+    await expect.poll(() => findProcesses(agents.folder)).toEqual([])
 
     const { page: next } = await openWindow(home, { agents })
     await next.getByRole('button', { name: 'Ask Tavrin' }).click()

@@ -31,7 +31,7 @@ test('a quit can be refused; an orderly one keeps what the page has stored', asy
   first.send('quit')
   await first.hears('willQuit')
   expect(await ended(first.process)).toBe(0)
-  await vi.waitFor(() => expect(app.runningProcesses()).toEqual([]), 5_000)
+  await vi.waitFor(() => expect(app.runningProcesses()).toEqual([]))
 
   const next = await app.start()
   await next.hears('ready')
@@ -44,7 +44,7 @@ test('a killed application takes its browser and services along and can start ag
   await first.hears('ready')
   expect(app.runningProcesses().length).toBeGreaterThan(3)
   first.process.kill('SIGKILL')
-  await vi.waitFor(() => expect(app.runningProcesses()).toEqual([]), 5_000)
+  await vi.waitFor(() => expect(app.runningProcesses()).toEqual([]))
 
   const next = await app.start()
   await next.hears('ready')
@@ -78,7 +78,7 @@ async function prepareApplication() {
     runningProcesses: (kind?: string) => findProcesses(data, kind),
   }
   // The browser still writes to the folder while it ends.
-  onTestFinished(() => vi.waitFor(() => expect(application.runningProcesses()).toEqual([]), 10_000))
+  onTestFinished(() => vi.waitFor(() => expect(application.runningProcesses()).toEqual([])))
   return application
 }
 
@@ -86,8 +86,7 @@ function follow(child: ChildProcess) {
   const news: unknown[][] = []
   child.on('message', (message) => news.push(message as unknown[]))
   let lastRun = 0
-  const hears = (...expected: unknown[]) =>
-    vi.waitFor(() => expect(news).toContainEqual(expected), 40_000)
+  const hears = (...expected: unknown[]) => vi.waitFor(() => expect(news).toContainEqual(expected))
   /** Runs code in the page and gives its value. */
   const run = async (code: string) => {
     const id = ++lastRun
@@ -105,7 +104,7 @@ function follow(child: ChildProcess) {
     hears,
     run,
     shows: (state: 'visible' | 'hidden') =>
-      vi.waitFor(async () => expect(await run('document.visibilityState')).toBe(state), 10_000),
+      vi.waitFor(async () => expect(await run('document.visibilityState')).toBe(state)),
   }
 }
 

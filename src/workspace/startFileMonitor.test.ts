@@ -40,9 +40,9 @@ test('changes by other programs are reported, until the monitor is closed', asyn
   await symlink(parent, join(root, 'loop'))
   await mkdir(join(root, 'Notes'))
   await writeFile(join(root, 'Notes/new.md'), 'one')
-  await vi.waitFor(() => expect(events).toContain('add Notes/new.md'), 5000)
+  await vi.waitFor(() => expect(events).toContain('add Notes/new.md'))
   await writeFile(join(root, 'there.md'), 'changed')
-  await vi.waitFor(() => expect(events).toContain('change there.md'), 5000)
+  await vi.waitFor(() => expect(events).toContain('change there.md'))
   await rename(join(root, 'there.md'), join(root, 'Notes/moved.md'))
   await vi.waitFor(() => {
     expect(events).toEqual(expect.arrayContaining(['unlink there.md', 'add Notes/moved.md']))

@@ -11,7 +11,7 @@ export async function openWindow(home: string, options?: WindowOptions) {
   const userData = join(home, 'data')
   onTestFinished(async () => {
     spawnSync('kill', ['-KILL', ...findProcesses(userData).map(String)])
-    await vi.waitFor(() => expect(findProcesses(userData)).toEqual([]), 30_000)
+    await vi.waitFor(() => expect(findProcesses(userData)).toEqual([]))
   })
   const window = await startWindow(home, options)
   await window.page.setViewportSize({ width: 1440, height: 900 })

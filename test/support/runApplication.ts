@@ -59,7 +59,7 @@ export function runApplication(
   onTestFinished(async () => {
     // Unlike `process.kill`, the command does not mind that some have just ended.
     spawnSync('kill', ['-KILL', ...processes().map(String)])
-    await vi.waitFor(() => expect(processes()).toEqual([]), 5000)
+    await vi.waitFor(() => expect(processes()).toEqual([]))
   })
   return {
     /** Resolves when the next page can ask. */

@@ -29,7 +29,7 @@ export async function startKeyStore(busAddress: string) {
     return (await bus.call(new Message(message)))!.body[0]
   }
   const isThere = () => call('org.freedesktop.DBus', 'org.freedesktop.DBus/NameHasOwner', 's', name)
-  await vi.waitFor(async () => expect(await isThere()).toBe(true), 5000)
+  await vi.waitFor(async () => expect(await isThere()).toBe(true))
   return {
     /** Locks the key ring; nobody is there to type its password again. */
     lock: () =>

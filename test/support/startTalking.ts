@@ -34,7 +34,7 @@ export async function startTalking(
     /** How the run ended. */
     async endOf(runId: string) {
       const last = () => eventsOf(runId).at(-1)
-      await expect.poll(() => last()?.type, { timeout: 20_000 }).toMatch(/completed|failed/)
+      await expect.poll(() => last()?.type).toMatch(/completed|failed/)
       return last()!
     },
     read: (conversationId: string) =>

@@ -25,7 +25,7 @@ test('an agent that hangs after its result does not hold up the run', async () =
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const request = { runId: 'run', workspaceId: 'w', workspacePath: agents.folder, prompt: 'Hello' }
   const ended = runAgent(request, agents.claude, { main, activeRuns: new Map() })
-  await expect.poll(() => told.at(-1), { timeout: 10_000 }).toBe('token-usage')
+  await expect.poll(() => told.at(-1)).toBe('token-usage')
   await vi.advanceTimersByTimeAsync(59_000)
   expect(told.at(-1)).toBe('token-usage')
   // It is asked to leave first, then killed.

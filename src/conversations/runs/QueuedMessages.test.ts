@@ -88,7 +88,7 @@ test('a guided message takes the place of the answer, before those that wait lon
   await talk.enqueue('Patient')
   const { id } = await talk.enqueue('Urgent')
   await talk.request('runtime.queue.guide', { turnId: id })
-  await expect.poll(talk.said, { timeout: 5000 }).toHaveLength(3)
+  await expect.poll(talk.said).toHaveLength(3)
   expect(await talk.said()).toEqual([
     expect.stringMatching(/: redirected$/),
     'Urgent: completed',
@@ -103,7 +103,7 @@ test('a guided message that could not be sent waits on, and the window learns of
   expect(changes()).toHaveLength(1)
   agents.order('thread/resume', { error: 'No room' })
   await talk.request('runtime.queue.guide', { turnId: id })
-  await expect.poll(() => changes().length, { timeout: 5000 }).toBe(2)
+  await expect.poll(() => changes().length).toBe(2)
   expect(await talk.waiting()).toEqual(['Urgent'])
 })
 

@@ -44,7 +44,7 @@ test('a recording becomes one line, and nothing of it stays', async () => {
   await programs.order({ heard: [], endless: true })
   const stop = new AbortController()
   const stopped = transcriber.transcribeRecording(recording, stop.signal)
-  await vi.waitFor(async () => expect(await programs.calls()).toHaveLength(4), 20_000)
+  await vi.waitFor(async () => expect(await programs.calls()).toHaveLength(4))
   stop.abort()
   await expect(stopped).rejects.toThrow()
   expect(await readdir(temporary)).toEqual([])

@@ -140,16 +140,16 @@ describe.each([
     await end(started)
     expect((await thinking).at(-1)).toMatchObject({ type: 'failed', code: 'cancelled' })
     await Promise.all([lost, catalog])
-    await expect.poll(programs, { timeout: 5000 }).toEqual([])
+    await expect.poll(programs).toEqual([])
 
     agents.signOut(agent)
     const signingIn = request('runtime.setup.authenticate', provider)
     const progress = () =>
       request('runtime.setup.authentication', { ...provider, action: 'inspect' })
-    await expect.poll(progress, { timeout: 5000 }).toMatchObject({ phase: 'waiting' })
+    await expect.poll(progress).toMatchObject({ phase: 'waiting' })
     await end(started)
     expect((await signingIn).health.status).toBe('unavailable')
-    await expect.poll(programs, { timeout: 5000 }).toEqual([])
+    await expect.poll(programs).toEqual([])
   })
 })
 

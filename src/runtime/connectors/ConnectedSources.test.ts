@@ -31,7 +31,7 @@ async function start() {
             payload.event.runId === runId &&
             payload.event.type === 'completed',
         )
-      await expect.poll(isOver, { timeout: 20_000 }).toBe(true)
+      await expect.poll(isOver).toBe(true)
       const [account] = (await request('connectors.catalog', {})).accounts
       return [account?.accountAddress, account?.included, ...seen]
     },

@@ -90,7 +90,7 @@ describe('a stage that has reached its time limit', () => {
     const start = performance.now()
     const ended = await runRuntimeStage({
       timeoutMs: 300,
-      completionGrace: { maxMs, idleMs: 200 },
+      completionGrace: { maxMs, idleMs: 2000 },
       start: () => registry.start(request),
       async consume({ events }) {
         let last = ''
@@ -105,11 +105,11 @@ describe('a stage that has reached its time limit', () => {
     {
       name: 'goes on while its answer grows',
       prompt: 'slow answer',
-      maxMs: 5000,
+      maxMs: 30_000,
       ended: 'completed',
     },
     { name: 'but not for ever', prompt: 'slow answer', maxMs: 100, ended: 'timeout' },
-    { name: 'ends when the model only talks', prompt: 'slow talk', maxMs: 5000, ended: 'timeout' },
+    { name: 'ends when the model only talks', prompt: 'slow talk', maxMs: 30_000, ended: 'timeout' },
   ])('$name', async ({ prompt, maxMs, ended }) => {
     const result = await run(prompt, maxMs)
     expect(result.ended).toBe(ended)

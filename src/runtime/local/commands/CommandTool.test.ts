@@ -70,7 +70,7 @@ test('what a command leaves behind goes on printing, and is not waited for', asy
   })
   await writeFile(join(workspace, 'stop'), '')
   const end = () => readFile(join(workspace, 'end'), 'utf8')
-  await vi.waitFor(async () => expect(await end()).toBe('well\n'), 10_000)
+  await vi.waitFor(async () => expect(await end()).toBe('well\n'))
 })
 
 test('a stopped command leaves nothing, whatever its programs do', async () => {
@@ -83,7 +83,7 @@ test('a stopped command leaves nothing, whatever its programs do', async () => {
   ]
   for (const command of commands) {
     const running = run(command)
-    await vi.waitFor(() => expect(left('sleep')).not.toEqual([]), 10_000)
+    await vi.waitFor(() => expect(left('sleep')).not.toEqual([]))
     tools.cancelRun('run')
     expect(await running, command).toMatchObject({ message: 'The local command was stopped' })
     expect((await running).seconds, command).toBeLessThan(8)

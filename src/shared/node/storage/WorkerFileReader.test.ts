@@ -59,7 +59,7 @@ test.skipIf(process.platform === 'win32')(
 
     await writeFile(hanging, 'the drive is back')
     const readAgain = () => reader.read(healthy).catch(() => 'unavailable')
-    await expect.poll(readAgain, { timeout: 15_000 }).toBe('text')
+    await expect.poll(readAgain).toBe('text')
     reader.close()
     await expect(reader.read(healthy)).rejects.toMatchObject(unavailable)
   },
