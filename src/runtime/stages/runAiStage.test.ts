@@ -109,7 +109,12 @@ describe('a stage that has reached its time limit', () => {
       ended: 'completed',
     },
     { name: 'but not for ever', prompt: 'slow answer', maxMs: 100, ended: 'timeout' },
-    { name: 'ends when the model only talks', prompt: 'slow talk', maxMs: 30_000, ended: 'timeout' },
+    {
+      name: 'ends when the model only talks',
+      prompt: 'slow talk',
+      maxMs: 30_000,
+      ended: 'timeout',
+    },
   ])('$name', async ({ prompt, maxMs, ended }) => {
     const result = await run(prompt, maxMs)
     expect(result.ended).toBe(ended)

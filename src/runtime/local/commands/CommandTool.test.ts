@@ -94,14 +94,14 @@ test('a stopped command leaves nothing, whatever its programs do', async () => {
 test('commands wait for a slot, and that wait is part of their time', async () => {
   const { run, tools, allow, call } = await open()
   await allow({ maximumConcurrentCommands: 1 })
-  const first = run('sleep 2; echo first')
+  const first = run('sleep 4; echo first')
   const second = run('echo second')
   const impatient = run('echo never', { timeoutSeconds: 1 })
   const context = { runId: 'other' }
   const stopped = call('command_execute', { command: 'echo never' }, context).catch(
     (failure) => failure,
   )
-  await new Promise((resolve) => setTimeout(resolve, 200))
+  await new Promise((resolve) => setTimeout(resolve, 1500))
   tools.cancelRun('other')
   expect(await stopped).toMatchObject({ message: 'The queued local command was stopped' })
   expect(await impatient).toMatchObject({ message: 'The local command reached its time limit' })
