@@ -33,6 +33,10 @@ test('settings apply when they are changed, and hold after a restart', async () 
 
   await open('Communication & personality')
   await button(/Straight talk/).click()
+  await page.getByRole('link', { name: 'Memory', exact: true }).click()
+  await page.getByRole('link', { name: 'Settings' }).click()
+  await page.getByText('Unsaved changes').waitFor()
+  await open('Communication & personality')
   await button('Save changes').click()
   await page.getByText('Saved. Applies to your next response').waitFor()
 

@@ -13,7 +13,7 @@ type Settings = ReturnType<typeof useCommunicationSettings>
 /** How the assistant writes to the user. */
 export function CommunicationSettingsSection() {
   const settings = useCommunicationSettings()
-  const { error, load } = settings
+  const { error, reload } = settings
   return (
     <SettingsSection
       title="Communication & personality"
@@ -25,7 +25,7 @@ export function CommunicationSettingsSection() {
         <Notice
           tone="danger"
           action={
-            <Button kind="quiet" small onClick={load}>
+            <Button kind="quiet" small onClick={reload}>
               Reload saved settings
             </Button>
           }
@@ -37,10 +37,11 @@ export function CommunicationSettingsSection() {
   )
 }
 
-function summarize({ saved, activity }: Settings) {
+function summarize({ saved, activity, isDirty }: Settings) {
   if (!saved) return activity === 'loading' ? 'Loading…' : 'Settings unavailable'
   const parts = [presetName(saved), saved.length, saved.tone]
   if (saved.custom.trim()) parts.push('Custom instructions')
+  if (isDirty) parts.push('Unsaved changes')
   return parts.join(' · ')
 }
 

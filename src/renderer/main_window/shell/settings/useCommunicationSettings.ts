@@ -5,27 +5,33 @@ import type {
 } from '../../../../shared/records/communication.ts'
 import { defaultCommunicationStyle } from '../../../../shared/records/defaultCommunicationStyle.ts'
 import { BridgeClient } from '../client/BridgeClient.ts'
+import { useAppStore } from '../state/AppStore.ts'
 import { useAction } from '../state/useAction.ts'
+
+/** By workspace, for as long as the window is open: a look at another page must not cost the text. */
+const unsavedStyles = new Map<string | null, CommunicationStyle>()
 
 export function useCommunicationSettings() {
   const [saved, setSaved] = useState<CommunicationSnapshot | null>(null)
-  const [edit, setEdit] = useState<CommunicationStyle>(defaultCommunicationStyle)
+  const workspacePath = useAppStore((state) => state.workspacePath)
+  const [unsaved, setUnsaved] = useState(() => unsavedStyles.get(workspacePath))
+  const edit = unsaved ?? saved?.preferences ?? defaultCommunicationStyle
   const [status, setStatus] = useState('')
   const { run, running, failure, setFailure } = useAction<'loading' | 'saving'>()
 
-  const take = async (answer: Promise<CommunicationSnapshot>) => {
-    setStatus('')
-    const snapshot = await answer
-    setSaved(snapshot)
-    setEdit(snapshot.preferences)
-  }
-
-  const load = () => run('loading', () => take(BridgeClient.communicationSettings()))
+  const load = () =>
+    run('loading', async () => setSaved(await BridgeClient.communicationSettings()))
   // biome-ignore lint/correctness/useExhaustiveDependencies: read once; the user asks for more.
   useEffect(() => void load(), [])
 
   const change = (preferences: CommunicationStyle) => {
-    setEdit(preferences)
+    unsavedStyles.set(workspacePath, preferences)
+    setUnsaved(preferences)
+    setStatus('')
+  }
+  const forgetChanges = () => {
+    unsavedStyles.delete(workspacePath)
+    setUnsaved(undefined)
     setStatus('')
   }
 
@@ -36,17 +42,22 @@ export function useCommunicationSettings() {
     status,
     error: failure,
     isDirty: saved !== null && !isSameStyle(saved.preferences, edit),
-    load,
+    reload: () => {
+      // What could not even be compared yet stays.
+      if (saved) forgetChanges()
+      return load()
+    },
     change,
     save: () =>
       run('saving', async () => {
         if (!saved) return
         const change = { preferences: edit, expectedRevision: saved.revision }
-        await take(BridgeClient.updateCommunicationSettings(change))
+        setSaved(await BridgeClient.updateCommunicationSettings(change))
+        forgetChanges()
         setStatus('Saved. Applies to your next response and new briefings.')
       }),
     cancel: () => {
-      if (saved) change(saved.preferences)
+      forgetChanges()
       setFailure(null)
     },
     reset: () => change(defaultCommunicationStyle),
