@@ -58,6 +58,15 @@ test('what an editor does reaches the index and the window within two seconds', 
   expect(await titles()).toEqual([])
 })
 
+test('the window hears of what the application saves itself, as an AI run does', async () => {
+  const { request } = application
+  const lease = { kind: 'note', title: 'Lease', markdown: '' } as const
+  const { documentId, undoToken } = await request('memory.create', lease)
+  await vi.waitFor(() => expect(changes()).toEqual(['Lease']), within(2))
+  await request('memory.undo', { undoToken: undoToken! })
+  await vi.waitFor(() => expect(changes()).toEqual(['Lease', `-${documentId}`]), within(2))
+})
+
 test('no note is missed that comes while the workspace opens', async () => {
   await application.quit()
   application = await startWorkspaceShell(home)

@@ -39,6 +39,8 @@ export class MemoryIndex {
   #lists: { memories: MemoryDocument[]; sources: MemoryDocument[] } | undefined
   /** What was wrong with the front matter of the few documents where anything was. */
   #problems = new WeakMap<MemoryDocument, FrontmatterDiagnostic[]>()
+  /** Ids of documents that the application has changed itself since the last refresh. */
+  #saved = new Set<string>()
   #publishing = new KeyedSerialQueue()
 
   constructor(folder: MemoryFolder, deviceKey: string) {
@@ -118,11 +120,21 @@ export class MemoryIndex {
     return { documents, problems }
   }
 
-  /** Takes in what changed in these files, whoever changed them. */
+  /**
+   * Takes in what changed in these files, whoever changed them. Tells also of what was saved since
+   * the last refresh: otherwise the window would never show what an AI run has written.
+   */
   refresh(changes: MemoryFileChange[], signal?: AbortSignal): Promise<MemoryRefreshResult> {
     return this.#publishing.run('repository-index', async () => {
       const paths = changes.map(({ relativePath }) => relativePath)
-      return this.#refresh([...paths, ...(await this.#unreadPaths())], { signal })
+      const touched = await this.#refresh([...paths, ...(await this.#unreadPaths())], { signal })
+      const ids = [...new Set([...this.#saved, ...touched])]
+      this.#saved.clear()
+      return {
+        // Also those that were not changed but share an id with one that was.
+        upserted: ids.flatMap((id) => this.documents.withId(id)),
+        deletedDocumentIds: ids.filter((id) => !this.documents.withId(id).length),
+      }
     })
   }
 
@@ -132,7 +144,8 @@ export class MemoryIndex {
    */
   refreshSaved(paths: string[], written?: DocumentFile) {
     return this.#publishing.run('repository-index', async () => {
-      await this.#refresh([...paths, ...(await this.#pathsChangedElsewhere())], { written })
+      const all = [...paths, ...(await this.#pathsChangedElsewhere())]
+      for (const id of await this.#refresh(all, { written })) this.#saved.add(id)
     })
   }
 
@@ -148,6 +161,7 @@ export class MemoryIndex {
     ].map(({ path }) => path)
   }
 
+  /** Gives the ids of the documents that changed, came or went. */
   async #refresh(
     paths: string[],
     { signal, written }: { signal?: AbortSignal; written?: DocumentFile },
@@ -178,13 +192,7 @@ export class MemoryIndex {
     if (changes.size) await this.#publish(this.#folder, changes)
     this.documents.release(spellings)
 
-    const touched = [...before, ...changes.values()].flatMap((document) => document?.id ?? [])
-    const ids = [...new Set(touched)]
-    return {
-      // Also those that were not changed but share an id with one that was.
-      upserted: ids.flatMap((id) => this.documents.withId(id)),
-      deletedDocumentIds: ids.filter((id) => !this.documents.withId(id).length),
-    }
+    return [...before, ...changes.values()].flatMap((document) => document?.id ?? [])
   }
 
   /** The document with this key as it is now, after some file with one of these paths changed. */

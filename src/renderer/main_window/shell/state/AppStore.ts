@@ -113,7 +113,12 @@ export const useAppStore = create<AppState>()((set, get) => ({
   },
 
   applyMemoryChanges: (changes) =>
-    set(({ documents }) => ({ documents: changeDocuments(documents, changes) })),
+    set(({ documents }) =>
+      // The window also hears of what it has saved itself.
+      changes.every((change) => isListed(documents, change))
+        ? {}
+        : { documents: changeDocuments(documents, changes) },
+    ),
 
   appendRunEvent: (notice) =>
     set(({ runEvents, streamedMessages, activeConversationRuns }) => ({
@@ -141,6 +146,15 @@ export const useAppStore = create<AppState>()((set, get) => ({
 
   setError: (error) => set({ error }),
 }))
+
+function isListed(documents: MemorySummary[], change: MemoryChange) {
+  if (change.type === 'deleted') return !documents.some(({ id }) => id === change.documentId)
+  const { id, revision, path, kind } = change.document
+  return documents.some(
+    (known) =>
+      known.id === id && known.revision === revision && known.path === path && known.kind === kind,
+  )
+}
 
 const titles = new Intl.Collator()
 
