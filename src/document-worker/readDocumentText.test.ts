@@ -63,6 +63,18 @@ test('a workbook gives each cell with its place', async () => {
   })
 })
 
+test('a part that several sheets name is read only once', async () => {
+  const file = await makeOfficeFile({
+    'xl/workbook.xml':
+      '<workbook xmlns:r="r"><sheets><sheet name="One" r:id="a"/><sheet name="Two" r:id="a"/></sheets></workbook>',
+    'xl/_rels/workbook.xml.rels':
+      '<Relationships><Relationship Id="a" Target="worksheets/sheet1.xml"/></Relationships>',
+    'xl/worksheets/sheet1.xml': '<worksheet><row><c r="A1"><v>7</v></c></row></worksheet>',
+  })
+  const { text } = await read('spreadsheet', file)
+  expect(text.trim()).toBe('## Sheet: One\n\nA1: 7\n\n## Sheet: Two\n\n[No readable cells]')
+})
+
 test("a presentation's notes stay with their slide", async () => {
   const slide = (text: string) => `<p:sld><a:p><a:r><a:t>${text}</a:t></a:r></a:p></p:sld>`
   const file = await makeOfficeFile({

@@ -20,9 +20,10 @@ export async function readPresentation(file: Buffer): Promise<DocumentPiece[]> {
   const notes = slides.flatMap((name, index): DocumentPiece[] => {
     // Notes have numbers of their own; only the slide knows which are its.
     const targets = [...readRelationships(parts, name).values()]
-    const text = readParagraphs(
-      parts.get(targets.find((target) => /notesSlide/.test(target)) ?? ''),
-    )
+    const notes = targets.find((target) => /notesSlide/.test(target)) ?? ''
+    const text = readParagraphs(parts.get(notes))
+    // Only one slide has them. Named by thousands, they would be read for hours.
+    parts.delete(notes)
     const slide = index + 1
     if (text === '') return []
     return [

@@ -20,6 +20,8 @@ export async function readWorkbook(
   return listSheets(parts).flatMap(({ name, part }) => {
     const sheet = cutText(name, 200)
     const cells = readCells(parts.get(part) ?? '', strings, { sheet, maximumCharacters })
+    // Each sheet has a part of its own. One that is named thousands of times would be read for hours.
+    parts.delete(part)
     const heading = `\n\n## Sheet: ${sheet}\n\n`
     if (cells[0]) cells[0].lead = heading
     else {
