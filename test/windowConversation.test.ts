@@ -111,6 +111,7 @@ test('of conversations opened in a hurry the last one shows, and another workspa
     },
   })
   conversations.add('Old', answer('Old'), { archivedAt })
+  conversations.add('Imported', answer('Imported'))
   conversations.add('Gone', answer('Gone'))
   conversations.lose('Gone')
   conversations.beforeRead = (conversationId) => wait(conversationId === 'Slow' ? 1500 : 300)
@@ -141,6 +142,14 @@ test('of conversations opened in a hurry the last one shows, and another workspa
   await page.getByRole('group', { name: 'Conversation view' }).getByText('Archive').waitFor()
 
   await page.getByRole('button', { name: 'Back to active' }).click()
+  await open('Slow')
+  // The import leads here by the path alone.
+  await page.evaluate(() => {
+    history.pushState(null, '', '/conversations?conversation=Imported')
+    dispatchEvent(new PopStateEvent('popstate'))
+  })
+  await page.getByText('Imported is settled.').waitFor()
+
   await open('Slow')
   await open('Gone')
   await page.getByText('Conversation not found').waitFor()
