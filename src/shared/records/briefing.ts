@@ -222,7 +222,7 @@ export const ResearchWindowRefusal = {
   rule: 'briefing-finalization',
   policyVersion: 'briefing-timing-v1',
   /** What the model receives in place of the tool's result. */
-  message:
+  reason:
     'The research window has ended. Do not make more tool calls. Finish the requested JSON briefing now using evidence already received. Describe any unverified or unfinished research in partialReason; do not claim complete coverage or invent missing facts.',
 } as const
 
