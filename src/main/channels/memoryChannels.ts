@@ -1,4 +1,5 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import { declaresTask } from '../../shared/memory/documentRoles.ts'
 import { toMemorySummary } from '../../shared/memory/documentText.ts'
 import type {
   Frontmatter,
@@ -56,10 +57,8 @@ export function registerMemoryChannels(
 }
 
 /** A task has more to it than its document, such as its place in the ledger. */
-function refuseTaskFrontmatter(frontmatter: Frontmatter = {}) {
-  if (frontmatter.recordRole === 'obligation' || Object.hasOwn(frontmatter, 'obligation')) {
-    refuseTask()
-  }
+function refuseTaskFrontmatter(frontmatter?: Frontmatter) {
+  if (declaresTask(frontmatter)) refuseTask()
 }
 
 function refuseTask(): never {

@@ -47,6 +47,11 @@ export function memoryRecordRole(document: Described): MemoryRecordRole | undefi
   return undefined
 }
 
+/** Whether such front matter makes a task, or gives its document the fields of one. */
+export function declaresTask(frontmatter: Frontmatter = {}) {
+  return frontmatter.recordRole === 'obligation' || Object.hasOwn(frontmatter, 'obligation')
+}
+
 export function memoryLifecycle({ frontmatter }: Pick<Described, 'frontmatter'>): MemoryLifecycle {
   const declared = memoryLifecycleSchema.options.find((option) => option === frontmatter.lifecycle)
   if (declared) return declared

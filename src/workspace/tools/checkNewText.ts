@@ -1,4 +1,5 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import { declaresTask } from '../../shared/memory/documentRoles.ts'
 import { createLinkResolver } from '../../shared/memory/LinkResolver.ts'
 import type { Frontmatter, MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import { extractWikiLinks } from '../../shared/memory/wikiLinks.ts'
@@ -9,9 +10,8 @@ export function assertNoTask({ frontmatter }: MemoryDocument) {
   if (frontmatter.recordRole === 'obligation') refuseTask()
 }
 
-export function assertDeclaresNoTask(frontmatter: Frontmatter = {}) {
-  if (frontmatter.recordRole === 'obligation' || Object.hasOwn(frontmatter, 'obligation'))
-    refuseTask()
+export function assertDeclaresNoTask(frontmatter?: Frontmatter) {
+  if (declaresTask(frontmatter)) refuseTask()
 }
 
 function refuseTask(): never {
