@@ -1,6 +1,7 @@
 import { rmSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import { recordStorageFailure } from '../../shared/diagnostics/recordStorageFailure.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { RunRequest } from '../../shared/records/runRequests.ts'
 import { rewriteCommunicationPreviewRun } from '../../shared/runtime/rewriteCommunicationPreviewRun.ts'
@@ -139,6 +140,6 @@ function noteUnknownIdentity({ traits, succeededReceipts, policyRequests }: Agen
 async function removeAttachments({ attachments }: AgentRun) {
   if (!attachments) return
   await rm(attachments.directory, { recursive: true, force: true }).catch((failure) =>
-    diagnostics.capture('storage.failed', failure, { stage: 'storage', outcome: 'failed' }),
+    recordStorageFailure(failure),
   )
 }

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
 import { compareTexts } from '../../shared/compareTexts.ts'
-import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import { recordStorageFailure } from '../../shared/diagnostics/recordStorageFailure.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { Notices } from '../../shared/Notices.ts'
 import type {
@@ -304,7 +304,7 @@ export class ConversationImportCoordinator {
     try {
       await this.#needs.receipts.save(workspaceId, receipt)
     } catch (error) {
-      diagnostics.capture('storage.failed', error, { stage: 'storage', outcome: 'failed' })
+      recordStorageFailure(error)
     }
   }
 }

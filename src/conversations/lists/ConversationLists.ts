@@ -1,4 +1,5 @@
 import { isConversationUnread, readStateUpdate } from '../../shared/conversations/readState.ts'
+import { recordStorageFailure } from '../../shared/diagnostics/recordStorageFailure.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type {
   ConversationListPage,
@@ -13,7 +14,6 @@ import type { ConversationOperations } from '../ConversationOperations.ts'
 import type { ActiveConversationRuns } from '../runs/ActiveConversationRuns.ts'
 import { endAbandonedRun } from '../runs/endAbandonedRun.ts'
 import type { ConversationDescriptor, ConversationStore } from '../store/ConversationStore.ts'
-import { recordFailure } from '../store/recordFailure.ts'
 import { ConversationTexts } from './ConversationTexts.ts'
 import { conversationExcerpt } from './conversationExcerpt.ts'
 import { conversationListRow } from './conversationListRow.ts'
@@ -96,8 +96,11 @@ export class ConversationLists {
     const { store, operations, activeRuns } = this.#needs
     return operations.runConversationOperation(workspaceId, conversationId, async () => {
       // A full disk must not keep the user from reading.
-      await endAbandonedRun(store, activeRuns, workspaceId, conversationId).catch(recordFailure)
-      if (request.markRead) await this.#markRead(workspaceId, conversationId).catch(recordFailure)
+      await endAbandonedRun(store, activeRuns, workspaceId, conversationId).catch(
+        recordStorageFailure,
+      )
+      if (request.markRead)
+        await this.#markRead(workspaceId, conversationId).catch(recordStorageFailure)
       const described = await store.describe(workspaceId, conversationId)
       if (!described) throw new ProductError('not-found', 'Conversation not found')
       const { metadata } = described

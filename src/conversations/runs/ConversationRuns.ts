@@ -3,13 +3,13 @@ import { configureRun } from '../../runtime/profiles/configureRun.ts'
 import type { AiCapacityArbiter } from '../../runtime/registry/AiCapacityArbiter.ts'
 import type { RuntimeRegistry } from '../../runtime/registry/RuntimeRegistry.ts'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import { recordStorageFailure } from '../../shared/diagnostics/recordStorageFailure.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { ConversationRunStart } from '../../shared/records/conversationRunStart.ts'
 import type { ConversationRecord } from '../../shared/records/conversations.ts'
 import type { RunRequest } from '../../shared/records/runRequests.ts'
 import type { RunEvent } from '../../shared/records/runs.ts'
 import type { ConversationOperations } from '../ConversationOperations.ts'
-import { recordFailure } from '../store/recordFailure.ts'
 import type { HistoryChangeGuard } from '../transfer/HistoryChangeGuard.ts'
 import type { ActiveConversationRuns, ConversationRun } from './ActiveConversationRuns.ts'
 import { admitConversationRun } from './admitConversationRun.ts'
@@ -176,7 +176,7 @@ export class ConversationRuns {
     } catch (failure) {
       // What was stopped after its first words stands, and its end comes like that of any other.
       if (await records.hasBegun(run).catch(() => false)) return
-      await records.takeBack(run, before).catch(recordFailure)
+      await records.takeBack(run, before).catch(recordStorageFailure)
       throw failure
     }
   }

@@ -2,11 +2,11 @@ import { randomUUID } from 'node:crypto'
 import type { RuntimeRegistry } from '../../runtime/registry/RuntimeRegistry.ts'
 import type { EndOfRun } from '../../shared/conversations/isEndOfRun.ts'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import { recordStorageFailure } from '../../shared/diagnostics/recordStorageFailure.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { QueuedRunStart } from '../../shared/records/conversationRunStart.ts'
 import type { ConversationQueueStore } from '../store/ConversationQueueStore.ts'
 import type { ConversationStore } from '../store/ConversationStore.ts'
-import { recordFailure } from '../store/recordFailure.ts'
 import type { ActiveConversationRuns, ConversationRun } from './ActiveConversationRuns.ts'
 import type { ConversationRuns } from './ConversationRuns.ts'
 import { readLastEvent } from './readLastEvent.ts'
@@ -127,7 +127,7 @@ export class QueuedMessages {
     const message = await this.#find(messageId)
     const run = await runs.start(message, message)
     this.#sent.add(messageId)
-    await queue.remove(workspaceId, messageId).catch(recordFailure)
+    await queue.remove(workspaceId, messageId).catch(recordStorageFailure)
     queueChanged(message.conversationId)
     return run
   }

@@ -1,10 +1,10 @@
 import { type EndOfRun, isEndOfRun } from '../../shared/conversations/isEndOfRun.ts'
+import { recordStorageFailure } from '../../shared/diagnostics/recordStorageFailure.ts'
 import { Notices } from '../../shared/Notices.ts'
 import type { RunMode } from '../../shared/records/runProfiles.ts'
 import type { RunEvent, RunEventNotice } from '../../shared/records/runs.ts'
 import type { ConversationOperations } from '../ConversationOperations.ts'
 import type { ConversationStore } from '../store/ConversationStore.ts'
-import { recordFailure } from '../store/recordFailure.ts'
 import type { ActiveConversationRuns, ConversationRun } from './ActiveConversationRuns.ts'
 import { recordProviderSession } from './providerSessions.ts'
 
@@ -45,8 +45,9 @@ export class RunEventSink {
 
   #keep(run: ConversationRun, event: RunEvent) {
     const { store, activeRuns } = this.#needs
-    store.appendRunEvent(run.workspaceId, run.conversationId, event).catch(recordFailure)
-    if (event.type === 'session') this.#keepSession(run, event.sessionId).catch(recordFailure)
+    store.appendRunEvent(run.workspaceId, run.conversationId, event).catch(recordStorageFailure)
+    if (event.type === 'session')
+      this.#keepSession(run, event.sessionId).catch(recordStorageFailure)
     if (event.type === 'interaction' && event.state === 'pending') {
       activeRuns.ask(run.runId, event.requestId, event.questions)
     }

@@ -1,3 +1,4 @@
+import { recordStorageFailure } from '../../shared/diagnostics/recordStorageFailure.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { ConversationRecord } from '../../shared/records/conversations.ts'
 import type { RunProfile } from '../../shared/records/runProfiles.ts'
@@ -5,7 +6,6 @@ import type { RunAttachment, RunRequest } from '../../shared/records/runRequests
 import type { ConversationOperations } from '../ConversationOperations.ts'
 import type { ComposerHistoryStore } from '../store/ComposerHistoryStore.ts'
 import type { ConversationStore } from '../store/ConversationStore.ts'
-import { recordFailure } from '../store/recordFailure.ts'
 import type { ActiveConversationRuns, ConversationRun } from './ActiveConversationRuns.ts'
 import { buildContinuationPackage } from './buildContinuationPackage.ts'
 import { endAbandonedRun } from './endAbandonedRun.ts'
@@ -67,7 +67,7 @@ export class RunRecords {
     const { workspaceId, store, history, operations, aiDefaults } = this.#needs
     const { conversationId, runId, startedAt, profile } = run
     // Before the AI has it, for what the user wrote must survive whatever happens next.
-    history.append(workspaceId, prompt).catch(recordFailure)
+    history.append(workspaceId, prompt).catch(recordStorageFailure)
     return operations.runWorkspaceOperation(async () => {
       const isSwitched = aiDefaults.switches !== switches
       if (options.isNewConversation) {

@@ -1,8 +1,8 @@
 import { groupEventsByRun } from '../../shared/conversations/groupEventsByRun.ts'
 import { isFragment } from '../../shared/conversations/joinFragments.ts'
+import { recordStorageFailure } from '../../shared/diagnostics/recordStorageFailure.ts'
 import { WorkspaceSaveError } from '../../shared/errors/storageErrors.ts'
 import type { RunEvent } from '../../shared/records/runs.ts'
-import { recordFailure } from './recordFailure.ts'
 
 /** How long streamed text waits for more: each write repeats what the answer already holds. */
 const patienceMs = 1000
@@ -29,7 +29,7 @@ export class AnswerBuffer {
   add(event: RunEvent) {
     this.#events.push(event)
     if (!isFragment(event)) return this.write()
-    this.#timer ??= setTimeout(() => this.write().catch(recordFailure), patienceMs)
+    this.#timer ??= setTimeout(() => this.write().catch(recordStorageFailure), patienceMs)
     return Promise.resolve()
   }
 

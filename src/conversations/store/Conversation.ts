@@ -10,6 +10,7 @@ import { isMessageEvent } from '../../shared/conversations/messageEvents.ts'
 import { applyEventToRecord } from '../../shared/conversations/readState.ts'
 import { runPageWindow } from '../../shared/conversations/runPageWindow.ts'
 import { deepFreeze } from '../../shared/deepFreeze.ts'
+import { recordStorageFailure } from '../../shared/diagnostics/recordStorageFailure.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import {
   type ConversationPageRequest,
@@ -24,7 +25,6 @@ import type {
   ConversationManifest,
 } from './ConversationFolder.ts'
 import { hasRoom, maximumChunkEvents } from './cutIntoChunks.ts'
-import { recordFailure } from './recordFailure.ts'
 
 /** A whole conversation. */
 export interface StoredConversation {
@@ -248,7 +248,7 @@ async function readIfPossible<T>(read: () => Promise<T>) {
     return await read()
   } catch (error) {
     if (error instanceof ProductError) throw error
-    recordFailure(error)
+    recordStorageFailure(error)
     return undefined
   }
 }

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import type { ConversationStatistics } from '../../shared/conversations/conversationStatistics.ts'
 import type { MessageEvent } from '../../shared/conversations/messageEvents.ts'
+import { recordStorageFailure } from '../../shared/diagnostics/recordStorageFailure.ts'
 import { eachInParallel } from '../../shared/eachInParallel.ts'
 import { runSerialByPath } from '../../shared/node/storage/runSerialByPath.ts'
 import type {
@@ -14,7 +15,6 @@ import { ConversationFolder } from './ConversationFolder.ts'
 import type { EncryptedFiles } from './EncryptedFiles.ts'
 import { fileNameFor } from './fileNameFor.ts'
 import { conversationEnding, findConversations } from './findConversations.ts'
-import { recordFailure } from './recordFailure.ts'
 
 export type { StoredConversation } from './Conversation.ts'
 
@@ -176,7 +176,7 @@ export class ConversationStore {
     const { path, conversation, answer } = await this.#place(workspaceId, conversationId)
     return runSerialByPath(path, async () => {
       // A full disk must not keep the user from what is stored.
-      await answer.writeNow().catch(recordFailure)
+      await answer.writeNow().catch(recordStorageFailure)
       return work(conversation)
     })
   }

@@ -1,7 +1,7 @@
 import { readdir, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { recordStorageFailure } from '../../shared/diagnostics/recordStorageFailure.ts'
 import { ignoreMissing } from './EncryptedFiles.ts'
-import { recordFailure } from './recordFailure.ts'
 
 export const conversationEnding = '.conversation'
 const leftover = /^(.+\.conversation)\.(replace|backup)-[^.]+$/
@@ -20,7 +20,7 @@ export async function findConversations(folder: string) {
         await rm(join(folder, name), { recursive: true })
       }
     } catch (error) {
-      recordFailure(error)
+      recordStorageFailure(error)
     }
   }
   return [...names].filter((name) => name.endsWith(conversationEnding))

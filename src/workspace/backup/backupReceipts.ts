@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { appendFile, mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import { recordStorageFailure } from '../../shared/diagnostics/recordStorageFailure.ts'
 import { productFolder } from '../../shared/memory/workspaceLayout.ts'
 import { pathExists } from '../../shared/node/storage/pathExists.ts'
 import type { BackupManifest, BackupReceipt } from '../../shared/records/backups.ts'
@@ -44,6 +44,6 @@ async function append(workspace: string, receipt: BackupReceipt) {
     if (!(await pathExists(folder))) await mkdir(folder)
     await appendFile(join(folder, 'receipts.ndjson'), `${JSON.stringify(receipt)}\n`)
   } catch (failure) {
-    diagnostics.capture('storage.failed', failure, { stage: 'storage', outcome: 'failed' })
+    recordStorageFailure(failure)
   }
 }

@@ -1,6 +1,6 @@
 import { mkdir, open, rename, rm, rmdir } from 'node:fs/promises'
 import { dirname } from 'node:path'
-import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import { recordStorageFailure } from '../../shared/diagnostics/recordStorageFailure.ts'
 import { pathExists } from '../../shared/node/storage/pathExists.ts'
 import { unusableFolderError } from '../unusableFolderError.ts'
 import { syncFolder } from './syncFolder.ts'
@@ -27,7 +27,7 @@ export async function removeStaging(staging: string) {
     await rm(staging, { recursive: true, force: true, maxRetries: 5 })
   } catch (failure) {
     // The caller has the more important failure to tell.
-    diagnostics.capture('storage.failed', failure, { stage: 'storage', outcome: 'failed' })
+    recordStorageFailure(failure)
   }
 }
 

@@ -1,4 +1,4 @@
-import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import { recordStorageFailure } from '../../shared/diagnostics/recordStorageFailure.ts'
 import { isSourceNote } from '../../shared/memory/documentRoles.ts'
 import { LongWork } from '../../shared/node/LongWork.ts'
 import type { DocumentChanges, DocumentTable } from './DocumentTable.ts'
@@ -56,7 +56,7 @@ export class DocumentWords {
       }
     } catch (failure) {
       // Documents that search does not find are better than none at all.
-      diagnostics.capture('storage.failed', failure, { stage: 'storage', outcome: 'failed' })
+      recordStorageFailure(failure)
     } finally {
       this.#isLearning = false
     }

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import { recordStorageFailure } from '../../shared/diagnostics/recordStorageFailure.ts'
 import { inParallel } from '../../shared/inParallel.ts'
 import { KeyedSerialQueue } from '../../shared/KeyedSerialQueue.ts'
 import { memoryKindForPath } from '../../shared/memory/classifyMemoryDocument.ts'
@@ -264,7 +264,7 @@ export class MemoryIndex {
     } catch (failure) {
       // The next change writes them anew. To fail would keep the token that undoes this one from the
       // user, for instance on a full disk.
-      diagnostics.capture('storage.failed', failure, { stage: 'storage', outcome: 'failed' })
+      recordStorageFailure(failure)
     }
     this.words.learn(changes)
     this.links.forgetChanged(changes)

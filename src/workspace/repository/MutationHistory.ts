@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
-import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import { recordStorageFailure } from '../../shared/diagnostics/recordStorageFailure.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { MemoryMutation } from '../../shared/memory/memoryDocument.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
@@ -113,7 +113,7 @@ export class MutationHistory {
         await file.close()
       }
     } catch (failure) {
-      diagnostics.capture('storage.failed', failure, { stage: 'storage', outcome: 'failed' })
+      recordStorageFailure(failure)
     }
   }
 

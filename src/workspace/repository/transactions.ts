@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { mkdir, readdir, readFile, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import * as z from 'zod'
-import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import { recordStorageFailure } from '../../shared/diagnostics/recordStorageFailure.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { MemoryFolder } from './MemoryFolder.ts'
 import type { MutationHistory } from './MutationHistory.ts'
@@ -107,7 +107,7 @@ export async function recoverTransactions(folder: MemoryFolder) {
       } else await rm(record)
     } catch (failure) {
       // On a full or read-only disk the texts can't go back now, but the memory can be read.
-      diagnostics.capture('storage.failed', failure, { stage: 'storage', outcome: 'failed' })
+      recordStorageFailure(failure)
     }
   }
   return unsettled
