@@ -48,7 +48,7 @@ export function GlobalSearchDialog({ onClose, onSelectMemory, onSelectConversati
     else if (first) open(first)
   })
 
-  const pressInField = (event: KeyboardEvent) => {
+  const pressAboveList = (event: KeyboardEvent) => {
     const isOfList = event.key === 'Enter' || event.key === 'ArrowDown'
     // Enter also ends the spelling of a word in some scripts.
     if (!isOfList || event.nativeEvent.isComposing) return
@@ -80,7 +80,7 @@ export function GlobalSearchDialog({ onClose, onSelectMemory, onSelectConversati
             setText(event.target.value)
             setPressedKey(null)
           }}
-          onKeyDown={pressInField}
+          onKeyDown={pressAboveList}
         />
         <IconButton
           label="Close search"
@@ -89,7 +89,8 @@ export function GlobalSearchDialog({ onClose, onSelectMemory, onSelectConversati
           onClick={onClose}
         />
       </div>
-      <div className={styles.scope}>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys are pressed on the choice in it. */}
+      <div className={styles.scope} onKeyDown={pressAboveList}>
         <SegmentedControl label="Search scope" options={scopes} value={scope} onChange={setScope} />
       </div>
       {query ? (
