@@ -20,6 +20,19 @@ import { countSchema, hexDigestSchema, offsetDateTimeSchema, recordIdSchema } fr
 
 const targetIdsSchema = z.array(recordIdSchema).max(100)
 
+/** How a supervised retry differs from the attempt that failed. */
+export const recoveryStrategySchema = z.enum([
+  'resume',
+  'split-batch',
+  'isolate-target',
+  'refresh-evidence',
+  'repair-output',
+  'rediscover-capabilities',
+  // What the failed attempt changed is settled before anything else.
+  'reconcile-effects',
+])
+export type RecoveryStrategy = z.infer<typeof recoveryStrategySchema>
+
 /** The failed work of another run that a run tries again. */
 export const routineRetrySchema = z
   .object({
@@ -32,15 +45,7 @@ export const routineRetrySchema = z
     supervision: z
       .object({
         workIds: z.array(z.string()).min(1).max(100),
-        strategy: z.enum([
-          'resume',
-          'split-batch',
-          'isolate-target',
-          'refresh-evidence',
-          'repair-output',
-          'rediscover-capabilities',
-          'reconcile-effects',
-        ]),
+        strategy: recoveryStrategySchema,
         scopeBound: z.literal(true).optional(),
       })
       .optional(),

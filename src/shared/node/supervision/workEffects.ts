@@ -1,0 +1,68 @@
+import * as z from 'zod'
+import { memoryMutationSchema } from '../../memory/memoryDocument.ts'
+import { countSchema, hexDigestSchema } from '../../records/scalars.ts'
+
+const pathSchema = z.string().min(1).max(4000).nullable()
+const nonEmptyText = z.string().min(1)
+
+/** Counts over the recorded effects of a work. */
+export const effectSummarySchema = z
+  .object({
+    count: countSchema,
+    /** Prepared or committed, and not compared with the documents yet. */
+    unsettled: countSchema,
+    undoable: countSchema,
+  })
+  .refine(
+    ({ count, unsettled, undoable }) => unsettled <= count && undoable <= count,
+    'Routine effect counts exceed their admitted scope.',
+  )
+export type EffectSummary = z.infer<typeof effectSummarySchema>
+
+const settledPhaseSchema = z.enum(['reconciled', 'rolled-back', 'superseded'])
+
+/** One change of one memory document by a routine. */
+export const routineEffectSchema = z.strictObject({
+  operation: z.enum(['create', 'write', 'move', 'trash']),
+  beforePath: pathSchema,
+  afterPath: pathSchema,
+  mutation: memoryMutationSchema,
+  phase: z.enum(['prepared', 'committed', ...settledPhaseSchema.options]),
+  stepId: z.string().min(1).max(120).optional(),
+})
+export type RoutineEffect = z.infer<typeof routineEffectSchema>
+
+/** An effect as the routine store keeps it, under the id of its mutation. */
+export const effectIntentSchema = z.object({
+  workId: nonEmptyText,
+  workspaceId: nonEmptyText,
+  generation: countSchema,
+  /** Its place among the effects of its work, from 1. */
+  sequence: z.int().min(1),
+  effect: routineEffectSchema,
+  retainUndo: z.boolean(),
+  /** Set once a proof of the mutation is saved. */
+  receiptBasis: hexDigestSchema.nullable().default(null),
+})
+export type EffectIntent = z.infer<typeof effectIntentSchema>
+
+const settlement = { ids: z.array(nonEmptyText), phase: settledPhaseSchema }
+
+/** A step in the life of effects: written down before the change, after it, and once compared. */
+export const writeIntentActionSchema = z.discriminatedUnion('action', [
+  z.object({ action: z.literal('prepare'), effect: routineEffectSchema }),
+  z.object({ action: z.literal('commit'), mutation: memoryMutationSchema }),
+  z.object({
+    action: z.literal('settle'),
+    ...settlement,
+    /** Those that the user can still undo. */
+    retainedIds: z.array(z.string()).default([]),
+  }),
+  z.object({
+    action: z.literal('settle-page'),
+    ...settlement,
+    ids: settlement.ids.max(64),
+    retainedIds: z.array(z.string()).max(64).default([]),
+  }),
+])
+export type WriteIntentAction = z.infer<typeof writeIntentActionSchema>
