@@ -1,6 +1,7 @@
 import { appendFile, mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { AnswerTable } from './support/AnswerTable.ts'
 import { openWindow, openWorkspaceWindow } from './support/openWindow.ts'
 import { pressInDialog } from './support/pressInDialog.ts'
 import { makeHome } from './support/startWorkspaceShell.ts'
@@ -134,4 +135,49 @@ test('a backup is made and restored, and a damaged one is refused', async () => 
   await pressInDialog(page, 'button', 'Save')
   await page.getByRole('alert').getByText('Backup checksum mismatch: CLAUDE.md').waitFor()
   expect(await button('Create full backup').isEnabled()).toBe(true)
+})
+
+test('a style is tried before it is saved, and given up when the page is left', async () => {
+  const asked: { id: string; tone: string }[] = []
+  const cancelled: string[] = []
+  let answer = () => {}
+  const table = new AnswerTable({
+    'workspace.communication.preview': async ({ id, preferences }) => {
+      asked.push({ id, tone: preferences.tone })
+      await new Promise<void>((resolve) => {
+        answer = resolve
+      })
+      return { text: `Sample ${asked.length}`, providerId: 'openai', modelId: null }
+    },
+    'workspace.communication.preview.cancel': ({ id }) => {
+      cancelled.push(id)
+      return { cancelled: true }
+    },
+  })
+  const { page } = await openWorkspaceWindow(await makeHome(), { table })
+  const button = (name: string | RegExp) => page.getByRole('button', { name })
+  const ask = async () => {
+    const { length } = asked
+    await button('Try this style').click()
+    await expect.poll(() => asked.length).toBe(length + 1)
+  }
+  await page.getByRole('link', { name: 'Settings' }).click()
+  await page.locator('summary', { hasText: 'Communication & personality' }).click()
+  await button(/Straight talk/).click()
+  await ask()
+  answer()
+  await page.getByText('ChatGPT · Provider default (model not reported)').waitFor()
+  const hint = page.getByText('Settings changed. Generate another sample to try them.')
+  expect(await hint.count()).toBe(0)
+  await button(/Clear guide/).click()
+  await hint.waitFor()
+
+  await ask()
+  await button('Cancel preview').click()
+  const givenUp = answer
+  await ask()
+  givenUp()
+  await page.getByRole('link', { name: 'Memory' }).click()
+  await expect.poll(() => cancelled).toEqual(asked.slice(1).map(({ id }) => id))
+  expect(asked.map(({ tone }) => tone)).toEqual(['professional', 'warm', 'warm'])
 })

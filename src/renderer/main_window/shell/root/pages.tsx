@@ -177,9 +177,10 @@ export const pages: Page[] = [
     title: 'Activity',
     icon: Activity,
     nav: 'rail',
-    later: {
-      text: 'What Tavrin has done, and when. This comes with a later version.',
-    },
+    Content: loadLate(
+      async () => (await import('../../activity/ActivityPage.tsx')).ActivityPage,
+      'Opening the page…',
+    ),
   },
   {
     path: AppRoutes.settings,

@@ -6,6 +6,7 @@ import { TextArea } from '../elements/TextArea.tsx'
 import { ChoiceCard } from './ChoiceCard.tsx'
 import styles from './CommunicationSettingsSection.module.css'
 import { CommunicationControls, CommunicationPresets, presetName } from './communicationStyles.ts'
+import { StylePreview } from './StylePreview.tsx'
 import { useCommunicationSettings } from './useCommunicationSettings.ts'
 
 type Settings = ReturnType<typeof useCommunicationSettings>
@@ -33,6 +34,7 @@ export function CommunicationSettingsSection() {
           {error}
         </Notice>
       )}
+      <StylePreview style={settings.edit} disabled={!settings.saved} />
     </SettingsSection>
   )
 }

@@ -64,5 +64,5 @@ export function useCommunicationSettings() {
   }
 }
 
-const isSameStyle = (one: CommunicationStyle, other: CommunicationStyle) =>
+export const isSameStyle = (one: CommunicationStyle, other: CommunicationStyle) =>
   Object.entries(one).every(([field, value]) => other[field as keyof CommunicationStyle] === value)

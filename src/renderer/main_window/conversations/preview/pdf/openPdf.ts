@@ -1,5 +1,7 @@
-import { getDocument, PDFDataRangeTransport, PDFWorker, VerbosityLevel } from 'pdfjs-dist'
+import { GlobalWorkerOptions, getDocument, PDFDataRangeTransport, VerbosityLevel } from 'pdfjs-dist'
 import workerUrl from 'pdfjs-dist/build/pdf.worker.min.mjs?url'
+
+GlobalWorkerOptions.workerSrc = workerUrl
 
 /** As much of the file as is asked for at once. */
 const pieceSize = 256 * 1024
@@ -21,13 +23,12 @@ export async function openPdf(url: string, signal: AbortSignal, onLost: (error: 
       if (!signal.aborted) onLost(error)
     }
   }
-  const worker = PDFWorker.create({ port: new Worker(workerUrl, { type: 'module' }) })
+  signal.throwIfAborted()
   const loading = getDocument({
     range: file,
     rangeChunkSize: pieceSize,
     disableAutoFetch: true,
     disableStream: true,
-    worker,
     wasmUrl: `${partsUrl}wasm/`,
     cMapUrl: `${partsUrl}cmaps/`,
     standardFontDataUrl: `${partsUrl}standard_fonts/`,

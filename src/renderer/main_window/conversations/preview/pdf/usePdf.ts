@@ -1,8 +1,12 @@
 import type { PDFDocumentProxy } from 'pdfjs-dist'
 import { useEffect, useState } from 'react'
 
-const failureText = (error: unknown) =>
-  (error instanceof Error && error.message) || 'The PDF could not be opened.'
+function failureText(error: unknown) {
+  if (!(error instanceof Error)) return 'The PDF could not be opened.'
+  // The package asks for one, and says so in words for programmers.
+  if (error.name === 'PasswordException') return 'This PDF is protected by a password.'
+  return error.message
+}
 
 /** An open document, as long as the screen shows it. */
 export function usePdf(url: string) {
