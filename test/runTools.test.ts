@@ -55,7 +55,10 @@ test('no agent starts with the settings that a workspace brings, and yet it know
   await appendFile(join(workspacePath, 'CLAUDE.md'), 'Call me Ann.')
   await run('anthropic', 'Hello')
   expect(sources()).toEqual(['--setting-sources=user', true])
-  const { instructions } = agents.starts('claude').at(-1)!.asked[0]!
+  const { arguments: given, asked } = agents.starts('claude').at(-1)!
+  const { instructions } = asked[0]!
+  // A skill may bring commands, too, which run as soon as it is read.
+  expect(given.join()).toContain('"disableSkillShellExecution":true')
   expect(instructions).toContain('Call me Ann.')
   expect(instructions).not.toContain('TAV:MANAGED')
 

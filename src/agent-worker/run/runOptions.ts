@@ -95,6 +95,8 @@ export function runOptions(
     persistSession: unsavedModes.includes(mode) ? false : undefined,
     settingSources: sources,
     skills: nativeTools.includes('Skill') ? 'all' : [],
+    // The commands in a skill's text run as soon as it is read, and nobody judges them.
+    settings: { disableSkillShellExecution: true },
     systemPrompt: systemPrompt(request, traits, attachments !== null),
     // A briefing may go on past its time while its answer grows.
     includePartialMessages: productToolsOffered || mode === 'daily-briefing',
