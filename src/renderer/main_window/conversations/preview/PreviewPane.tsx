@@ -1,7 +1,13 @@
 import { type KeyboardEvent, type PointerEvent, useEffect, useLayoutEffect, useRef } from 'react'
+import { loadLate } from '../../shell/elements/loadLate.tsx'
 import { useConversations } from '../ConversationController.ts'
-import { DocumentPreviewPanel } from './DocumentPreviewPanel.tsx'
 import styles from './PreviewPane.module.css'
+
+// The readers of documents weigh more than the rest of the page.
+const DocumentPreviewPanel = loadLate(
+  async () => (await import('./DocumentPreviewPanel.tsx')).DocumentPreviewPanel,
+  'Opening the document…',
+)
 
 const narrowest = 38
 const widest = 68
