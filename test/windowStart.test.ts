@@ -48,13 +48,21 @@ test('a new user makes a workspace, and returns to it past a failed start and ne
   await button('Continue to Tavrin').click()
   await memory.waitFor()
 
-  // A workspace that was moved is missed, and found again.
-  await rename(path, join(home, 'Moved'))
+  // A workspace that was moved is missed, at once and after a restart, and no press replaces it.
+  const moved = join(home, 'Moved')
+  await rename(path, moved)
+  await page.getByText('Your workspace can’t be reached').waitFor()
   await reload()
   await page.getByText('Your workspace could not be opened.').waitFor()
   await page.getByText('The workspace folder is no longer at its place.').waitFor()
-  await page.getByText('Workspace options').click()
-  await page.getByLabel('Workspace folder').fill(join(home, 'Moved'))
+  expect(await page.getByLabel('Workspace folder').inputValue()).toBe('')
+  expect(await button('Continue').isEnabled()).toBe(false)
+  await page.getByLabel('Workspace folder').fill(moved)
+  await button('Use existing workspace').waitFor()
+  await page.getByLabel('Workspace folder').fill('')
+
+  // It comes back by itself.
+  await rename(moved, path)
   await button('Use existing workspace').click()
   await memory.waitFor()
 })

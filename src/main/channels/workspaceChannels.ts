@@ -6,7 +6,7 @@ import { readManifest } from '../../workspace/readManifest.ts'
 import type { ApplicationServices } from '../ApplicationServices.ts'
 import { sendWorkspaceEvent } from '../workspace/sendWorkspaceEvent.ts'
 import { switchWorkspace } from '../workspace/switchWorkspace.ts'
-import { explainingFolderFailures } from '../workspace/workspaceFailure.ts'
+import { explainingFolderFailures, explainWorkspaceFailure } from '../workspace/workspaceFailure.ts'
 import type { RegisterChannel } from './registerChannel.ts'
 
 export function registerWorkspaceChannels(
@@ -36,6 +36,8 @@ export function registerWorkspaceChannels(
     workspace.inTurn(async () => {
       const manifest = await manager.create(path, personalization)
       await switchWorkspace(path, services, { created: true })
+      // What is left of the set-up belongs to the workspace now.
+      await services.setupDraft.clear()
       return manifest
     }),
   )
@@ -44,9 +46,18 @@ export function registerWorkspaceChannels(
   registerInWorkspace('workspace.current', async () => {
     await shell.startupOpening
     const { isOpen, path } = workspace
-    if (!isOpen || path === null)
-      return { path: null, manifest: null, failure: shell.startupFailure }
-    return { path, manifest: await readManifest(path) }
+    const none = { path: null, manifest: null }
+    if (!isOpen || path === null) {
+      const { activeWorkspacePath: lastPath } = await services.settings.read()
+      return { ...none, lastPath, failure: shell.startupFailure }
+    }
+    try {
+      return { path, manifest: await readManifest(path) }
+    } catch (error) {
+      const failure = await explainWorkspaceFailure(path, error)
+      if (!(failure instanceof ProductError) || failure.code !== 'not-found') throw failure
+      return { ...none, lastPath: path, failure: failure.message }
+    }
   })
   registerInWorkspace('workspace.problems', () => {
     workspace.requireOpenWorkspace()

@@ -25,7 +25,9 @@ export const workspaceChannels = {
     z.object({
       path: z.string().nullable(),
       manifest: workspaceManifestSchema.nullable(),
-      /** Why the workspace that was open last could not be opened. */
+      /** Where the workspace lies, or lay, that should be open and isn't. */
+      lastPath: z.string().nullish(),
+      /** Why it could not be opened. */
       failure: z.string().optional(),
     }),
   ),

@@ -31,7 +31,7 @@ export function AppRoot() {
         <OnboardingScreen
           legalAccepted={start.legalAccepted}
           isReturning={start.isReturning}
-          openingFailure={start.openingFailure}
+          missing={start.missing}
           onComplete={start.completeOnboarding}
         />
       )

@@ -20,6 +20,7 @@ import { NavRailContext } from '../state/NavRailContext.ts'
 import { useAssistantName } from '../state/useAssistantName.ts'
 import { useWorkAttentionCount } from '../state/useWorkAttentionCount.ts'
 import styles from './AppShell.module.css'
+import { LostWorkspace } from './LostWorkspace.tsx'
 import { NavRail } from './NavRail.tsx'
 import { PageArrival } from './PageArrival.tsx'
 import { pageLinks } from './pages.tsx'
@@ -94,6 +95,7 @@ export function AppShell(appearance: AppearanceControls) {
               {error}
             </Notice>
           )}
+          <LostWorkspace />
           <MemoryProblems hidden={!page.isMemory} />
           <div className={styles.content}>
             <section

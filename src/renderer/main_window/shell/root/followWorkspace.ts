@@ -8,15 +8,15 @@ export const followWorkspace = () => BridgeClient.onWorkspaceEvent(follow)
 
 async function follow({ type, memoryRefresh, memoryChanges }: WorkspaceEvent) {
   if (type === 'opened') return followOpening()
-  if (type !== 'changed') return
-  const { applyMemoryChanges, loadDocuments, setWorkspace } = useAppStore.getState()
+  if (type === 'health') return
+  const { applyMemoryChanges, loadDocuments, setWorkspace, loseWorkspace } = useAppStore.getState()
   if (memoryRefresh === 'patch') applyMemoryChanges(memoryChanges)
   if (memoryRefresh === 'full') await loadDocuments()
   try {
-    const { path, manifest } = await BridgeClient.currentWorkspace()
+    const { path, manifest, failure } = await BridgeClient.currentWorkspace()
     if (path && manifest) setWorkspace(path, manifest)
+    else if (failure) loseWorkspace(failure)
   } catch (error) {
-    // The folder may be away for a moment; the next change reads it again.
     rendererDiagnostics.capture('renderer.recovery', error)
   }
 }

@@ -1,12 +1,17 @@
 import { useEffect, useRef, useState } from 'react'
-import type { ResponseOf } from '../../../../shared/contract/ChannelContract.ts'
 import { isLegalAcceptanceCurrent } from '../../../../shared/records/legal.ts'
 import type { WindowSettings } from '../../../../shared/records/windowSettings.ts'
 import type { WorkspaceManifest } from '../../../../shared/records/workspaceManifest.ts'
 import { BridgeClient } from '../client/BridgeClient.ts'
-import { decodeBridgeError, describeError } from '../client/bridgeErrors.ts'
+import { describeError } from '../client/bridgeErrors.ts'
 import { rendererDiagnostics } from '../client/rendererDiagnostics.ts'
 import { useAppStore } from '../state/AppStore.ts'
+
+/** The workspace that should be open, and why it isn't, as far as both are known. */
+export interface MissingWorkspace {
+  path: string | null
+  failure: string | undefined
+}
 
 type Stage = 'booting' | 'onboarding' | 'legal-review' | 'shell'
 
@@ -15,18 +20,18 @@ export function useStart(onSettings: (settings: WindowSettings) => void) {
   const [stage, setStage] = useState<Stage>('booting')
   const [legalAccepted, setLegalAccepted] = useState(false)
   const [isReturning, setIsReturning] = useState(false)
-  const [openingFailure, setOpeningFailure] = useState<string>()
+  const [missing, setMissing] = useState<MissingWorkspace>()
   const [failure, setFailure] = useState<string | null>(null)
 
   async function read() {
     setFailure(null)
     try {
-      const [settings, { path, manifest, failure }] = await Promise.all([
+      const [settings, { path, manifest, lastPath, failure }] = await Promise.all([
         BridgeClient.settings(),
-        readWorkspace(),
+        BridgeClient.currentWorkspace(),
       ])
       onSettings(settings)
-      setOpeningFailure(failure)
+      setMissing({ path: lastPath ?? null, failure })
       const accepted = isLegalAcceptanceCurrent(settings.legalAcceptance)
       setLegalAccepted(accepted)
       setIsReturning(settings.onboardingComplete)
@@ -46,8 +51,7 @@ export function useStart(onSettings: (settings: WindowSettings) => void) {
     legalAccepted,
     /** There was a workspace once, so its absence needs a word. */
     isReturning,
-    /** Why it could not be opened, as far as that is known. */
-    openingFailure,
+    missing,
     /** Why the first reads failed. */
     failure,
     retry: read,
@@ -60,17 +64,6 @@ export function useStart(onSettings: (settings: WindowSettings) => void) {
       await BridgeClient.acceptLegal()
       setStage('shell')
     },
-  }
-}
-
-/** A workspace whose folder is gone counts as none, or the user could never choose another one. */
-async function readWorkspace(): Promise<ResponseOf<'workspace.current'>> {
-  try {
-    return await BridgeClient.currentWorkspace()
-  } catch (error) {
-    const { code, message: failure } = decodeBridgeError(error)
-    if (code !== 'not-found') throw error
-    return { path: null, manifest: null, failure }
   }
 }
 

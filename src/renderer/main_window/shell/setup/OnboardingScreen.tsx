@@ -35,13 +35,14 @@ export function OnboardingScreen(props: OnboardingProps) {
               tone="warning"
               title="Your workspace could not be opened."
               action={
-                <Button small onClick={onboarding.chooseFolder}>
+                <Button small kind="primary" onClick={onboarding.chooseFolder}>
                   Choose folder
                 </Button>
               }
             >
-              {props.openingFailure ??
+              {props.missing?.failure ??
                 'Its folder may have been moved, or its drive may be away. Show where it is now, or begin a new workspace below.'}
+              {props.missing?.path && <p className={styles.path}>{props.missing.path}</p>}
             </Notice>
           )}
           {error && (
@@ -91,6 +92,8 @@ function OnboardingForm(form: FormProps) {
               <TextField
                 label="Your name"
                 required
+                // The first thing that anybody does here.
+                autoFocus
                 maxLength={200}
                 autoComplete="given-name"
                 value={draft.executiveName}
@@ -130,12 +133,18 @@ function OnboardingForm(form: FormProps) {
       )}
 
       <div className={styles.actions}>
+        {!submitting && form.nextStep && <p role="status">{form.nextStep}</p>}
         {!existing && (
           <Button kind="quiet" disabled={!canSubmit} onClick={() => submit({ leave: true })}>
             Save and leave
           </Button>
         )}
-        <Button kind="primary" type="submit" disabled={!canSubmit} busy={submitting}>
+        <Button
+          kind={form.isReturning && !existing ? 'plain' : 'primary'}
+          type="submit"
+          disabled={!canSubmit}
+          busy={submitting}
+        >
           {primaryLabel(existing !== null, submitting)}
         </Button>
       </div>

@@ -27,7 +27,8 @@ export function WorkspaceOptions({
   const state = folder.verdict?.state
   const [open, setOpen] = useState(false)
   // Opens by itself when something needs a look, but never closes: the user may be typing in it.
-  const needsLook = !!folder.error || (!!state && state !== 'new') || !hasValidTimezone
+  const needsLook =
+    !workspacePath.trim() || !!folder.error || (!!state && state !== 'new') || !hasValidTimezone
   if (needsLook && !open) setOpen(true)
 
   return (

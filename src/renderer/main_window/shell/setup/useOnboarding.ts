@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { ResponseOf } from '../../../../shared/contract/ChannelContract.ts'
 import { defaultCommunicationStyle } from '../../../../shared/records/defaultCommunicationStyle.ts'
 import type { SetupDraft } from '../../../../shared/records/setupJourney.ts'
@@ -9,6 +9,7 @@ import type {
 } from '../../../../shared/records/workspaceManifest.ts'
 import { BridgeClient } from '../client/BridgeClient.ts'
 import { stepErrorMessage } from '../client/bridgeErrors.ts'
+import type { MissingWorkspace } from '../root/useStart.ts'
 import { useAction } from '../state/useAction.ts'
 import { useFolderCheck } from './useFolderCheck.ts'
 
@@ -17,13 +18,13 @@ export interface OnboardingProps {
   legalAccepted: boolean
   /** The user had a workspace, which could not be opened. */
   isReturning: boolean
-  /** Why, as far as that is known. */
-  openingFailure: string | undefined
+  missing: MissingWorkspace | undefined
   onComplete: (path: string, manifest: WorkspaceManifest) => Promise<void>
 }
 
 /** The answers of the first screen, kept at each change, and the workspace that they lead to. */
-export function useOnboarding({ legalAccepted, onComplete }: OnboardingProps) {
+export function useOnboarding(props: OnboardingProps) {
+  const { legalAccepted, isReturning, missing, onComplete } = props
   const [draft, setDraft] = useState<SetupDraft | null>(null)
   const [agreed, setAgreed] = useState(legalAccepted)
   const { run, running, failure, setFailure } = useAction()
@@ -34,9 +35,13 @@ export function useOnboarding({ legalAccepted, onComplete }: OnboardingProps) {
 
   useEffect(() => {
     Promise.all([BridgeClient.setupDraft(), BridgeClient.appInfo()])
-      .then(([saved, application]) => setDraft(saved ?? freshDraft(application)))
+      .then(([saved, application]) => {
+        const draft = saved ?? freshDraft(application)
+        // One press must not put an empty workspace in the place of the missing one.
+        setDraft(isReturning ? { ...draft, workspacePath: '' } : draft)
+      })
       .catch((error) => setFailure(stepErrorMessage(error)))
-  }, [setFailure])
+  }, [setFailure, isReturning])
 
   /** One save after the other, so that the last change is what stays. */
   function save(next: SetupDraft) {
@@ -48,6 +53,7 @@ export function useOnboarding({ legalAccepted, onComplete }: OnboardingProps) {
 
   function change(fields: Partial<SetupDraft>) {
     if (!draft) return
+    setFailure(null)
     const next = { ...draft, ...fields }
     setDraft(next)
     save(next).catch(showError)
@@ -84,11 +90,18 @@ export function useOnboarding({ legalAccepted, onComplete }: OnboardingProps) {
   }
 
   const existing = folder.verdict?.state === 'existing' ? folder.verdict : null
+  useReturn(existing ? null : missing?.path, (workspacePath) => change({ workspacePath }))
   const hasValidTimezone =
     !draft || timezoneOf(draft) === 'system' || isValidTimeZone(timezoneOf(draft))
   const hasAnswers = !!draft?.executiveName.trim() && !!draft.tavrinName.trim() && hasValidTimezone
-  const canSubmit =
-    !submitting && agreed && (existing !== null || (folder.verdict?.state === 'new' && hasAnswers))
+  const canEnter = existing !== null || (folder.verdict?.state === 'new' && hasAnswers)
+  const canSubmit = !submitting && agreed && canEnter
+  /** What the user has to do before they can go on. */
+  const nextStep = canEnter
+    ? !agreed && 'Agree to the terms to go on.'
+    : !draft?.workspacePath.trim()
+      ? 'Choose a folder to go on.'
+      : folder.verdict?.state === 'new' && 'Fill in both names to go on.'
 
   return {
     draft,
@@ -101,9 +114,25 @@ export function useOnboarding({ legalAccepted, onComplete }: OnboardingProps) {
     existing,
     hasValidTimezone,
     canSubmit,
+    nextStep,
     chooseFolder,
     submit,
   }
+}
+
+const returnCheckMs = 3000
+
+/** Tells when the missing workspace is back, as after its drive was plugged in again. */
+function useReturn(path: string | null | undefined, onReturn: (path: string) => void) {
+  const tell = useEffectEvent(onReturn)
+  useEffect(() => {
+    if (!path) return
+    const timer = setInterval(async () => {
+      const found = await BridgeClient.checkWorkspaceLocation(path).catch(() => null)
+      if (found?.state === 'existing') tell(path)
+    }, returnCheckMs)
+    return () => clearInterval(timer)
+  }, [path])
 }
 
 function freshDraft(application: ResponseOf<'app.info'>): SetupDraft {

@@ -15,6 +15,8 @@ const keptRunEvents = 5000
 interface AppState {
   workspacePath: string | null
   manifest: WorkspaceManifest | null
+  /** Why the open workspace can't be reached at the moment. */
+  workspaceFailure: string | null
   /** By title. */
   documents: MemorySummary[]
   /** The memory document whose drawer is open. */
@@ -35,6 +37,7 @@ interface AppState {
   error: string | null
 
   setWorkspace(path: string, manifest: WorkspaceManifest): void
+  loseWorkspace(failure: string): void
   /** Never fails: the banner says what went wrong, and the last list stays. */
   loadDocuments(kind?: MemorySummary['kind']): Promise<void>
   select(documentId: string | null): void
@@ -59,6 +62,7 @@ let listFailure: string | null = null
 export const useAppStore = create<AppState>()((set, get) => ({
   workspacePath: null,
   manifest: null,
+  workspaceFailure: null,
   documents: [],
   selectedId: null,
   trail: [],
@@ -73,9 +77,12 @@ export const useAppStore = create<AppState>()((set, get) => ({
   setWorkspace: (workspacePath, manifest) =>
     set(({ manifest: known }) => ({
       workspacePath,
+      workspaceFailure: null,
       // It is read again at each change; what the screens derive from it must not begin anew.
       manifest: JSON.stringify(known) === JSON.stringify(manifest) ? known : manifest,
     })),
+
+  loseWorkspace: (workspaceFailure) => set({ workspaceFailure }),
 
   async loadDocuments(kind) {
     set({ loading: true })

@@ -1,0 +1,36 @@
+import { BridgeClient } from '../client/BridgeClient.ts'
+import { Button } from '../elements/Button.tsx'
+import { Notice } from '../elements/Notice.tsx'
+import { useAppStore } from '../state/AppStore.ts'
+import { useAction } from '../state/useAction.ts'
+import styles from './AppShell.module.css'
+
+/** The open workspace is away: it comes back by itself, or the user shows its new place. */
+export function LostWorkspace() {
+  const failure = useAppStore((store) => store.workspaceFailure)
+  const { run, running, failure: choiceFailure } = useAction<'choose'>()
+  if (!failure) return null
+
+  const choose = () =>
+    run('choose', async () => {
+      const { path } = await BridgeClient.chooseWorkspace('open')
+      if (!path) return
+      const place = await BridgeClient.checkWorkspaceLocation(path)
+      if (place.state !== 'existing') throw new Error('There is no workspace in this folder.')
+      await BridgeClient.openWorkspace(place.path, place.manifest.workspaceId)
+    })
+  return (
+    <Notice
+      tone="danger"
+      title="Your workspace can’t be reached"
+      className={styles.error}
+      action={
+        <Button small busy={running !== null} onClick={choose}>
+          Choose folder
+        </Button>
+      }
+    >
+      {choiceFailure ?? failure}
+    </Notice>
+  )
+}
