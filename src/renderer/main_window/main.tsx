@@ -7,6 +7,7 @@ import {
   installRendererErrorCapture,
   rendererDiagnostics,
 } from './shell/client/rendererDiagnostics.ts'
+import { FailedDialog } from './shell/elements/FailedDialog.tsx'
 import { RenderBoundary } from './shell/elements/RenderBoundary.tsx'
 import { AppRoot } from './shell/root/AppRoot.tsx'
 import { BootScreen } from './shell/root/BootScreen.tsx'
@@ -47,9 +48,10 @@ root.render(
       </RuntimeAttentionDialog>
     </RenderBoundary>
     <ConversationExportHost />
-    <FeedbackDialog />
-    <DiagnosticsDialogHost />
-    <LegalDocumentHost />
-    <AboutDialogHost />
+    {[FeedbackDialog, DiagnosticsDialogHost, LegalDocumentHost, AboutDialogHost].map((Host) => (
+      <RenderBoundary key={Host.name} fallback={(retry) => <FailedDialog onRetry={retry} />}>
+        <Host />
+      </RenderBoundary>
+    ))}
   </AnnouncementsHost>,
 )

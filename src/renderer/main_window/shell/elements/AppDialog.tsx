@@ -56,6 +56,7 @@ export function AppDialog({
   return createPortal(
     <dialog
       ref={dialog}
+      tabIndex={-1}
       aria-label={ariaLabel}
       aria-labelledby={ariaLabelledBy}
       className={joinClasses(styles.dialog, styles[size], className)}
@@ -87,8 +88,14 @@ function useDialogFocus(
     const before = document.activeElement
     element.showModal()
     const frame = requestAnimationFrame(() => initialFocusRef?.current?.focus())
+    // What had the focus may go away, as the button that removes something with its row.
+    const removals = new MutationObserver(() => {
+      if (document.activeElement === document.body) element.focus()
+    })
+    removals.observe(element, { childList: true, subtree: true })
     return () => {
       cancelAnimationFrame(frame)
+      removals.disconnect()
       element.close()
       const next = returnFocusRef?.current ?? before
       if (next instanceof HTMLElement && next.isConnected) next.focus()

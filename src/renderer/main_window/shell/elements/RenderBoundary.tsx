@@ -1,4 +1,5 @@
 import { Component, type ReactNode } from 'react'
+import { LostCodeError } from './loadLate.tsx'
 
 interface Props {
   /** What is drawn; after a failure, another subject is tried anew. */
@@ -10,23 +11,28 @@ interface Props {
 
 interface State {
   subject?: string | undefined
-  failed: boolean
+  failure: { error: unknown } | null
 }
 
 /** Keeps a part that fails to draw from taking everything around it along. */
 export class RenderBoundary extends Component<Props, State> {
-  override state: State = { failed: false }
+  override state: State = { failure: null }
 
-  static getDerivedStateFromError() {
-    return { failed: true }
+  static getDerivedStateFromError(error: unknown) {
+    return { failure: { error } }
   }
 
   static getDerivedStateFromProps({ subject }: Props, state: State) {
-    return subject === state.subject ? null : { subject, failed: false }
+    return subject === state.subject ? null : { subject, failure: null }
   }
 
   override render() {
     const { fallback, children } = this.props
-    return this.state.failed ? fallback(() => this.setState({ failed: false })) : children
+    const { failure } = this.state
+    if (!failure) return children
+    return fallback(() => {
+      if (failure.error instanceof LostCodeError) location.reload()
+      else this.setState({ failure: null })
+    })
   }
 }

@@ -5,13 +5,8 @@ import type { WorkspaceManifest } from '../../../../shared/records/workspaceMani
 import { BridgeClient } from '../client/BridgeClient.ts'
 import { describeError } from '../client/bridgeErrors.ts'
 import { rendererDiagnostics } from '../client/rendererDiagnostics.ts'
+import type { MissingWorkspace } from '../setup/useOnboarding.ts'
 import { useAppStore } from '../state/AppStore.ts'
-
-/** The workspace that should be open, and why it isn't, as far as both are known. */
-export interface MissingWorkspace {
-  path: string | null
-  failure: string | undefined
-}
 
 type Stage = 'booting' | 'onboarding' | 'legal-review' | 'shell'
 

@@ -1,14 +1,17 @@
-import { Archive, CircleCheck, RotateCcw, Upload } from 'lucide-react'
+import { Archive, RotateCcw, Upload } from 'lucide-react'
 import { type ReactNode, useRef } from 'react'
 import type { BackupProgress } from '../../../../shared/records/backups.ts'
 import { Button } from '../elements/Button.tsx'
+import { Notice } from '../elements/Notice.tsx'
 import { ProgressLine } from '../elements/ProgressLine.tsx'
 import { SettingsSection } from '../elements/SettingsSection.tsx'
 import styles from './BackupSettings.module.css'
 import { useBackup } from './useBackup.ts'
 
 export function BackupSettings() {
-  const { isRunning, progress, result, cancel, createBackup, restore, exportMemory } = useBackup()
+  const backup = useBackup()
+  const { isRunning, progress, result, cancel, createBackup, restore, exportMemory } = backup
+  const earlier = result?.earlierWorkspace
   return (
     <SettingsSection
       title="Data & backup"
@@ -47,10 +50,18 @@ export function BackupSettings() {
         <OperationProgress progress={progress} isRunning={isRunning} onCancel={cancel} />
       )}
       {result && (
-        <p role="status" className={styles.result}>
-          <CircleCheck size={18} strokeWidth={1.75} aria-hidden />
-          {result}
-        </p>
+        <Notice
+          tone="good"
+          action={
+            earlier && (
+              <Button small onClick={() => backup.returnTo(earlier)}>
+                Open earlier workspace
+              </Button>
+            )
+          }
+        >
+          {result.text}
+        </Notice>
       )}
     </SettingsSection>
   )

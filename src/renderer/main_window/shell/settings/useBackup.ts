@@ -1,14 +1,21 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import type { BackupProgress } from '../../../../shared/records/backups.ts'
 import { BridgeClient } from '../client/BridgeClient.ts'
 import { describeBridgeError } from '../client/bridgeErrors.ts'
 import { useAppStore } from '../state/AppStore.ts'
 
+interface BackupResult {
+  text: string
+  /** Where the user worked before a restored copy took its place. */
+  earlierWorkspace?: string
+}
+
 /** Copies the workspace in one direction or the other, one operation at a time. */
 export function useBackup() {
   const [operationId, setOperationId] = useState<string | null>(null)
   const [progress, setProgress] = useState<BackupProgress | null>(null)
-  const [result, setResult] = useState<string | null>(null)
+  const [result, setResult] = useState<BackupResult | null>(null)
+  const isChoosing = useRef(false)
 
   useEffect(
     () =>
@@ -18,8 +25,8 @@ export function useBackup() {
     [operationId],
   )
 
-  /** Gives the text of success; a failure appears in the window's error banner. */
-  const run = async (operate: (operationId: string) => Promise<string>) => {
+  /** A failure appears in the window's error banner. */
+  const run = async (operate: (operationId: string) => Promise<BackupResult>) => {
     const { setError } = useAppStore.getState()
     const id = crypto.randomUUID()
     setOperationId(id)
@@ -34,6 +41,20 @@ export function useBackup() {
     setOperationId(null)
   }
 
+  /** The second press of a double click must not ask for folders once more. */
+  const chooseFolders = async (...kinds: FolderKind[]) => {
+    const folders: string[] = []
+    if (isChoosing.current) return folders
+    isChoosing.current = true
+    for (const kind of kinds) {
+      const folder = await chooseFolder(kind)
+      if (!folder) break
+      folders.push(folder)
+    }
+    isChoosing.current = false
+    return folders.length === kinds.length ? folders : []
+  }
+
   return {
     isRunning: operationId !== null,
     progress,
@@ -43,32 +64,49 @@ export function useBackup() {
       if (operationId) BridgeClient.cancelBackup(operationId).catch(() => {})
     },
     createBackup: async () => {
-      const destination = await chooseFolder('full-workspace')
+      const [destination] = await chooseFolders('full-workspace')
       if (!destination) return
       await run(async (id) => {
         const { entryCount } = await BridgeClient.createFullBackup(id, destination)
-        return `Full backup completed with ${entryCount.toLocaleString()} verified entries.`
+        return {
+          text: `Full backup completed with ${entryCount.toLocaleString()} verified entries.`,
+        }
       })
     },
     exportMemory: async () => {
-      const destination = await chooseFolder('memory-export')
+      const [destination] = await chooseFolders('memory-export')
       if (!destination) return
       await run(async (id) => {
         const manifest = await BridgeClient.createMemoryExport(id, destination)
         const count = manifest.unresolvedLibraryReferences
         const noun = count === 1 ? 'reference' : 'references'
-        return `Portable memory export completed. ${count.toLocaleString()} unresolved document ${noun}.`
+        return {
+          text: `Portable memory export completed. ${count.toLocaleString()} unresolved document ${noun}.`,
+        }
       })
     },
     restore: async () => {
-      const source = await chooseFolder('restore')
-      const destination = source && (await chooseFolder('restore-destination'))
-      if (!destination) return
+      const [source, destination] = await chooseFolders('restore', 'restore-destination')
+      if (!source || !destination) return
       await run(async (id) => {
+        const { workspacePath: before } = useAppStore.getState()
         await BridgeClient.restoreFullBackup(id, source, destination)
-        return 'Full workspace backup restored into the selected empty folder.'
+        const text = 'Full workspace backup restored into the selected empty folder.'
+        const { path } = await BridgeClient.currentWorkspace()
+        if (!before || !path || path === before) return { text }
+        return {
+          text: `${text} You now work in “${path}”. Your workspace as it was is still in “${before}”.`,
+          earlierWorkspace: before,
+        }
       })
     },
+    returnTo: (folder: string) =>
+      run(async () => {
+        const place = await BridgeClient.checkWorkspaceLocation(folder)
+        if (place.state !== 'existing') throw new Error(`There is no workspace in “${folder}”.`)
+        await BridgeClient.openWorkspace(folder, place.manifest.workspaceId)
+        return { text: `You work in “${folder}” again.` }
+      }),
   }
 }
 

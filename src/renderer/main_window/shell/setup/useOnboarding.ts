@@ -9,9 +9,14 @@ import type {
 } from '../../../../shared/records/workspaceManifest.ts'
 import { BridgeClient } from '../client/BridgeClient.ts'
 import { stepErrorMessage } from '../client/bridgeErrors.ts'
-import type { MissingWorkspace } from '../root/useStart.ts'
 import { useAction } from '../state/useAction.ts'
 import { useFolderCheck } from './useFolderCheck.ts'
+
+/** The workspace that should be open, and why it isn't, as far as both are known. */
+export interface MissingWorkspace {
+  path: string | null
+  failure: string | undefined
+}
 
 export interface OnboardingProps {
   /** The current legal documents are already accepted. */
@@ -146,7 +151,12 @@ function freshDraft(application: ResponseOf<'app.info'>): SetupDraft {
   }
 }
 
-const timezoneOf = ({ timezone }: SetupDraft) => timezone.trim() || 'system'
+/** As the platform writes the zone, whatever letters the user typed. */
+function timezoneOf({ timezone }: SetupDraft) {
+  const typed = timezone.trim() || 'system'
+  const isTyped = (zone: string) => zone.toLowerCase() === typed.toLowerCase()
+  return ['system', ...Intl.supportedValuesOf('timeZone')].find(isTyped) ?? typed
+}
 
 function isSameFolder(shown: WorkspaceLocationState | undefined, found: WorkspaceLocationState) {
   if (shown?.state === 'existing' && found.state === 'existing') {

@@ -1,4 +1,6 @@
 import { type ReactNode, useMemo, useState } from 'react'
+import { FailedDialog } from '../../elements/FailedDialog.tsx'
+import { RenderBoundary } from '../../elements/RenderBoundary.tsx'
 import { AnnouncementsContext } from './AnnouncementsContext.ts'
 import { AnnouncementsDialog } from './AnnouncementsDialog.tsx'
 import { useAnnouncements } from './useAnnouncements.ts'
@@ -13,11 +15,13 @@ export function AnnouncementsHost({ children }: { children: ReactNode }) {
     <AnnouncementsContext value={context}>
       {children}
       {announcements.isOpen && (
-        <AnnouncementsDialog
-          {...announcements}
-          showsDismissed={showsDismissed}
-          onShowsDismissedChange={setShowsDismissed}
-        />
+        <RenderBoundary fallback={(retry) => <FailedDialog onRetry={retry} />}>
+          <AnnouncementsDialog
+            {...announcements}
+            showsDismissed={showsDismissed}
+            onShowsDismissedChange={setShowsDismissed}
+          />
+        </RenderBoundary>
       )}
     </AnnouncementsContext>
   )
