@@ -121,7 +121,9 @@ test('a backup is made and restored, and a damaged one is refused', async () => 
 
   // The user goes on in the restored copy, and the window shows what that one holds.
   await page.locator('summary', { hasText: 'Workspace location' }).click()
-  await page.getByText(join(documents, `Restored Tavrin Workspace ${day}`)).waitFor()
+  const restored = join(documents, `Restored Tavrin Workspace ${day}`)
+  await page.getByText(restored, { exact: true }).waitFor()
+  await button('Open earlier workspace').waitFor()
   await browse()
   await page.getByRole('button', { name: /Before the backup.*Unsaved draft/ }).waitFor()
   expect(await page.getByText('After the backup').count()).toBe(0)

@@ -139,7 +139,8 @@ export interface WindowNotices {
   minimize: () => void
   restore: () => void
   close: (close: Refusable) => void
-  closed: () => void
+  /** Missed is a window that the user still wanted, and that went with the browser's crash. */
+  closed: (details: { isMissed: boolean }) => void
   loaded: () => void
   loadFailed: (details: { code: number; description: string }) => void
   /** A navigation has begun. */
@@ -287,6 +288,8 @@ export type StandardMenuAction =
 export interface DesktopTray {
   /** Null where the desktop has no tray, or the icon cannot be read. */
   create(options: { icon: string; tooltip: string; open: () => void }): Promise<TrayIcon | null>
+  /** The desktop may have a tray from now on: one that came late, or is back. */
+  onAppeared(listener: () => void): Remove
 }
 
 export interface TrayIcon {

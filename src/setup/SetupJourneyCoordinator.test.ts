@@ -28,7 +28,7 @@ afterEach(() => rm(workspace, { recursive: true }))
 
 test('the user leaves setup, takes it up again, and each step is kept and announced', async () => {
   const first = await setup.state()
-  expect(first).toMatchObject({ lifecycle: 'not-started', dismissedAt: expect.any(String) })
+  expect(first).toMatchObject({ lifecycle: 'not-started', dismissedAt: null })
 
   const [begun, again] = await Promise.all([setup.begin(), setup.begin()])
   expect(again).toEqual(begun)

@@ -1,6 +1,6 @@
 import { type SetupJourney, setupJourneySchema } from '../shared/records/setupJourney.ts'
 
-/** Where every workspace begins: nothing asked yet, and set aside until the user opens setup. */
+/** Where every workspace begins: nothing asked yet. */
 export function initialSetupJourney(
   workspaceId: string,
   journeyId: string,
@@ -13,7 +13,7 @@ export function initialSetupJourney(
     lifecycle: 'not-started',
     currentStep: 'you',
     initialAnchor: null,
-    dismissedAt: now,
+    dismissedAt: null,
     acknowledgedAt: null,
     historyWindowDays: 0,
     recentStatus: 'not-started',

@@ -3,24 +3,24 @@ import { ProductError } from '../../shared/errors/ProductError.ts'
 import { inBackground } from '../inBackground.ts'
 import type { LoginState, ResidentControls, TrayActions } from './ResidentModeController.ts'
 
-const panelStartMs = 5000
-
 interface Needs {
   tray: DesktopTray
   icon: string
   openMainWindow: () => Promise<void>
   requestQuit: () => void
-  /** The desktop took the tray away, so nothing could bring a hidden window back. */
-  onTrayLost: () => void
+  /** The desktop took the tray away, so nothing could bring a hidden window back; or it has one now. */
+  onTrayChange: () => void
 }
 
 /** The tray of the running system. Start at login comes with the installed application. */
 export class ResidentOsControls implements ResidentControls {
   #needs: Needs
   #icon: TrayIcon | null = null
+  #endWatch: () => void
 
   constructor(needs: Needs) {
     this.#needs = needs
+    this.#endWatch = needs.tray.onAppeared(needs.onTrayChange)
   }
 
   async loginState(): Promise<LoginState> {
@@ -37,7 +37,7 @@ export class ResidentOsControls implements ResidentControls {
 
   async residentControls(actions: TrayActions | null) {
     if (!actions) {
-      this.dispose()
+      this.#removeIcon()
       return false
     }
     this.#icon ??= await this.#createIcon()
@@ -63,22 +63,25 @@ export class ResidentOsControls implements ResidentControls {
   }
 
   dispose() {
+    this.#endWatch()
+    this.#removeIcon()
+  }
+
+  #removeIcon() {
     this.#icon?.remove()
     this.#icon = null
   }
 
   async #createIcon() {
-    const { tray, icon, openMainWindow, onTrayLost } = this.#needs
+    const { tray, icon, openMainWindow, onTrayChange } = this.#needs
     const created = await tray.create({
       icon,
       tooltip: 'Tavrin',
       open: () => inBackground(openMainWindow()),
     })
     created?.onLost(() => {
-      this.dispose()
-      onTrayLost()
-      // A panel that was only started anew shows the icon again.
-      setTimeout(onTrayLost, panelStartMs).unref()
+      this.#removeIcon()
+      onTrayChange()
     })
     return created
   }

@@ -16,8 +16,11 @@ export async function migrateDevelopmentSettings(options: Options) {
   if (await isUsable(await development.read())) return 'retained'
   const installedFolder = join(options.appDataPath, 'Tavrin')
   if (resolve(installedFolder) === resolve(options.developmentUserDataPath)) return 'skipped'
-  const installed = await settingsIn(installedFolder).read()
-  if (!(await isUsable(installed))) return 'unavailable'
+  // Damaged, they are a matter of the installed application.
+  const installed = await settingsIn(installedFolder)
+    .read()
+    .catch(() => null)
+  if (!installed || !(await isUsable(installed))) return 'unavailable'
   await development.update(installed)
   return 'copied'
 }

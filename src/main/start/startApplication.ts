@@ -1,5 +1,6 @@
 import type { Desktop } from '../../platform/Desktop.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import { describeStorageFailure } from '../../shared/errors/storageErrors.ts'
 
 /** Takes the one place that this user data folder has for a running application, and starts. */
 export async function startApplication(desktop: Desktop) {
@@ -22,13 +23,13 @@ export async function startApplication(desktop: Desktop) {
 /** In a dialog too, for who started Tavrin from a menu sees no terminal. */
 async function tellStartFailure({ application, dialogs }: Desktop, error: unknown) {
   const title = 'Tavrin could not start'
-  const isExplained = error instanceof ProductError
+  const explanation = error instanceof ProductError ? error.message : describeStorageFailure(error)
   // Such a sentence says what to do; anything else needs its stack.
-  console.error(`${title}:`, isExplained ? error.message : error)
+  console.error(`${title}:`, explanation ?? error)
   if (application.arguments.includes('--headless')) return
   try {
     await application.whenReady()
-    await dialogs.error(title, isExplained ? error.message : String(error))
+    await dialogs.error(title, explanation ?? String(error))
   } catch {
     // A browser that does not start may be the very reason.
   }

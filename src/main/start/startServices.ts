@@ -147,7 +147,7 @@ async function createServices({ desktop, shell, shutDown, log }: Given) {
       icon,
       openMainWindow: () => window.show(),
       requestQuit: lifecycle.requestQuit,
-      onTrayLost: () => inBackground(resident.read()),
+      onTrayChange: () => inBackground(resident.read()),
     }),
     routines: {
       async pauseRoutines(paused) {

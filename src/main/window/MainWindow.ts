@@ -21,10 +21,14 @@ interface Needs {
   requestQuit: () => void
 }
 
+const mostReturns = 3
+
 /** Makes the one window, keeps it to the application's own page and brings it back. */
 export class MainWindow {
   #needs: Needs
   #opening: Promise<DesktopWindow> | null = null
+  /** When the window last came back after the browser had died. */
+  #returns: number[] = []
 
   constructor(needs: Needs) {
     this.#needs = needs
@@ -112,11 +116,22 @@ export class MainWindow {
       // Without the tray nothing could bring the window back, so it stays open.
       if (resident()?.canHideWindow) window.hide()
     })
-    window.on('closed', () => {
+    window.on('closed', ({ isMissed }) => {
       if (shell.mainWindow !== window) return
       shell.mainWindow = null
+      if (isMissed && !shell.quitting && this.#mayReturn()) {
+        diagnostics.emit('renderer.recovery', { outcome: 'started', stage: 'runtime' })
+        return inBackground(this.show())
+      }
       if (!shell.quitting && !resident()?.shouldKeepRunning) requestQuit()
     })
+  }
+
+  /** A browser that dies again and again would keep the computer busy for nothing. */
+  #mayReturn() {
+    const now = performance.now()
+    this.#returns = [...this.#returns.filter((time) => now - time < 60_000), now]
+    return this.#returns.length <= mostReturns
   }
 
   #keepToOwnPage(window: DesktopWindow) {

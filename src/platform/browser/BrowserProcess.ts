@@ -1,11 +1,11 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { mkdirSync } from 'node:fs'
+import { accessSync, constants, mkdirSync } from 'node:fs'
 import type { Readable, Writable } from 'node:stream'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { Notices } from '../../shared/Notices.ts'
 import type { ProcessGone } from '../Desktop.ts'
 import { BrowserGoneError, BrowserPipe, type ProtocolSession } from './BrowserPipe.ts'
-import { browserSwitches } from './browserSwitches.ts'
+import { browserSwitches, firstAddress } from './browserSwitches.ts'
 import { browserVariable, findBrowser } from './findBrowser.ts'
 import { setPermissions } from './setPermissions.ts'
 import type { Theme } from './Theme.ts'
@@ -40,7 +40,7 @@ export interface OpenedPage {
 interface BrowserNotices {
   pageClosed: (targetId: string) => void
   pageCrashed: (targetId: string, details: ProcessGone) => void
-  ended: () => void
+  ended: (isCrash: boolean) => void
 }
 
 /**
@@ -79,7 +79,7 @@ export class BrowserProcess extends Notices<BrowserNotices> {
     if (first) return first
     const opened = this.#nextPage()
     if (this.#options.headless) {
-      const window = { url: 'about:blank', newWindow: true, ...size }
+      const window = { url: firstAddress, newWindow: true, ...size }
       await pipe.send('Target.createTarget', window)
       return opened
     }
@@ -159,7 +159,7 @@ export class BrowserProcess extends Notices<BrowserNotices> {
         `Tavrin needs Chromium, Chrome, Edge or Brave (${help}).`,
       )
     }
-    mkdirSync(this.#options.profileFolder(), { recursive: true })
+    claimProfileFolder(this.#options.profileFolder())
     const giveUpAt = Date.now() + 10_000
     for (;;) {
       const child = spawn(
@@ -204,8 +204,8 @@ export class BrowserProcess extends Notices<BrowserNotices> {
     // Long in force when the page has loaded, and slower than the first window.
     setPermissions(pipe, []).catch(() => {})
     this.#child = child
-    child.once('exit', () => {
-      if (this.#child === child) this.#forget()
+    child.once('exit', (code) => {
+      if (this.#child === child) this.#forget(code !== 0)
     })
     return pipe
   }
@@ -217,7 +217,12 @@ export class BrowserProcess extends Notices<BrowserNotices> {
       const wanted = this.#wanted.shift()
       if (wanted) {
         this.#targetIds.add(targetId)
-        wanted({ targetId, session: pipe.session(sessionId) })
+        const session = pipe.session(sessionId)
+        this.#showGround(session).then(
+          () => wanted({ targetId, session }),
+          // The browser has ended meanwhile.
+          () => {},
+        )
       } else {
         // The page or the user opened a browser window past the layer.
         this.#send('Target.closeTarget', { targetId })
@@ -233,6 +238,28 @@ export class BrowserProcess extends Notices<BrowserNotices> {
     })
   }
 
+  /**
+   * Lets a new window show its title and colour until there is more. A data address would do without
+   * an answer, but the window would for a moment be named by all of it.
+   */
+  async #showGround(session: ProtocolSession) {
+    const { title, backgroundColor, theme } = this.#options
+    const answered = new Promise<void>((resolve, reject) => {
+      const remove = session.on('Fetch.requestPaused', ({ requestId }) => {
+        remove()
+        const ground = `<style media="${theme.darkMedia}">body{background:${backgroundColor}}</style>`
+        const body = Buffer.from(`<title>${title}</title>${ground}`).toString('base64')
+        const answer = { requestId, responseCode: 200, body }
+        session.send('Fetch.fulfillRequest', answer).then(() => resolve(), reject)
+      })
+    })
+    await Promise.all([
+      session.send('Fetch.enable', { patterns: [{ urlPattern: firstAddress }] }),
+      session.send('Runtime.runIfWaitingForDebugger'),
+      answered,
+    ])
+  }
+
   #nextPage() {
     return new Promise<OpenedPage>((resolve) => this.#wanted.push(resolve))
   }
@@ -242,23 +269,32 @@ export class BrowserProcess extends Notices<BrowserNotices> {
     this.#running?.then((pipe) => pipe.send(method, parameters)).catch(() => {})
   }
 
-  #forget() {
+  #forget(isCrash = false) {
     this.#child = undefined
     this.#running = undefined
     this.#first = undefined
     this.#wanted = []
     this.#targetIds.clear()
-    this.emit('ended')
+    this.emit('ended', isCrash)
   }
 
   #windowSwitches({ width, height }: WindowSize) {
-    const { title, backgroundColor, theme, headless, profileFolder } = this.#options
-    const ground = `body{background:${backgroundColor}}`
-    const blank = `<title>${title}</title><style media="${theme.darkMedia}">${ground}</style>`
+    const { headless, profileFolder } = this.#options
     return [
       ...browserSwitches({ headless, profileFolder: profileFolder() }),
-      `--app=data:text/html,${encodeURIComponent(blank)}`,
+      `--app=${firstAddress}`,
       `--window-size=${width},${height}`,
     ]
+  }
+}
+
+/** The browser itself would only say, after a long wait, that somebody else uses its profile. */
+function claimProfileFolder(folder: string) {
+  try {
+    mkdirSync(folder, { recursive: true })
+    accessSync(folder, constants.W_OK)
+  } catch (cause) {
+    const message = `Tavrin may not write to the folder “${folder}”. Check who owns it, and whether its disk is full.`
+    throw new ProductError('runtime-unavailable', message, {}, { cause })
   }
 }

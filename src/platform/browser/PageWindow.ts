@@ -92,7 +92,6 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
       this.link.install(this.#options.bridge),
       this.applyLook(),
       this.frame.arrange(),
-      this.page.send('Runtime.runIfWaitingForDebugger'),
     ])
   }
 
@@ -205,13 +204,14 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
     await Promise.all([theme.apply(this.page), zoom.apply(this.page)])
   }
 
-  /** The browser has closed the window, or does so now. */
-  ended() {
+  /** The browser has closed the window, or does so now; or it has died under it. */
+  ended(isCrash = false) {
     if (this.#destroyed) return
+    const isMissed = isCrash && this.isVisible()
     this.#destroyed = true
     this.#focused = false
     this.link.disconnect()
-    this.emit('closed')
+    this.emit('closed', { isMissed })
   }
 
   /** The process of the page has ended without the window. */
@@ -229,7 +229,10 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
         this.emit(focused ? 'focus' : 'blur')
       }
     },
-    newWindow: (url) => this.emit('newWindowAsked', { url }),
+    newWindow: (url) => {
+      // Nobody but this window can show what lies in it.
+      if (!url.startsWith(pageOrigin)) this.emit('newWindowAsked', { url })
+    },
     menuEntry: (place) => this.#needs.menu.choose(this, place),
     menuKey: (action) => this.#needs.menu.perform(this, action),
     resized: () => this.frame.keepMinimum(),
@@ -286,6 +289,8 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
     this.emit('loaded')
     if (this.#readyToShow) return
     this.#readyToShow = true
+    // Whoever goes back from the first page would leave for the blank one before it.
+    this.page.send('Page.resetNavigationHistory').catch(() => {})
     this.emit('readyToShow')
     if (this.#hidden) this.frame.setState('minimized')
   }

@@ -19,11 +19,22 @@ export class WindowFrame {
     this.#options = options
   }
 
+  /** Gives the window its size, or what the screen has room for. */
   async arrange() {
     const { width, height } = this.#options
+    const screen = await this.#readScreen()
     await this.#change((bounds) =>
       bounds.width === width && bounds.height === height ? null : { width, height },
     )
+    if (width <= screen.width && height <= screen.height) return
+    // The desktop draws its title bar above the window, and moves that down by so much.
+    const { left, top } = screen
+    await this.#change(() => ({ left, top, width: screen.width, height: screen.height }))
+    const placed = await this.readBounds()
+    await this.#change(() => ({
+      width: Math.min(width, screen.width - 2 * (placed.left - left)),
+      height: Math.min(height, screen.height - (placed.top - top) - (placed.left - left)),
+    }))
   }
 
   setState(windowState: Protocol.Browser.WindowState) {

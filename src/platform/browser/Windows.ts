@@ -16,8 +16,8 @@ export class Windows implements DesktopWindows {
     this.#needs = needs
     browser.on('pageClosed', (targetId) => this.#find(targetId)?.ended())
     browser.on('pageCrashed', (targetId, details) => this.#find(targetId)?.pageEnded(details))
-    browser.on('ended', () => {
-      for (const window of [...this.#open, ...this.dialogs]) window.ended()
+    browser.on('ended', (isCrash) => {
+      for (const window of [...this.#open, ...this.dialogs]) window.ended(isCrash)
     })
   }
 

@@ -27,15 +27,21 @@ export function browserSwitches(options: { profileFolder: string; headless: bool
     '--disable-renderer-backgrounding',
     '--disable-background-timer-throttling',
     `--disable-features=${unwantedFeatures.join(',')}`,
-    // The page's origin is no one's on any network, so nothing that passes the layer may find it.
-    `--host-resolver-rules=MAP ${new URL(pageOrigin).hostname} ~NOTFOUND`,
-    ...(options.headless ? ['--headless', '--hide-scrollbars=false'] : []),
+    // These are no one's on any network, so nothing that passes the layer may find them.
+    `--host-resolver-rules=${[pageOrigin, firstAddress]
+      .map((address) => `MAP ${new URL(address).hostname} ~NOTFOUND`)
+      .join()}`,
+    ...(options.headless
+      ? ['--headless', '--hide-scrollbars=false', '--screen-info={1920x1080}']
+      : []),
     // Chromium refuses to run as root with its sandbox, and without it shows a bar over the page.
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
   ]
 }
 
 export const pageOrigin = 'https://tavrin.internal'
+/** Of the blank page in a new window, which at first bears its host's name. */
+export const firstAddress = 'https://tavrin/'
 
 const unwantedFeatures = [
   'AutofillServerCommunication',

@@ -2,7 +2,7 @@ import { writeFile } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { makeTestFolder } from '../../../test/support/makeTestFolder.ts'
 import { WindowGoneError } from '../WindowGoneError.ts'
 import { findBrowser } from './findBrowser.ts'
@@ -77,6 +77,23 @@ test('a page whose process dies is reported and comes back', async () => {
   expect(() => window.send('event', 1)).toThrow(WindowGoneError)
   await window.reload()
   expect(await browser.run(window, 'Object.isFrozen(tav)')).toBe(true)
+})
+
+test('nothing leads away from the page', async () => {
+  const window = await browser.open()
+  const closes = vi.fn()
+  window.on('close', closes)
+  await browser.run(window, `document.title = 'still here'`)
+  const ways = [
+    `history.back()`,
+    `location.href = 'about:blank'`,
+    `location.href = URL.createObjectURL(new Blob(['<p>Elsewhere']))`,
+  ]
+  for (const way of ways) {
+    await browser.run(window, `${way}; new Promise((later) => setTimeout(later, 200))`)
+    expect(await browser.run(window, 'document.title')).toBe('still here')
+  }
+  expect(closes).not.toHaveBeenCalled()
 })
 
 test('frames and pages from elsewhere have nothing to speak with', async () => {

@@ -38,11 +38,11 @@ test('previews reach images, fetches and media elements, long films in small pie
   expect(
     await browser.run(
       window,
-      `fetch('tav-preview://library/film?revision=1', { headers: { Range: 'bytes=10-19' } }).then(
+      `fetch('tav-preview://library/film?revision=1', { headers: { Range: 'bytes=10-3000009' } }).then(
         async (answer) => [answer.status, (await answer.arrayBuffer()).byteLength],
       )`,
     ),
-  ).toEqual([206, 10])
+  ).toEqual([206, 3_000_000])
 
   global.gc?.()
   const before = process.memoryUsage().rss

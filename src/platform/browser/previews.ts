@@ -39,16 +39,19 @@ export async function answerPreview(
   }
   const headers: Record<string, string> = {}
   for (const [name, value] of Object.entries(request.headers)) headers[name.toLowerCase()] = value
-  if (headers.range) headers.range = onePiece(headers.range)
+  if (headers.range) headers.range = onePiece(headers.range, resourceType)
 
   const response = await handler({ method: request.method, url, headers })
   return { ...response, body: await readBody(response.body) }
 }
 
-/** Cuts an open or long range; the page asks for the next piece when it wants it. */
-function onePiece(range: string) {
+/**
+ * Cuts an open range, and any that a media element asks for: it comes back for the next piece. The
+ * page's own code gets exactly what it names.
+ */
+function onePiece(range: string, resourceType: Protocol.Network.ResourceType) {
   const [, start, end] = /^bytes=(\d+)-(\d*)$/.exec(range) ?? []
-  if (start === undefined) return range
+  if (start === undefined || (end && resourceType !== 'Media')) return range
   const last = Number(start) + pieceSize - 1
   return `bytes=${start}-${end ? Math.min(Number(end), last) : last}`
 }

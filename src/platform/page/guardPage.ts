@@ -60,7 +60,9 @@ export function guardPage({ ask, notify }: DesktopConnection) {
 function askBeforeClosing() {
   let leaving = false
   // A navigation by the page itself is refused elsewhere, and isn't the window's closing.
-  globalThis.navigation?.addEventListener('navigate', () => {
+  globalThis.navigation?.addEventListener('navigate', (event) => {
+    // These addresses ask nobody, and would leave the window empty.
+    if (/^(?:about|blob|data):/.test(event.destination.url)) return event.preventDefault()
     leaving = true
     setTimeout(() => {
       leaving = false

@@ -19,7 +19,10 @@ export async function openSetup(opening: WorkspaceOpening): Promise<WorkspaceSet
     changed: (state) => application.sendToWindow('setup.changed', state),
   })
   opening.onEnd(() => journey.close())
-  const first = initialSetupJourney(workspaceId, randomUUID(), new Date().toISOString())
-  await store.initialize({ ...first, existingWorkspace: !created })
+  const now = new Date().toISOString()
+  const first = initialSetupJourney(workspaceId, randomUUID(), now)
+  // Whoever opens a workspace that was set up elsewhere is asked nothing.
+  await store.initialize(created ? first : { ...first, existingWorkspace: true, dismissedAt: now })
+  if (created) await journey.begin()
   return { journey }
 }

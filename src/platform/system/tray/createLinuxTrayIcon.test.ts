@@ -4,6 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { startSessionBus } from '../../../../test/support/startSessionBus.ts'
 import { TrayWatcher } from '../../../../test/support/TrayWatcher.ts'
 import { createLinuxTrayIcon } from './createLinuxTrayIcon.ts'
+import { watchLinuxTray } from './watchLinuxTray.ts'
 
 const options = { icon: 'resources/icons/tavrin.png', tooltip: 'Tavrin', open: vi.fn() }
 
@@ -47,6 +48,18 @@ test('the panel shows the icon and its menu, and presses reach the application',
   await expect.poll(() => lost).toHaveBeenCalledOnce()
   tray!.remove()
   await expect.poll(() => panel.readItem('Title').catch(() => 'gone')).toBe('gone')
+})
+
+test('a panel that comes late is noticed, and again when it returns', async () => {
+  const panel = await startPanel()
+  const appeared = vi.fn()
+  onTestFinished(watchLinuxTray(appeared))
+  await expect.poll(() => appeared).toHaveBeenCalledOnce()
+  for (const times of [2, 3]) {
+    await panel.start()
+    await expect.poll(() => appeared).toHaveBeenCalledTimes(times)
+    await panel.stop()
+  }
 })
 
 test('there is no tray without a panel, an icon or a bus', async () => {

@@ -5,7 +5,8 @@ import { callService, joinSessionBus, listenOnBus } from '../joinSessionBus.ts'
 import { readPixmap, TrayItem } from './TrayItem.ts'
 import { TrayMenu } from './TrayMenu.ts'
 
-const watcher = 'org.kde.StatusNotifierWatcher'
+/** Keeps the list of tray icons for the panels of the desktop. */
+export const trayWatcher = 'org.kde.StatusNotifierWatcher'
 const watcherPath = '/StatusNotifierWatcher'
 // Where the desktop looks for the icon of whoever registers under a name.
 const itemPath = '/StatusNotifierItem'
@@ -19,17 +20,18 @@ export const createLinuxTrayIcon: DesktopTray['create'] = async ({ icon, tooltip
 }
 
 async function showIcon(bus: MessageBus, item: TrayItem): Promise<TrayIcon> {
-  await listenOnBus(bus, `member='NameOwnerChanged',arg0='${watcher}'`)
+  await listenOnBus(bus, `member='NameOwnerChanged',arg0='${trayWatcher}'`)
   if (!(await hasVisibleTray(bus))) throw new Error('No panel shows tray icons.')
 
   const lost = new Notices<{ lost: () => void }>()
   bus.on('message', ({ member, body }) => {
-    if (member === 'NameOwnerChanged' && body[0] === watcher && body[2] === '') lost.emit('lost')
+    if (member === 'NameOwnerChanged' && body[0] === trayWatcher && body[2] === '')
+      lost.emit('lost')
   })
   const menu = new TrayMenu()
   bus.export(itemPath, item)
   bus.export(menuPath, menu)
-  await callService(bus, watcher, 'RegisterStatusNotifierItem', 's', [bus.name], watcherPath)
+  await callService(bus, trayWatcher, 'RegisterStatusNotifierItem', 's', [bus.name], watcherPath)
   return {
     setMenu: (entries) => menu.set(entries),
     onLost: (listener) => lost.on('lost', listener),
@@ -42,12 +44,12 @@ async function showIcon(bus: MessageBus, item: TrayItem): Promise<TrayIcon> {
 async function hasVisibleTray(bus: MessageBus) {
   const reply = await bus.call(
     new Message({
-      destination: watcher,
+      destination: trayWatcher,
       path: watcherPath,
       interface: 'org.freedesktop.DBus.Properties',
       member: 'Get',
       signature: 'ss',
-      body: [watcher, 'IsStatusNotifierHostRegistered'],
+      body: [trayWatcher, 'IsStatusNotifierHostRegistered'],
     }),
   )
   return (reply?.body[0] as Variant | undefined)?.value === true

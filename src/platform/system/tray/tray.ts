@@ -8,4 +8,11 @@ export const tray: DesktopTray = {
     const { createLinuxTrayIcon } = await import('./createLinuxTrayIcon.ts')
     return createLinuxTrayIcon(options)
   },
+  onAppeared(listener) {
+    if (process.platform !== 'linux') return () => {}
+    const watching = import('./watchLinuxTray.ts').then(({ watchLinuxTray }) =>
+      watchLinuxTray(listener),
+    )
+    return () => watching.then((stop) => stop())
+  },
 }
