@@ -23,7 +23,7 @@ test('a workspace survives its folder’s troubles, a dead page and a restart', 
   const [userData, path] = [join(home, 'data'), join(home, 'Work')]
   const first = runApplication(built.program, userData)
   await first.nextPage()
-  expect(await first.invoke('workspace.current', {})).toEqual({ path: null, manifest: null })
+  expect(await first.invoke('workspace.current', {})).toMatchObject({ path: null, manifest: null })
   const manifest = await first.invoke('workspace.create', { path, personalization: identity })
   const create = (title: string) =>
     first.invoke('memory.create', { kind: 'note', title, markdown: '' })

@@ -14,7 +14,10 @@ test('a workspace is created, arranged to taste, and open again after a restart'
   const home = await makeHome()
   const path = join(home, 'Work')
   const first = await startWorkspaceShell(home)
-  expect(await first.request('workspace.current', {})).toEqual({ path: null, manifest: null })
+  expect(await first.request('workspace.current', {})).toMatchObject({
+    path: null,
+    manifest: null,
+  })
   await expect(first.request('workspace.communication.get', {})).rejects.toThrow(/Open a workspace/)
 
   const manifest = await first.request('workspace.create', { path, personalization: identity })
@@ -79,6 +82,7 @@ test('a workspace that cannot be opened leaves the one before in use', async () 
   expect(await next.request('workspace.current', {})).toEqual({
     path: null,
     manifest: null,
+    lastPath: good,
     failure: expect.stringContaining('no longer at its place'),
   })
   expect(await settingsOf(home)).toMatchObject({ activeWorkspacePath: good })

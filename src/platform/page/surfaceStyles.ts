@@ -14,6 +14,13 @@ export const surfaceStyles = `
   --surface-chosen: var(--chosen, light-dark(#e6dfc8, #3a3a24));
   --surface-problem: var(--danger-ink, light-dark(#a02f24, #eb9488));
   --surface-warning: var(--warning, light-dark(#85590a, #e0b04f));
+  --surface-veil: var(--veil, light-dark(rgb(43 41 30 / 34%), rgb(4 6 4 / 62%)));
+  --surface-shadow: var(--shadow-high, 0 24px 64px rgb(0 0 0 / 30%));
+  --surface-shadow-low: var(--shadow-low, 0 8px 24px rgb(0 0 0 / 20%));
+  --surface-radius-s: var(--radius-s, 6px);
+  --surface-radius: var(--radius-m, 10px);
+  --surface-radius-l: var(--radius-l, 16px);
+  --surface-control: var(--control, 2.25rem);
   all: initial;
   color: var(--surface-text);
   font: 14px / 1.45 'Avenir Next', 'Segoe UI', 'Nunito Sans Variable', system-ui, sans-serif;
@@ -33,17 +40,17 @@ svg { display: block; flex: none; }
 }
 .menu-bar > div { position: relative; }
 .menu-title {
-  height: 100%; padding: 0 10px; border: 0; border-radius: 5px; background: none;
+  height: 100%; padding: 0 10px; border: 0; border-radius: var(--surface-radius-s); background: none;
 }
 .menu-title:hover, .menu-title[aria-expanded='true'] { background: var(--surface-hover); }
 .menu-title:focus-visible { outline: 2px solid var(--surface-accent); outline-offset: -3px; }
 .menu {
   position: absolute; top: 100%; left: 0; min-width: 230px; padding: 5px;
-  background: var(--surface-raised); border: 1px solid var(--surface-line); border-radius: 9px;
-  box-shadow: 0 10px 30px rgb(0 0 0 / 22%);
+  background: var(--surface-raised); border: 1px solid var(--surface-line); border-radius: var(--surface-radius);
+  box-shadow: var(--surface-shadow-low);
 }
 .menu button {
-  width: 100%; padding: 5px 10px; border: 0; border-radius: 5px; background: none;
+  width: 100%; padding: 5px 10px; border: 0; border-radius: var(--surface-radius-s); background: none;
   display: flex; justify-content: space-between; gap: 28px; text-align: left; white-space: nowrap;
 }
 .menu button:focus { outline: none; background: var(--surface-chosen); }
@@ -51,12 +58,12 @@ svg { display: block; flex: none; }
 .menu hr { margin: 5px 8px; border: 0; border-top: 1px solid var(--surface-line); }
 
 dialog {
-  padding: 0; border: 1px solid var(--surface-line); border-radius: 14px;
+  padding: 0; border: 1px solid var(--surface-line); border-radius: var(--surface-radius-l);
   background: var(--surface-raised); color: var(--surface-text);
-  box-shadow: 0 24px 70px rgb(0 0 0 / 35%);
+  box-shadow: var(--surface-shadow);
   overflow: hidden;
 }
-dialog::backdrop { background: rgb(0 0 0 / 42%); }
+dialog::backdrop { background: var(--surface-veil); }
 dialog:focus { outline: none; }
 :host(.alone) dialog {
   width: 100vw; height: 100vh; max-width: none; max-height: none; border: 0; border-radius: 0;
@@ -64,8 +71,8 @@ dialog:focus { outline: none; }
 :host(.alone) .message form { height: 100%; align-content: space-between; }
 .actions { display: flex; justify-content: flex-end; gap: 10px; }
 .actions button, .plain-button {
-  min-height: 36px; min-width: 88px; padding: 6px 16px;
-  border: 1px solid var(--surface-line); border-radius: 8px; background: var(--surface-raised);
+  min-height: var(--surface-control); min-width: 88px; padding: 4px 16px;
+  border: 1px solid var(--surface-line); border-radius: var(--surface-radius); background: var(--surface-raised);
 }
 .plain-button { min-width: 0; padding: 6px 12px; display: inline-flex; align-items: center; gap: 7px; }
 .actions button:hover, .plain-button:hover { background: var(--surface-hover); }
@@ -80,7 +87,7 @@ button:focus-visible, input:focus-visible, select:focus-visible {
 
 .message { width: min(460px, calc(100vw - 48px)); }
 .message form { padding: 26px 26px 22px; display: grid; grid-template-columns: auto 1fr; gap: 0 16px; }
-.message h1 { margin: 0; font-size: 17px; line-height: 1.35; font-weight: 650; }
+.message h1 { margin: 0; font-size: 20px; line-height: 1.35; font-weight: 600; }
 .message p { margin: 8px 0 0; color: var(--surface-quiet); white-space: pre-line; overflow-wrap: anywhere; }
 .message .text { min-width: 0; user-select: text; }
 .message .actions { grid-column: 1 / -1; margin-top: 24px; }
@@ -92,11 +99,11 @@ button:focus-visible, input:focus-visible, select:focus-visible {
 .files { width: min(880px, calc(100vw - 48px)); height: min(620px, calc(100vh - 64px)); }
 .files form { height: 100%; display: grid; grid-template-rows: auto auto 1fr auto; }
 .files header { padding: 18px 20px 12px; }
-.files h1 { margin: 0; font-size: 17px; font-weight: 650; }
+.files h1 { margin: 0; font-size: 20px; font-weight: 600; }
 .name-row { display: flex; align-items: center; gap: 12px; margin-top: 14px; }
 .name-row input { flex: 1; }
 input, select {
-  height: 36px; padding: 0 12px; border: 1px solid var(--surface-line); border-radius: 8px;
+  height: var(--surface-control); padding: 0 12px; border: 1px solid var(--surface-line); border-radius: var(--surface-radius);
   background: var(--surface-field);
 }
 .path { padding: 0 20px 12px; display: flex; align-items: center; gap: 10px; }
@@ -105,18 +112,18 @@ input, select {
 .path li:last-child { flex: none; max-width: 60%; }
 .path li + li::before { content: '›'; color: var(--surface-quiet); opacity: 0.7; }
 .path li button {
-  padding: 4px 7px; border: 0; border-radius: 6px; background: none; color: var(--surface-quiet);
+  padding: 4px 7px; border: 0; border-radius: var(--surface-radius-s); background: none; color: var(--surface-quiet);
   overflow: hidden; text-overflow: ellipsis; white-space: nowrap;
 }
 .path li button:hover { background: var(--surface-hover); color: var(--surface-text); }
-.path li:last-child button { color: var(--surface-text); font-weight: 650; }
+.path li:last-child button { color: var(--surface-text); font-weight: 600; }
 .browse {
   min-height: 0; display: grid; grid-template-columns: 176px 1fr;
   border-block: 1px solid var(--surface-line);
 }
 .places { margin: 0; padding: 10px; background: var(--surface-ground); border-right: 1px solid var(--surface-line); overflow: auto; list-style: none; }
 .places button {
-  width: 100%; padding: 7px 10px; border: 0; border-radius: 7px; background: none;
+  width: 100%; padding: 7px 10px; border: 0; border-radius: var(--surface-radius-s); background: none;
   display: flex; align-items: center; gap: 9px; text-align: left; overflow-wrap: anywhere;
 }
 .places button:hover { background: var(--surface-hover); }
@@ -125,7 +132,7 @@ input, select {
 .entries { position: relative; overflow: auto; outline: none; padding: 8px; }
 .entry {
   display: grid; grid-template-columns: 20px 1fr 84px 116px; gap: 10px; align-items: center;
-  height: 34px; padding: 0 10px; border-radius: 7px; white-space: nowrap;
+  height: 34px; padding: 0 10px; border-radius: var(--surface-radius-s); white-space: nowrap;
   content-visibility: auto; contain-intrinsic-height: 34px; user-select: none;
 }
 .entry:hover { background: var(--surface-hover); }

@@ -59,7 +59,7 @@ function lineBreaks(text: string) {
 }
 
 const highlighting = HighlightStyle.define([
-  { tag: tags.heading, fontWeight: '650', color: 'var(--ink)' },
+  { tag: tags.heading, fontWeight: '600', color: 'var(--ink)' },
   { tag: tags.strong, fontWeight: '700' },
   { tag: tags.emphasis, fontStyle: 'italic' },
   { tag: tags.strikethrough, textDecoration: 'line-through' },

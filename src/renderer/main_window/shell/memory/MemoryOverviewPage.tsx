@@ -46,6 +46,14 @@ interface Props {
   onOpenView: (id: string) => void
 }
 
+function Count({ value }: { value: number }) {
+  return (
+    <span className={styles.count} data-zero={value === 0}>
+      {value.toLocaleString()}
+    </span>
+  )
+}
+
 function OverviewView({ collections, views, onOpenCollection, onOpenView }: Props) {
   return (
     <div className={styles.page} data-keeps-width>
@@ -56,8 +64,8 @@ function OverviewView({ collections, views, onOpenCollection, onOpenView }: Prop
             <li key={id}>
               <button type="button" data-color={color} onClick={() => onOpenCollection(id)}>
                 <span className={styles.position}>{String(order + 1).padStart(2, '0')}</span>
-                <span className={styles.count}>{count.toLocaleString()}</span>
                 <strong>{label}</strong>
+                <Count value={count} />
                 <span className={styles.role}>{memoryKindRoleText(semanticRole)}</span>
                 <ArrowRight size={16} />
               </button>
@@ -76,7 +84,7 @@ function OverviewView({ collections, views, onOpenCollection, onOpenView }: Prop
                   <strong>{label}</strong>
                   <span>{description}</span>
                 </span>
-                <span className={styles.count}>{count.toLocaleString()}</span>
+                <Count value={count} />
                 <ArrowRight size={16} />
               </button>
             </li>

@@ -8,7 +8,7 @@ const read = (markdown: string, linkBehavior?: 'inert') => {
   const html = renderToStaticMarkup(
     createElement(MarkdownView, { markdown, linkBehavior, onWikilink }),
   )
-  return html.replaceAll(/ (?:class|style|tabindex|dir|aria-[a-z]+)="[^"]*"/gi, '')
+  return html.replaceAll(/ (?:class|style|tabindex|dir|data-long|aria-[a-z]+)="[^"]*"/gi, '')
 }
 const textOf = (html: string) => html.replaceAll(/<[^>]+>/g, '')
 

@@ -1,4 +1,4 @@
-import { memo, useMemo, useState } from 'react'
+import { memo, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { type LinkActions, LinkActionsContext } from './LinkActions.ts'
 import { MarkdownNodes } from './MarkdownNodes.tsx'
 import styles from './MarkdownView.module.css'
@@ -9,7 +9,7 @@ import {
   parseMarkdown,
   readDefinitions,
 } from './parseMarkdown.ts'
-import { type Piece, updatePieces } from './updatePieces.ts'
+import { type Piece, partText } from './partText.ts'
 import { useTurnToDraw } from './useTurnToDraw.ts'
 
 interface Props extends LinkActions {
@@ -29,34 +29,59 @@ export function MarkdownView({
   onWikilink,
   onLibraryItem,
 }: Props) {
-  const [text, setText] = useState(() => ({ markdown, pieces: updatePieces([], markdown) }))
-  if (text.markdown !== markdown) setText({ markdown, pieces: updatePieces(text.pieces, markdown) })
+  const [text, setText] = useState(() => partText(markdown))
+  if (text.markdown !== markdown) setText(partText(markdown, text))
   const definitionLines = useMemo(() => findDefinitions(markdown), [markdown])
   const definitions = useMemo(() => readDefinitions(definitionLines), [definitionLines])
-  const actions = useMemo(
-    () => ({ linkBehavior, onWikilink, onLibraryItem }),
-    [linkBehavior, onWikilink, onLibraryItem],
-  )
+  const actions = useStableActions({ linkBehavior, onWikilink, onLibraryItem })
   return (
     <LinkActionsContext value={actions}>
-      <div className={styles.reader}>
-        {text.pieces.map(({ key, ...piece }) => (
-          <TextPiece key={key} {...piece} definitions={definitions} transform={transform} />
+      <div className={styles.reader} data-long={text.pieces.length > mostPlainPieces}>
+        {text.pieces.map(({ key, text, isLate }) => (
+          <TextPiece
+            key={key}
+            text={text}
+            isLate={isLate}
+            definitions={definitions}
+            transform={transform}
+          />
         ))}
       </div>
     </LinkActionsContext>
   )
 }
 
-interface PieceProps extends Omit<Piece, 'key'> {
+/** Callers mostly give new functions each time, and every link of the text would be drawn anew. */
+function useStableActions({ linkBehavior, onWikilink, onLibraryItem }: LinkActions) {
+  const latest = useRef({ onWikilink, onLibraryItem })
+  useLayoutEffect(() => {
+    latest.current = { onWikilink, onLibraryItem }
+  })
+  const [hasWikilinks, hasLibrary] = [onWikilink !== undefined, onLibraryItem !== undefined]
+  return useMemo<LinkActions>(
+    () => ({
+      linkBehavior,
+      onWikilink: hasWikilinks ? (target) => latest.current.onWikilink?.(target) : undefined,
+      onLibraryItem: hasLibrary ? (itemId) => latest.current.onLibraryItem?.(itemId) : undefined,
+    }),
+    [linkBehavior, hasWikilinks, hasLibrary],
+  )
+}
+
+interface PieceProps extends Pick<Piece, 'text' | 'isLate'> {
   definitions: Definitions
   transform?: Props['transform']
 }
 
 const TextPiece = memo(function TextPiece({ text, isLate, ...reading }: PieceProps) {
   const [place, isDrawn] = useTurnToDraw(isLate)
-  if (isDrawn) return <ReadText text={text} {...reading} />
-  return <div ref={place} style={{ blockSize: `${estimateLines(text) * 1.65}em` }} />
+  const height = useMemo(() => `${estimateLines(text) * 1.65}em`, [text])
+  const size = isDrawn ? { containIntrinsicBlockSize: `auto ${height}` } : { blockSize: height }
+  return (
+    <div ref={place} className={styles.piece} style={size}>
+      {isDrawn && <ReadText text={text} {...reading} />}
+    </div>
+  )
 })
 
 function ReadText({ text, definitions, transform }: Omit<PieceProps, 'isLate'>) {
@@ -67,6 +92,8 @@ function ReadText({ text, definitions, transform }: Omit<PieceProps, 'isLate'>) 
   return <MarkdownNodes nodes={nodes} dir="auto" />
 }
 
+/** More would cost the browser a look at all of them for each change. */
+const mostPlainPieces = 8
 const usualLineLength = 80
 
 function estimateLines(text: string) {

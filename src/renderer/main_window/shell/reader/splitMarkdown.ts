@@ -1,11 +1,10 @@
 import { closesFence } from '../../../../shared/memory/markdownCode.ts'
+import { greatestWeight, type Line, readLine } from './readLine.ts'
 
-/** From this length on, a piece ends where a new part of the text begins. */
-const usualLength = 3000
-/** From this length on, a piece may also end between two items of a list. */
-const longListLength = 4500
-/** No piece gets longer, whatever it parts. */
-const greatestLength = 6000
+/** From this weight on, a piece ends where a new part of the text begins. */
+const usualWeight = 3000
+/** From this weight on, a piece may also end between two items of a list. */
+const longListWeight = 4500
 
 /**
  * Parts a text into pieces that can be read and drawn by themselves, so that no text holds the
@@ -13,21 +12,39 @@ const greatestLength = 6000
  * next one. What follows a piece never changes it: while a text grows at its end, all pieces but
  * the last stay as they are.
  */
-export function splitMarkdown(markdown: string) {
-  if (markdown.length <= usualLength) return [markdown]
-  const pieces: string[] = []
-  let piece = new Piece()
-  for (const line of shortLines(markdown)) {
+export function splitMarkdown(markdown: string, from: Beginning = { start: 0 }): MarkdownPart[] {
+  const parts: MarkdownPart[] = []
+  let piece = new Piece(markdown, from)
+  let { start } = from
+  while (start < markdown.length) {
+    const line = readLine(markdown, start)
     if (piece.endsBefore(line)) {
-      pieces.push(piece.text)
-      piece = piece.next(line)
+      parts.push(piece.part())
+      piece = new Piece(markdown, piece.nextBeginning(line))
     }
     piece.add(line)
+    start = line.end
   }
-  return [...pieces, piece.text]
+  return [...parts, piece.part()]
 }
 
-/** A line of code, or one that opens it, perhaps within an item of a list. */
+export interface MarkdownPart {
+  text: string
+  /** From here the text can be parted anew when it has grown. */
+  beginning: Beginning
+}
+
+interface Beginning {
+  start: number
+  /** What stands further up and is needed here again: the head of a table, or the sign of code. */
+  opening?: string
+  /** How far the first lines stand in, when they lie within an item of a list. */
+  indent?: number
+  fence?: Fence
+  tableHead?: string
+}
+
+/** The line that opens a block of code, perhaps within an item of a list. */
 interface Fence {
   line: string
   run: string
@@ -36,59 +53,83 @@ interface Fence {
 }
 
 class Piece {
-  text = ''
-  #fence?: Fence
+  #markdown: string
+  #beginning: Beginning
+  #end: number
+  #weight: number
+  #fence: Fence | undefined
   /** The lines that open the table to which the last line belongs. */
-  #tableHead?: string
+  #tableHead: string | undefined
   #isInList = false
-  #lastLine = ''
-  /** How far the lines stand in, when the piece begins within an item of a list. */
-  #indent = 0
+  #lastLine?: Line
 
-  endsBefore(line: string) {
-    const length = this.text.length + line.length
-    if (length > greatestLength) return this.text !== ''
-    if (length < usualLength || this.#fence || !/^\S/.test(line)) return false
-    return this.#isInList && listItem.test(line)
-      ? length > longListLength
-      : this.#lastLine.trim() === ''
+  constructor(markdown: string, beginning: Beginning) {
+    this.#markdown = markdown
+    this.#beginning = beginning
+    this.#end = beginning.start
+    this.#weight = beginning.opening?.length ?? 0
+    this.#fence = beginning.fence
+    this.#tableHead = beginning.tableHead
   }
 
-  /** The piece that goes on with this line. */
-  next(line: string) {
-    const piece = new Piece()
+  part(): MarkdownPart {
+    const { start, opening = '', indent } = this.#beginning
+    const text = this.#markdown.slice(start, this.#end)
+    return { text: opening + (indent ? outdent(text, indent) : text), beginning: this.#beginning }
+  }
+
+  endsBefore(line: Line) {
+    const weight = this.#weight + line.weight
+    if (weight > greatestWeight) return this.#end > this.#beginning.start
+    if (weight < usualWeight || this.#fence || line.isIndented) return false
+    return this.#isInList && this.#isListItem(line)
+      ? weight > longListWeight
+      : this.#lastLine?.endsBlank === true
+  }
+
+  /** How the piece begins that goes on with this line. */
+  nextBeginning(line: Line): Beginning {
+    const { start } = line
     if (this.#fence) {
-      piece.add(this.#fence.line.slice(this.#fence.indent))
-      piece.#indent = this.#fence.indent
-    } else if (this.#tableHead && line.trim()) {
-      piece.add(this.#tableHead)
-      piece.#tableHead = this.#tableHead
-    } else if (this.#isInList) {
-      piece.#indent = indentOf(line)
+      const { line: opening, indent } = this.#fence
+      const inner = opening.slice(indent)
+      return { start, opening: inner, indent, fence: { ...this.#fence, line: inner, indent: 0 } }
     }
-    return piece
+    const tableHead = this.#lastLine?.endsBlank ? undefined : this.#tableHead
+    if (tableHead) return { start, opening: tableHead, tableHead }
+    return this.#isInList ? { start, indent: indentOf(this.#textOf(line)) } : { start }
   }
 
-  add(line: string) {
-    if (/^\S/.test(line)) {
-      this.#indent = 0
-      if (this.#fence?.isInList) this.#fence = undefined
-    }
-    this.text += this.#indent ? line.slice(Math.min(this.#indent, indentOf(line))) : line
+  add(line: Line) {
+    this.#weight += line.weight
+    this.#end = line.end
     this.#follow(line)
     this.#lastLine = line
   }
 
-  #follow(line: string) {
+  #follow(line: Line) {
     if (this.#fence) {
-      if (closesFence(line.trimStart(), this.#fence.run)) this.#fence = undefined
-      return
+      const hasEnded = line.hasFenceSign
+        ? closesFence(firstLine(this.#textOf(line)).trimStart(), this.#fence.run)
+        : // Its item has.
+          this.#fence.isInList && !line.isIndented
+      if (!hasEnded) return
+      this.#fence = undefined
+      if (line.hasFenceSign) return
     }
-    if (/^\S/.test(line)) this.#isInList = listItem.test(line)
-    if (line.includes('```') || line.includes('~~~')) this.#fence = readFence(line, this.#isInList)
-    if (!line.trim()) this.#tableHead = undefined
-    else if (!this.#tableHead && /^[ |:-]*-[ |:-]*\n?$/.test(line) && this.#lastLine.includes('|'))
-      this.#tableHead = this.#lastLine + line
+    if (!line.isIndented) this.#isInList = this.#isListItem(line)
+    if (line.hasFenceSign) this.#fence = readFence(firstLine(this.#textOf(line)), this.#isInList)
+    if (this.#lastLine?.endsBlank) this.#tableHead = undefined
+    else if (line.isRule && this.#lastLine && this.#textOf(this.#lastLine).includes('|'))
+      this.#tableHead ??= this.#textOf(this.#lastLine) + this.#textOf(line)
+  }
+
+  #isListItem({ start, isIndented }: Line) {
+    return !isIndented && listItem.test(this.#markdown.slice(start, start + 12))
+  }
+
+  #textOf({ start, end }: Line) {
+    return this.#markdown.slice(start, end)
   }
 }
 
@@ -101,24 +142,12 @@ function readFence(line: string, isInList: boolean): Fence | undefined {
   return { line, run, indent: before.length, isInList }
 }
 
-function indentOf(line: string) {
-  return line.length - line.trimStart().length
-}
+const firstLine = (text: string) => text.slice(0, text.indexOf('\n') + 1 || undefined)
+const indentOf = (line: string) => line.length - line.trimStart().length
 
-/** The lines of a text with their ends; one that is too long for a piece comes in parts. */
-function* shortLines(markdown: string) {
-  for (let start = 0; start < markdown.length; ) {
-    const lineEnd = markdown.indexOf('\n', start) + 1 || markdown.length
-    const end = lineEnd - start > greatestLength ? partEnd(markdown, start) : lineEnd
-    yield markdown.slice(start, end)
-    start = end
-  }
-}
-
-function partEnd(markdown: string, start: number) {
-  const end = start + greatestLength
-  const space = markdown.lastIndexOf(' ', end - 1) + 1
-  if (space > start + usualLength) return space
-  // A character of two halves stays whole.
-  return /[\uD800-\uDBFF]/.test(markdown[end - 1]!) ? end - 1 : end
+/** Brings lines out by so much, up to the first that stands at the edge. */
+function outdent(text: string, indent: number) {
+  const edge = text.search(/^\S/m)
+  const inner = edge < 0 ? text : text.slice(0, edge)
+  return inner.replace(new RegExp(`^[ \\t]{1,${indent}}`, 'gm'), '') + text.slice(inner.length)
 }
