@@ -1,7 +1,7 @@
 import { latestTimestamp } from '../shared/errors/latestTimestamp.ts'
 import { ProductError, type ProductErrorCode } from '../shared/errors/ProductError.ts'
 import type { SourceFailure } from '../shared/errors/sourceFailure.ts'
-import { mapRuntimeFailureCode } from '../shared/node/identity/mapRuntimeFailureCode.ts'
+import { mapRuntimeFailureCode } from '../shared/node/errors/mapRuntimeFailureCode.ts'
 import type { SourceAccess } from '../shared/records/sources.ts'
 
 interface Facts {

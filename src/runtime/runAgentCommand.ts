@@ -1,7 +1,7 @@
 import { type ExecFileException, execFile } from 'node:child_process'
 import { promisify } from 'node:util'
 import type { SourceFailure, SourceFailureCode } from '../shared/errors/sourceFailure.ts'
-import { classifySourceFailure } from '../shared/node/identity/classifySourceFailure.ts'
+import { classifySourceFailure } from '../shared/node/errors/classifySourceFailure.ts'
 
 interface AgentCommandLimits {
   timeoutMs: number

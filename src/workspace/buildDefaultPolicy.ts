@@ -3,7 +3,7 @@ import {
   DefaultAuthorizedAccounts,
   DefaultConnectorAuthorities,
   DefaultEnabledCapabilities,
-} from '../shared/node/identity/defaultAuthorities.ts'
+} from '../shared/node/accounts/defaultAuthorities.ts'
 import { type WorkspacePolicy, workspacePolicySchema } from '../shared/records/actionPolicy.ts'
 
 /** The standing authority with which a workspace begins in its folder. */

@@ -1,6 +1,6 @@
 import { defaultCollections } from '../../src/shared/memory/classifyMemoryDocument.ts'
 import { defaultFolderNames } from '../../src/shared/memory/workspaceLayout.ts'
-import { readMemoryDocument } from '../../src/shared/node/identity/readMemoryDocument.ts'
+import { readMemoryDocument } from '../../src/shared/node/memory/readMemoryDocument.ts'
 
 const organization = {
   collections: defaultCollections(defaultFolderNames),

@@ -1,6 +1,6 @@
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { sourceFailureDiagnostics } from '../../shared/diagnostics/sourceFailureDiagnostics.ts'
-import { mapRuntimeFailureCode } from '../../shared/node/identity/mapRuntimeFailureCode.ts'
+import { mapRuntimeFailureCode } from '../../shared/node/errors/mapRuntimeFailureCode.ts'
 import type { RunEvent } from '../../shared/records/runs.ts'
 import type { MainProcess } from '../MainProcess.ts'
 

@@ -1,4 +1,4 @@
-import { providerScopeAccountId } from '../../shared/node/identity/providerScopeAccountId.ts'
+import { providerScopeAccountId } from '../../shared/node/accounts/providerScopeAccountId.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import type {
   AccountProviderFamily,

@@ -5,7 +5,7 @@ import {
   DefaultAuthorizedAccounts,
   DefaultConnectorAuthorities,
   DefaultEnabledCapabilities,
-} from '../../shared/node/identity/defaultAuthorities.ts'
+} from '../../shared/node/accounts/defaultAuthorities.ts'
 import { RecordFile } from '../../shared/node/storage/RecordFile.ts'
 import { watchStorageOperation } from '../../shared/node/storage/watchStorageOperation.ts'
 import {

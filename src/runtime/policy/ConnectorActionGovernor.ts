@@ -2,7 +2,7 @@ import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { SourceFailure } from '../../shared/errors/sourceFailure.ts'
 import { KeyedSerialQueue } from '../../shared/KeyedSerialQueue.ts'
-import { classifySourceFailure } from '../../shared/node/identity/classifySourceFailure.ts'
+import { classifySourceFailure } from '../../shared/node/errors/classifySourceFailure.ts'
 import type {
   ActionReceipt,
   PolicyRule,

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import * as z from 'zod'
-import { mapRuntimeFailureCode } from '../node/identity/mapRuntimeFailureCode.ts'
+import { mapRuntimeFailureCode } from '../node/errors/mapRuntimeFailureCode.ts'
 import { sha256Hex } from '../node/sha256Hex.ts'
 import { classifyFailure } from './classifyFailure.ts'
 import { ProductError, WorkspaceBusyError } from './ProductError.ts'

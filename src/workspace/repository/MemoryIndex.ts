@@ -6,7 +6,7 @@ import { memoryKindForPath } from '../../shared/memory/classifyMemoryDocument.ts
 import { isSourceNote } from '../../shared/memory/documentRoles.ts'
 import { isPathWithin } from '../../shared/memory/folderPaths.ts'
 import type { FrontmatterDiagnostic, MemoryDocument } from '../../shared/memory/memoryDocument.ts'
-import { readMemoryDocument } from '../../shared/node/identity/readMemoryDocument.ts'
+import { readMemoryDocument } from '../../shared/node/memory/readMemoryDocument.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import type {
   MemoryFileChange,

@@ -1,6 +1,6 @@
 import { diagnostics } from '../../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError } from '../../../shared/errors/ProductError.ts'
-import { classifySourceFailure } from '../../../shared/node/identity/classifySourceFailure.ts'
+import { classifySourceFailure } from '../../../shared/node/errors/classifySourceFailure.ts'
 import { accountAddressSchema } from '../../../shared/records/externalAccounts.ts'
 import type { FoundConnector } from '../../connectors/ConnectorCatalog.ts'
 import { connectorDisplayName } from '../../connectors/connectorIds.ts'
