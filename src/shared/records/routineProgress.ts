@@ -171,13 +171,20 @@ export type StepVerification = z.infer<typeof stepVerificationSchema>
 
 const outputNameSchema = z.string().min(1).max(1000)
 
+/** Names a saved proof; `pages` counts those of the chain that ends in it. */
+export const checkpointProofReferenceSchema = z.strictObject({
+  id: hexDigestSchema,
+  pages: z.int().min(1),
+})
+export type CheckpointProofReference = z.infer<typeof checkpointProofReferenceSchema>
+
 /** The outcome of one step of a run. */
 export const stepReceiptSchema = z.object({
   sourceObservations: z.array(sourceObservationSchema).max(1000).optional(),
   /** Saved proofs of the step's memory review judgments. */
   reviewProofIds: z.array(hexDigestSchema).max(100).optional(),
   /** The saved proof of what earlier dispatches of this step produced. */
-  priorProof: z.strictObject({ id: hexDigestSchema, pages: z.int().min(1) }).optional(),
+  priorProof: checkpointProofReferenceSchema.optional(),
   stepId: z.string().min(1).max(120),
   title: z.string().min(1).max(160),
   outcome: stepOutcomeSchema,

@@ -1,6 +1,7 @@
 import * as z from 'zod'
 import { type RecoveryStrategy, recoveryStrategySchema } from '../../records/routineOccurrence.ts'
 import { countSchema, utcDateTimeSchema } from '../../records/scalars.ts'
+import { stageOriginSchema } from './workIdentity.ts'
 import { aiPlanReservationsSchema, type WorkRecord } from './workRecord.ts'
 
 const boundedText = z.string().min(1).max(500)
@@ -76,8 +77,6 @@ export const recoveryEpisodeSchema = z
   )
 export type RecoveryEpisode = z.infer<typeof recoveryEpisodeSchema>
 
-const originSchema = z.object({ workId: z.string().min(1), generation: countSchema })
-
 /** The measurement with which an episode of a work opens. */
 export function episodeMeasurement(work: WorkRecord, openedAt: Date): EpisodeMeasurement {
   const { id, generation, checkpoint, expectedRevisions } = work
@@ -98,7 +97,7 @@ export function episodeMeasurement(work: WorkRecord, openedAt: Date): EpisodeMea
 function parentEpisodeId({ checkpoint }: WorkRecord) {
   const { recoveryTarget, reliabilityOrigin, stageOrigin, reliabilityParentIdentity } = checkpoint
   if (recoveryTarget === undefined) return null
-  const origin = originSchema.safeParse(reliabilityOrigin ?? stageOrigin).data
+  const origin = stageOriginSchema.safeParse(reliabilityOrigin ?? stageOrigin).data
   if (!origin) return null
   return typeof reliabilityParentIdentity === 'string'
     ? reliabilityParentIdentity

@@ -1,32 +1,13 @@
 import { expect, test } from 'vitest'
 import { makeOccurrence } from '../../../../test/support/routineRuns.ts'
+import { makeWork } from '../../../../test/support/supervisedWork.ts'
 import { applyWriteIntent } from './applyWriteIntent.ts'
 import { isQueuedDemandCurrent, queuedDemandFingerprint } from './queuedDemand.ts'
 import { episodeMeasurement, recoveryEpisodeSchema } from './recoveryEpisode.ts'
 import type { EffectIntent, RoutineEffect } from './workEffects.ts'
-import { completionRetentionPin, type WorkRecord, workRecordSchema } from './workRecord.ts'
+import { completionRetentionPin } from './workRecord.ts'
 
 const now = new Date('2030-05-01T08:00:00.000Z')
-const makeWork = (fields: Partial<WorkRecord> = {}) =>
-  workRecordSchema.parse({
-    id: 'work-1',
-    workspaceId: 'workspace-1',
-    routineId: 'task-capture',
-    providerId: 'anthropic',
-    accountKey: null,
-    sourceScope: '',
-    generation: 2,
-    revision: 0,
-    stage: 'commit',
-    checkpoint: {},
-    expectedRevisions: {},
-    effect: 'reversible-local',
-    state: 'active',
-    admittedAt: now.toISOString(),
-    nextEligibleAt: now.toISOString(),
-    deadlineAt: null,
-    ...fields,
-  })
 
 const effect: RoutineEffect = {
   operation: 'write',

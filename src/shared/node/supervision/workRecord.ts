@@ -67,6 +67,11 @@ export const workRecordSchema = z.strictObject({
 })
 export type WorkRecord = z.infer<typeof workRecordSchema>
 
+/** Whether a work is neither ended nor held back until its effects are compared. */
+export function canGoOn({ state }: Pick<WorkRecord, 'state'>) {
+  return state === 'pending' || state === 'active' || state === 'waiting'
+}
+
 /** Whether a completed work must be kept because something of it can still be undone. */
 export function completionRetentionPin(work: WorkRecord) {
   const { expectedRevisions, effectSummary, checkpoint, retentionPinned } = work
