@@ -1,4 +1,5 @@
 import { MessageSquare } from 'lucide-react'
+import { useSharedNow } from '../../shell/helpers/useSharedNow.ts'
 import { useTimeFormat } from '../../shell/state/useTimeFormat.ts'
 import { ComposerContextThumbnail } from '../composer/ComposerContextThumbnail.tsx'
 import type { EventOf } from './ConversationTurnView.ts'
@@ -13,13 +14,15 @@ interface Props {
 export function UserMessage({ event, isMatch }: Props) {
   const { text, contexts = [], occurredAt } = event
   const format = useTimeFormat()
+  const today = format(new Date(useSharedNow()).toISOString(), 'isoDate')
+  const isFromToday = format(occurredAt, 'isoDate') === today
   return (
     <article className={styles.message} data-conversation-search-match={isMatch || undefined}>
       <header>
         <MessageSquare size={14} strokeWidth={1.75} aria-hidden />
         <h2>You</h2>
         <time dateTime={occurredAt} title={format(occurredAt, 'exact')}>
-          {format(occurredAt, 'time')}
+          {format(occurredAt, isFromToday ? 'time' : 'dateTime')}
         </time>
       </header>
       {text.trim() && <p>{text}</p>}
