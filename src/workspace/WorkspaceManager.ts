@@ -79,7 +79,7 @@ export class WorkspaceManager {
     const timezone = timezonePreferenceSchema.parse(preference)
     return this.#change(workspace, async (root) => {
       const manifest = await readManifest(root)
-      const documents = await readInstructions(root, manifest, [
+      const documents = await readInstructionFiles(root, manifest, [
         identityFile,
         customInstructionsFile,
       ])
@@ -96,7 +96,7 @@ export class WorkspaceManager {
     const tavrinName = agentDisplayNameSchema.parse(name)
     return this.#change(workspace, async (root) => {
       const manifest = await readManifest(root)
-      const [custom, identity] = await readInstructions(root, manifest, [
+      const [custom, identity] = await readInstructionFiles(root, manifest, [
         customInstructionsFile,
         identityFile,
       ])
@@ -256,7 +256,7 @@ async function moveInstructions(root: string, from: string, to: string) {
     ])
 }
 
-async function readInstructions(root: string, { folders }: WorkspaceManifest, names: string[]) {
+async function readInstructionFiles(root: string, { folders }: WorkspaceManifest, names: string[]) {
   const guard = new WorkspacePathGuard(join(root, memoryRoot))
   return Promise.all(
     names.map(async (name) => {
