@@ -22,6 +22,11 @@ export const claudeBrowserTools = [
   'resize_window',
 ]
 
+/** The same, as runs call them. */
+export const claudeBrowserToolNames = claudeBrowserTools.map(
+  (name) => `mcp__claude-in-chrome__${name}`,
+)
+
 export const codexBrowserTools = [
   'list_tabs',
   'read_page',

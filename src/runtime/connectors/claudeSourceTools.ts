@@ -1,7 +1,7 @@
 import * as z from 'zod'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { ProviderSources, SourceToolDefinition } from '../tools/sourcePorts.ts'
-import { claudeBrowserTools } from './browserResearch.ts'
+import { claudeBrowserToolNames } from './browserResearch.ts'
 
 interface SourceTool {
   name: string
@@ -280,9 +280,9 @@ function defineTool({ name, connectorIds, description, input }: SourceTool) {
   )
 }
 
-const browserTools = claudeBrowserTools.map(
+const browserTools = claudeBrowserToolNames.map(
   (name): SourceToolDefinition => ({
-    name: `mcp__claude-in-chrome__${name}`,
+    name,
     description:
       "Research a public page through Claude's browser connection. Supply the native browser tool arguments; page operations require a verified numeric tabId.",
     inputSchema: { type: 'object', additionalProperties: true },

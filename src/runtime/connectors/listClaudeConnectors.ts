@@ -3,7 +3,7 @@ import type { ConnectionState } from '../../shared/records/externalAccounts.ts'
 import type { ClaudeProgram } from '../claude/ClaudeProgram.ts'
 import { claudeWebHost } from '../providerHosts.ts'
 import { runAgentCommand } from '../runAgentCommand.ts'
-import { claudeBrowserTools } from './browserResearch.ts'
+import { claudeBrowserToolNames } from './browserResearch.ts'
 import type { FoundConnector } from './ConnectorCatalog.ts'
 import { classifyTool } from './classifyTool.ts'
 import { connectorDisplayName } from './connectorIds.ts'
@@ -34,7 +34,7 @@ const browser: FoundConnector = {
   sourceDisplayName: 'Claude in Chrome',
   connectionState: 'unknown',
   detail: 'Connection is verified when used in a conversation.',
-  toolNames: claudeBrowserTools.map((name) => `mcp__claude-in-chrome__${name}`),
+  toolNames: claudeBrowserToolNames,
 }
 
 const connectorLine = new RegExp(
