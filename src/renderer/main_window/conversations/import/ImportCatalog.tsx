@@ -8,7 +8,7 @@ import { TextField } from '../../shell/elements/TextField.tsx'
 import { useTimeFormat } from '../../shell/state/useTimeFormat.ts'
 import { browsableSources } from './chooseDefaultImportSource.ts'
 import styles from './ImportCatalog.module.css'
-import { useImport } from './ImportContext.ts'
+import { useImport } from './ImportVisit.ts'
 import { collectionDisplayName, collectionProviderLabel, importDateText } from './importTexts.ts'
 
 /** Where conversations can come from. */

@@ -54,7 +54,7 @@ const noConversations = {
   isPreviewing: false,
 }
 
-export const describeImportError = (error: unknown) =>
+const describeImportError = (error: unknown) =>
   describeBridgeError(error, 'Conversation import failed.')
 
 /** What other assistants' conversations there are, and which of them the user has chosen. */

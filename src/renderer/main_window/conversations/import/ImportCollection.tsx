@@ -8,13 +8,14 @@ import { Checkbox } from '../../shell/elements/Checkbox.tsx'
 import { EmptyState } from '../../shell/elements/EmptyState.tsx'
 import { LoadingPanel } from '../../shell/elements/LoadingPanel.tsx'
 import { Picker } from '../../shell/elements/Picker.tsx'
+import { ScrollArea } from '../../shell/elements/ScrollArea.tsx'
 import { SearchField } from '../../shell/elements/SearchField.tsx'
 import { VirtualList } from '../../shell/elements/VirtualList.tsx'
 import { useTimeFormat } from '../../shell/state/useTimeFormat.ts'
 import styles from './ImportCollection.module.css'
-import { useImport } from './ImportContext.ts'
 import { ImportStateBadge } from './ImportStateBadge.tsx'
 import { ImportTranscriptPreview } from './ImportTranscriptPreview.tsx'
+import { useImport } from './ImportVisit.ts'
 import { importDateText } from './importTexts.ts'
 
 const scopes: { value: ImportScope; label: string }[] = [
@@ -94,7 +95,7 @@ function NothingListed() {
   return (
     <EmptyState
       title={search ? 'No matching conversations' : 'No conversations here'}
-      text={isWhole ? undefined : 'There may be some of another time.'}
+      text={isWhole ? undefined : 'Others may be older or archived.'}
       actionLabel={isWhole ? undefined : 'Show all'}
       onAction={() => choice.showScope('all')}
     />
@@ -134,7 +135,7 @@ function FocusedConversation() {
   const { choice } = useImport()
   const { preview, isPreviewing } = choice.use()
   return (
-    <div className={styles.preview}>
+    <ScrollArea className={styles.preview}>
       {preview ? (
         <ImportTranscriptPreview key={preview.candidate.externalConversationId} preview={preview} />
       ) : isPreviewing ? (
@@ -145,6 +146,6 @@ function FocusedConversation() {
           title="Select a conversation"
         />
       )}
-    </div>
+    </ScrollArea>
   )
 }

@@ -10,8 +10,8 @@ import { Button } from '../../shell/elements/Button.tsx'
 import { Picker } from '../../shell/elements/Picker.tsx'
 import { ProgressLine } from '../../shell/elements/ProgressLine.tsx'
 import { conversationPath } from '../conversationPath.ts'
-import { useImport } from './ImportContext.ts'
 import styles from './ImportDock.module.css'
+import { useImport } from './ImportVisit.ts'
 import { importCountsText } from './importCountsText.ts'
 
 /** Stands below every view of the page: what would be imported, what is, or what was. */

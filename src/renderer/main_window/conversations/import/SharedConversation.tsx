@@ -1,4 +1,5 @@
 import type { ImportPreviewResult } from '../../../../shared/records/conversationImports.ts'
+import { ScrollArea } from '../../shell/elements/ScrollArea.tsx'
 import { ImportStateBadge } from './ImportStateBadge.tsx'
 import { ImportTranscriptPreview } from './ImportTranscriptPreview.tsx'
 import styles from './SharedConversation.module.css'
@@ -8,7 +9,7 @@ export function SharedConversation({ shared }: { shared: ImportPreviewResult }) 
   const { source, preview } = shared
   const isComplete = preview.extractionStatus === 'complete'
   return (
-    <div className={styles.conversation}>
+    <ScrollArea className={styles.conversation}>
       <ImportTranscriptPreview preview={preview} />
       <aside className={styles.details}>
         <h2>Import details</h2>
@@ -29,6 +30,6 @@ export function SharedConversation({ shared }: { shared: ImportPreviewResult }) 
           </dd>
         </dl>
       </aside>
-    </div>
+    </ScrollArea>
   )
 }

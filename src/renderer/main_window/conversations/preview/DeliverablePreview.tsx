@@ -3,6 +3,7 @@ import type { ResponseOf } from '../../../../shared/contract/ChannelContract.ts'
 import type { FileDeliverableReference } from '../../../../shared/records/deliverables.ts'
 import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { Notice } from '../../shell/elements/Notice.tsx'
+import { ScrollArea } from '../../shell/elements/ScrollArea.tsx'
 import { MarkdownView } from '../../shell/reader/MarkdownView.tsx'
 import styles from './DocumentPreviewPanel.module.css'
 import { DocumentPreviewStatus } from './DocumentPreviewStatus.tsx'
@@ -53,7 +54,7 @@ function DeliverableContent({ reference, content: { text, truncated } }: Content
   if (mediaType.startsWith('image/'))
     return <img className={styles.picture} src={url} alt={displayName} />
   return (
-    <div className={styles.text}>
+    <ScrollArea className={styles.text}>
       {truncated && (
         <Notice className={styles.note}>
           Showing the beginning of this document. Open in the default app for the full document.
@@ -64,6 +65,6 @@ function DeliverableContent({ reference, content: { text, truncated } }: Content
       ) : (
         <pre className={styles.plain}>{text}</pre>
       )}
-    </div>
+    </ScrollArea>
   )
 }

@@ -7,6 +7,7 @@ import type {
 import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { Button } from '../../shell/elements/Button.tsx'
 import { Notice } from '../../shell/elements/Notice.tsx'
+import { ScrollArea } from '../../shell/elements/ScrollArea.tsx'
 import { MarkdownView } from '../../shell/reader/MarkdownView.tsx'
 import { useAction } from '../../shell/state/useAction.ts'
 import { useConversations } from '../ConversationController.ts'
@@ -62,7 +63,7 @@ export function ExtractedSegments({ reference }: { reference: LibraryReference }
     )
   }
   return (
-    <div className={styles.text}>
+    <ScrollArea className={styles.text}>
       <Segments reference={reference} segments={text.segments} onOpenItem={openItem} />
       {text.nextOffset !== null && (
         <Button disabled={running === 'read'} onClick={() => read(text.nextOffset!)}>
@@ -70,7 +71,7 @@ export function ExtractedSegments({ reference }: { reference: LibraryReference }
         </Button>
       )}
       {failure && <Notice tone="danger">{failure}</Notice>}
-    </div>
+    </ScrollArea>
   )
 }
 

@@ -2,6 +2,7 @@ import { useNavigate } from 'react-router'
 import type { MemoryArtifactReference } from '../../../../shared/memory/memoryDocument.ts'
 import { Button } from '../../shell/elements/Button.tsx'
 import { Notice } from '../../shell/elements/Notice.tsx'
+import { ScrollArea } from '../../shell/elements/ScrollArea.tsx'
 import { MemoryDocumentViewer } from '../../shell/memory/MemoryDocumentViewer.tsx'
 import { useMemoryDocument } from '../../shell/memory/useMemoryDocument.ts'
 import { AppRoutes } from '../../shell/state/AppRoutes.ts'
@@ -34,14 +35,14 @@ export function MemoryDocumentPreview({ reference }: { reference: MemoryArtifact
       {failure ? (
         <DocumentPreviewStatus tone="error">{failure}</DocumentPreviewStatus>
       ) : document ? (
-        <div className={styles.text}>
+        <ScrollArea className={styles.text}>
           {document.revision !== revision && (
             <Notice className={styles.note}>
               Updated since this conversation · Showing current version
             </Notice>
           )}
           <MemoryDocumentViewer markdown={document.markdown} />
-        </div>
+        </ScrollArea>
       ) : summary ? (
         <DocumentPreviewStatus>Preparing preview…</DocumentPreviewStatus>
       ) : (

@@ -1,5 +1,6 @@
 import type { PDFDocumentProxy } from 'pdfjs-dist'
 import { useEffect, useRef, useState } from 'react'
+import { ScrollArea } from '../../../shell/elements/ScrollArea.tsx'
 import { DocumentPreviewStatus } from '../DocumentPreviewStatus.tsx'
 import styles from './PdfPreview.module.css'
 
@@ -50,7 +51,9 @@ export function PdfPage({ pdf, page, zoom, rotation }: Props) {
       stage.current!.replaceChildren(canvas)
     }
     draw().catch((error) => {
-      if (isWanted) setFailure(error?.message || 'This page could not be rendered.')
+      if (!isWanted) return
+      setFailure(error?.message || 'This page could not be rendered.')
+      stage.current!.replaceChildren()
     })
     return () => {
       isWanted = false
@@ -61,7 +64,7 @@ export function PdfPage({ pdf, page, zoom, rotation }: Props) {
   return (
     <>
       {failure && <DocumentPreviewStatus tone="error">{failure}</DocumentPreviewStatus>}
-      <div ref={stage} className={styles.stage} hidden={failure !== null} />
+      <ScrollArea ref={stage} className={styles.stage} />
     </>
   )
 }
