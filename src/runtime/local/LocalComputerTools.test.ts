@@ -115,6 +115,7 @@ test('nothing that the model is told gets it into places that are not open to it
     '.mcp.json',
     '.claude/settings.json',
     '.Claude/settings.local.json',
+    '.git/config',
     join(data, 'settings.json'),
     join(attached, '.tav/policy.json'),
     join(attached, 'state/secret.json'),

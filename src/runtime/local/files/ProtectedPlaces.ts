@@ -20,6 +20,8 @@ const agentFiles = new Set([
   '.mcp.json',
   '.codex',
   '.agents',
+  // They ask Git how their folder stands, and Git then starts what its settings name.
+  '.git',
 ])
 
 /** What no tool for files may touch, whatever the user has authorized. Takes real paths. */
