@@ -29,7 +29,7 @@ export async function endAbandonedRun(
     parentRunId,
     type: 'failed',
     code: 'cancelled',
-    message: 'Run cancelled.',
+    message: 'Tavrin was closed, or another workspace opened, before this was finished.',
     recoverable: false,
   })
 }
