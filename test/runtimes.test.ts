@@ -60,14 +60,14 @@ describe.each([
     const runtime = host.openRuntime({ onEvent: (event) => told.push(event) })
     const first = await readAll(await runtime.start(host.request('Hello')))
     const { sessionId: resumeSessionId } = first.at(-1) as { sessionId: string }
-    const second = await runtime.resume(host.request('Go on', { resumeSessionId }))
+    const second = await runtime.start(host.request('Go on', { resumeSessionId }))
     expect(second.sessionId).toBe(resumeSessionId)
     expect(await readAll(second)).toContainEqual(
       expect.objectContaining({ type: 'session', sessionId: resumeSessionId, resumed: true }),
     )
     told.length = 0
     const gone = host.request('Go on', { resumeSessionId: crypto.randomUUID() })
-    await expect(runtime.resume(gone)).rejects.toMatchObject({ code: 'not-found' })
+    await expect(runtime.start(gone)).rejects.toMatchObject({ code: 'not-found' })
     expect(told).toEqual([])
   })
 

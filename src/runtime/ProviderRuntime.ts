@@ -21,9 +21,8 @@ export interface ProviderRuntime {
   inspectModelCatalog(workspacePath: string): Promise<ModelCatalog>
   inspectSkillCatalog(workspacePath: string): Promise<SkillCatalog>
   inspectUsage(workspacePath: string, refresh?: boolean): Promise<UsageReport>
-  start(request: RunRequest): Promise<RunHandle>
   /** Continues the session that `resumeSessionId` names; fails with `not-found` when it is gone. */
-  resume(request: RunRequest): Promise<RunHandle>
+  start(request: RunRequest): Promise<RunHandle>
   cancel(runId: string): Promise<void>
   /** Answers what a run asked the user: by question, a list of texts. */
   respondToInteraction?(

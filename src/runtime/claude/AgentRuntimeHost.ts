@@ -80,10 +80,6 @@ export class AgentRuntimeHost implements ProviderRuntime {
     }
   }
 
-  resume(request: RunRequest) {
-    return this.start(request)
-  }
-
   async cancel(runId: string) {
     this.#starts.get(runId)?.abort(new ProductError('cancelled', 'Run cancelled.'))
     if (!this.#runs.has(runId)) return

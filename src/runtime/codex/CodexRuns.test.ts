@@ -141,12 +141,12 @@ test('a conversation goes on after a restart, and a vanished one says so', async
   await readAll(first)
   runtime.dispose()
   const resumeSessionId = first.sessionId!
-  const second = await readAll(await runtime.resume(host.request('Go on', { resumeSessionId })))
+  const second = await readAll(await runtime.start(host.request('Go on', { resumeSessionId })))
   expect(second).toContainEqual(expect.objectContaining({ type: 'session', resumed: true }))
 
   told.length = 0
   const gone = host.request('Go on', { resumeSessionId: crypto.randomUUID() })
-  await expect(runtime.resume(gone)).rejects.toMatchObject({ code: 'not-found' })
+  await expect(runtime.start(gone)).rejects.toMatchObject({ code: 'not-found' })
   expect(told).toEqual([])
 })
 
@@ -205,7 +205,7 @@ test('the late end of a cancelled turn leaves the next one alone', async () => {
     const turn = { id: turnIds[0], status: 'interrupted' }
     client.emit('notification', 'turn/completed', { threadId: resumeSessionId, turn })
   }
-  const second = await runtime.resume(host.request('Hello again', { resumeSessionId }))
+  const second = await runtime.start(host.request('Hello again', { resumeSessionId }))
   expect((await readAll(second)).at(-1)?.type).toBe('completed')
 })
 

@@ -74,10 +74,6 @@ export class CodexRuntime implements ProviderRuntime, RuntimeSetup {
     return this.#runs.start(request)
   }
 
-  resume(request: RunRequest) {
-    return this.start(request)
-  }
-
   cancel(runId: string) {
     return this.#runs.cancel(runId)
   }

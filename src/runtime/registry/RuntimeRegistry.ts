@@ -98,9 +98,7 @@ export class RuntimeRegistry {
       })
       signal.throwIfAborted()
       run.request = request
-      const handle = await (request.resumeSessionId
-        ? run.runtime.resume(request)
-        : run.runtime.start(request))
+      const handle = await run.runtime.start(request)
       if (signal.aborted) {
         // The runtime may not have known of the run when it was cancelled.
         stopInBackground(handle.cancel())
