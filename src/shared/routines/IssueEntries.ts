@@ -4,7 +4,7 @@ import type { RoutineProblem, StepReceipt } from '../records/routineProgress.ts'
 import type { RoutineId } from '../records/routines.ts'
 import { sourceAccessScopeKey } from '../records/sources.ts'
 import { allowsAutomaticRetry } from './allowsAutomaticRetry.ts'
-import { issueIdOf, runIssueKey } from './issueKeys.ts'
+import { issueIdOf, retirementScopeKey, runIssueKey } from './issueKeys.ts'
 import { type ShownRun, type ShownStep, showRun } from './showRun.ts'
 import {
   isFailureState,
@@ -122,7 +122,6 @@ export class IssueEntries {
     if (
       wholeStep &&
       isWhole &&
-      !wholeStep.runTargetIds.size &&
       hasResults(receipt.outcome) &&
       !routineNeedsAttention(receipt) &&
       isMadeGood(receipt, wholeStep.issue)
@@ -162,7 +161,7 @@ export class IssueEntries {
     const { occurrenceId, workspaceId, retry } = occurrence
     const stepId = receipt?.stepId ?? 'run'
     const routineId = routineOfStep(occurrence, stepId)
-    const scope = accessScope + sourceAccessScopeKey(problem?.sourceAccess)
+    const scope = retirementScopeKey(accessScope, problem?.sourceAccess)
     if (this.#isRetired(routineId, scope, stepId, targetId, at)) return
 
     const earlier = this.#entries.get(key)

@@ -83,6 +83,18 @@ test('failures of one target in several runs are one notice', () => {
   ])
 })
 
+test('a calendar that fails for another reason stays in its notice', () => {
+  const denied = { ...failing('b'), issueCode: 'policy-blocked' as const }
+  expect(build(runAt(1, failing('a')), runAt(2, denied))).toMatchObject([{ targetIds: ['a', 'b'] }])
+})
+
+test('a run that ended late, but looked early, adds only itself to what is known', () => {
+  const late = { ...failing('a'), targetObservedAt: { a: at(1) } }
+  expect(build(runAt(2, failing('a')), runAt(3, late))).toMatchObject([
+    { occurrenceId: 'run-2', firstSeenAt: at(1), lastSeenAt: at(2), occurrenceCount: 2 },
+  ])
+})
+
 const wholeStep = { outcome: 'failed', issueCode: 'unknown', problem: timeout } as const
 const otherProfile = { requestedProfile: defaultRunProfile('openai') }
 const ofSource = { ...failing('a'), targetProblems: { a: { ...timeout, sourceAccess: access } } }
@@ -110,6 +122,11 @@ test.each<[string, RoutineOccurrence[], string[][]]>([
     [['a']],
   ],
   [
+    'a target that was completed after it was looked at, though its run ended later',
+    [runAt(2, completing('a')), runAt(3, { ...failing('a'), targetObservedAt: { a: at(1) } })],
+    [],
+  ],
+  [
     'no target that another AI account completed',
     [runAt(1, failing('a')), runAt(2, completing('a'), otherProfile)],
     [['a']],
@@ -127,6 +144,11 @@ test.each<[string, RoutineOccurrence[], string[][]]>([
   ],
   ['an interrupted run after a whole one', [runAt(1, {}, interrupted), runAt(2, {})], []],
   [
+    'an interrupted run not after one of a few targets',
+    [runAt(1, {}, interrupted), runAt(2, completing('a'), { targetIds: ['a'] })],
+    [[]],
+  ],
+  [
     'an interrupted run of a few targets once they are completed',
     [
       runAt(1, {}, { ...interrupted, targetIds: ['a', 'b'] }),
@@ -142,6 +164,14 @@ test.each<[string, RoutineOccurrence[], string[][]]>([
       runAt(2, completing('a'), { targetIds: ['a'] }),
     ],
     [[]],
+  ],
+  [
+    'an interrupted run once a search for its targets tells which fail',
+    [
+      runAt(1, {}, { ...interrupted, targetIds: ['a', 'b'] }),
+      runAt(2, failing('a'), { retry: { ...retryOf(), discovery: true } }),
+    ],
+    [['a']],
   ],
   [
     'failed repairs once none is left',

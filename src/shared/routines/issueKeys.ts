@@ -2,7 +2,7 @@ import type { RoutineOccurrence } from '../records/routineOccurrence.ts'
 import type { RoutineProblem, StepReceipt } from '../records/routineProgress.ts'
 import type { RoutineId } from '../records/routines.ts'
 import type { RunProfile } from '../records/runProfiles.ts'
-import { sourceAccessScopeKey } from '../records/sources.ts'
+import { type SourceAccess, sourceAccessScopeKey } from '../records/sources.ts'
 import { calendarRangeOf } from './calendarTargets.ts'
 
 // The routine store keeps these texts with dismissals and settlements: in another form, notices
@@ -37,6 +37,11 @@ function accountOf(profile: RunProfile | null, fallback: RunProfile | null = nul
     connectionId ?? fallback?.connectionId ?? null,
     accountScope ?? fallback?.accountScope ?? null,
   ]
+}
+
+/** What a retirement covers: the failures of one access scope with one source. */
+export function retirementScopeKey(accessScope: string, sourceAccess: SourceAccess | undefined) {
+  return accessScope + sourceAccessScopeKey(sourceAccess)
 }
 
 /** Failures of one step share its key; the calendar refresh has one for each range of dates. */
