@@ -49,4 +49,10 @@ test('the memory is looked around in on its map', async () => {
   await expect.poll(async () => (await savedCamera()).ratio).toBeCloseTo(1 / 1.55)
   await map.getByRole('application', { name: 'Memory map' }).press('ArrowRight')
   await expect.poll(async () => (await savedCamera()).x).toBeGreaterThan(0.51)
+
+  // It opens beside a document that is open already.
+  await page.getByRole('link', { name: 'Overview' }).click()
+  await page.getByRole('link', { name: 'Explorer', exact: true }).click()
+  await canvas.waitFor()
+  await page.getByRole('complementary', { name: 'Tavrin memory protocol' }).waitFor()
 })

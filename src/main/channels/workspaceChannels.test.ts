@@ -28,8 +28,8 @@ test('a workspace is created, arranged to taste, and open again after a restart'
   })
   expect(await first.request('setup.get', {})).toMatchObject({
     existingWorkspace: false,
-    lifecycle: 'not-started',
-    dismissedAt: expect.any(String),
+    lifecycle: 'active',
+    dismissedAt: null,
   })
 
   // Side by side, as an impatient user asks for them.

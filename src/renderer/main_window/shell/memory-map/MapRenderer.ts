@@ -110,8 +110,8 @@ export class MapRenderer {
     this.#resized = new ResizeObserver(() => this.#resize())
     // Also tells when the window comes to a finer screen.
     this.#resized.observe(stage, { box: 'device-pixel-content-box' })
-    this.#resize()
     this.#chooseNodes()
+    this.#resize()
   }
 
   show(view: MapView) {

@@ -67,12 +67,22 @@ function BrowseView({ documents, filter, onFilter, viewLabel, onClearView, onSho
             onChange={onFilter}
           />
           {viewLabel !== null && (
-            <Button icon={<X size={16} aria-hidden />} onClick={onClearView}>
-              Clear {viewLabel} view
+            <Button
+              className={styles.tool}
+              icon={<X size={16} aria-hidden />}
+              title={`Clear ${viewLabel} view`}
+              onClick={onClearView}
+            >
+              <span>Clear {viewLabel} view</span>
             </Button>
           )}
-          <Button icon={<Waypoints size={16} aria-hidden />} onClick={onShowMap}>
-            View relationships
+          <Button
+            className={styles.tool}
+            icon={<Waypoints size={16} aria-hidden />}
+            title="View relationships"
+            onClick={onShowMap}
+          >
+            <span>View relationships</span>
           </Button>
         </>
       }
