@@ -1,4 +1,4 @@
-import { type ReactNode, useCallback, useMemo, useState } from 'react'
+import { type ReactNode, useCallback, useMemo, useRef, useState } from 'react'
 import { providerDisplayName } from '../../../../../shared/records/aiProviders.ts'
 import { Button } from '../../elements/Button.tsx'
 import { RuntimeConnectionContext } from './RuntimeConnectionContext.ts'
@@ -16,6 +16,7 @@ export function RuntimeAttentionDialog({ children }: { children: ReactNode }) {
   const repair = useRuntimeRepair(changed)
   const { attention, running, dismiss, check, connect } = repair
   const isSigningIn = running === 'sign-in'
+  const laterButton = useRef<HTMLButtonElement>(null)
   const context = useMemo(
     () => ({ check, connect, changed, revisions }),
     [check, connect, changed, revisions],
@@ -29,8 +30,15 @@ export function RuntimeAttentionDialog({ children }: { children: ReactNode }) {
           repair={repair}
           ariaLabel={`Connect ${providerDisplayName(attention.providerId)}`}
           closeDisabled={isSigningIn}
+          initialFocusRef={laterButton}
           onRequestClose={dismiss}
-          alternatives={!isSigningIn && <Button onClick={dismiss}>Not now</Button>}
+          alternatives={
+            !isSigningIn && (
+              <Button ref={laterButton} onClick={dismiss}>
+                Not now
+              </Button>
+            )
+          }
         />
       )}
     </RuntimeConnectionContext>
