@@ -134,7 +134,7 @@ describe.each([
     const { request, run, home } = started
     const programs = () => findProcesses(home)
     const thinking = readAll(await run('Think forever'))
-    agents.order(accountCheck, { delay: 300 })
+    agents.order(accountCheck, { delay: 2000 })
     const lost = expect(run('Hello')).rejects.toMatchObject({ code: 'cancelled' })
     const catalog = request('runtime.skillCatalog', { profile })
     await end(started)

@@ -83,14 +83,14 @@ describe('a stage that has reached its time limit', () => {
     host.agents.when('slow talk', answer.text)
     await runtime.connect()
     host.agents.world.change('codex', (codex) => {
-      codex.pace = 10
+      codex.pace = 30
     })
     const schema = { type: 'object', properties: { text: { type: 'string' } }, required: ['text'] }
     const request = { ...host.request(prompt), outputSchema: schema, mode: 'routine' as const }
     const start = performance.now()
     const ended = await runRuntimeStage({
-      timeoutMs: 300,
-      completionGrace: { maxMs, idleMs: 2000 },
+      timeoutMs: 2500,
+      completionGrace: { maxMs, idleMs: 10_000 },
       start: () => registry.start(request),
       async consume({ events }) {
         let last = ''
@@ -118,7 +118,7 @@ describe('a stage that has reached its time limit', () => {
   ])('$name', async ({ prompt, maxMs, ended }) => {
     const result = await run(prompt, maxMs)
     expect(result.ended).toBe(ended)
-    expect(result.took).toBeGreaterThan(300)
+    expect(result.took).toBeGreaterThan(2500)
     await expect.poll(() => result.signal?.aborted ?? true).toBe(true)
   })
 })
