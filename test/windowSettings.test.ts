@@ -123,10 +123,15 @@ test('a backup is made and restored, and a damaged one is refused', async () => 
   await page.locator('summary', { hasText: 'Workspace location' }).click()
   const restored = join(documents, `Restored Tavrin Workspace ${day}`)
   await page.getByText(restored, { exact: true }).waitFor()
-  await button('Open earlier workspace').waitFor()
+  const titles = async () => (await invoke('memory.list', {})).map(({ title }) => title)
+  expect(await titles()).not.toContain('After the backup')
+
+  // The one before is still there, and what was not saved belongs to both.
+  await button('Open earlier workspace').click()
+  await page.getByText(/^You work in .* again\.$/).waitFor()
+  expect(await titles()).toContain('After the backup')
   await browse()
   await page.getByRole('button', { name: /Before the backup.*Unsaved draft/ }).waitFor()
-  expect(await page.getByText('After the backup').count()).toBe(0)
 
   await appendFile(join(documents, backup, 'CLAUDE.md'), 'damage')
   await openBackups()

@@ -4,15 +4,18 @@ import { join } from 'node:path'
 import { ProductError } from '../shared/errors/ProductError.ts'
 import { systemErrorCode } from '../shared/errors/storageErrors.ts'
 import { productFolder } from '../shared/memory/workspaceLayout.ts'
+import { pathExists } from '../shared/node/storage/pathExists.ts'
 import { RecordFile } from '../shared/node/storage/RecordFile.ts'
 import { type SetupJourney, setupJourneySchema } from '../shared/records/setupJourney.ts'
 
 /** Keeps the setup journey of one workspace; every change starts from the latest record. */
 export class SetupStateStore {
+  #workspace: string
   #file: RecordFile<typeof setupJourneySchema>
   #closed = false
 
   constructor(workspace: string) {
+    this.#workspace = workspace
     const folder = join(workspace, productFolder, 'setup', 'v2')
     this.#file = new RecordFile(join(folder, 'state.json'), setupJourneySchema, {
       setAside: () => setAside(folder),
@@ -45,6 +48,9 @@ export class SetupStateStore {
 
   async #change(change: (stored: SetupJourney | undefined) => SetupJourney) {
     if (this.#closed) throw new ProductError('runtime-unavailable', 'Setup state is closed.')
+    // Written all the same, the record would take the place of a workspace that is only away.
+    if (!(await pathExists(this.#workspace)))
+      throw new ProductError('not-found', 'The workspace folder is no longer at its place.')
     return this.#file.update(change)
   }
 }

@@ -2,11 +2,16 @@ import { join } from 'node:path'
 import { CommunicationPreferences } from '../../conversations/communication/CommunicationPreferences.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { manifestFile, productFolder } from '../../shared/memory/workspaceLayout.ts'
+import { pathExists } from '../../shared/node/storage/pathExists.ts'
 import { readManifest } from '../../workspace/readManifest.ts'
 import type { ApplicationServices } from '../ApplicationServices.ts'
 import { sendWorkspaceEvent } from '../workspace/sendWorkspaceEvent.ts'
 import { switchWorkspace } from '../workspace/switchWorkspace.ts'
-import { explainingFolderFailures, explainWorkspaceFailure } from '../workspace/workspaceFailure.ts'
+import {
+  explainingFolderFailures,
+  explainWorkspaceFailure,
+  workspaceGoneError,
+} from '../workspace/workspaceFailure.ts'
 import type { RegisterChannel } from './registerChannel.ts'
 
 export function registerWorkspaceChannels(
@@ -47,16 +52,18 @@ export function registerWorkspaceChannels(
     await shell.startupOpening
     const { isOpen, path } = workspace
     const none = { path: null, manifest: null }
+    const lastPath = path ?? (await services.settings.read()).activeWorkspacePath
     if (!isOpen || path === null) {
-      const { activeWorkspacePath: lastPath } = await services.settings.read()
-      return { ...none, lastPath, failure: shell.startupFailure }
+      const isGone = lastPath !== null && !(await pathExists(lastPath))
+      const failure = isGone ? workspaceGoneError().message : shell.startupFailure
+      return { ...none, lastPath, failure }
     }
     try {
       return { path, manifest: await readManifest(path) }
     } catch (error) {
       const failure = await explainWorkspaceFailure(path, error)
       if (!(failure instanceof ProductError) || failure.code !== 'not-found') throw failure
-      return { ...none, lastPath: path, failure: failure.message }
+      return { ...none, lastPath, failure: failure.message }
     }
   })
   registerInWorkspace('workspace.problems', () => {

@@ -30,6 +30,11 @@ button, input, select { font: inherit; color: inherit; margin: 0; }
 button { cursor: default; user-select: none; }
 svg { display: block; flex: none; }
 [hidden] { display: none !important; }
+::-webkit-scrollbar { width: 12px; height: 12px; }
+::-webkit-scrollbar-thumb {
+  min-height: 40px; border: 3px solid transparent; border-radius: 6px;
+  background: color-mix(in srgb, var(--surface-quiet) 45%, transparent) padding-box;
+}
 
 .menu-bar {
   position: fixed; inset: 0 0 auto; z-index: 2147483647;

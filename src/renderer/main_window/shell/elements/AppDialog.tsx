@@ -66,7 +66,7 @@ export function AppDialog({
       onKeyDown={(event) => {
         if (event.key === 'Escape' && !event.defaultPrevented) askToClose(event)
       }}
-      onPointerDown={(event) => {
+      onMouseDown={(event) => {
         if (event.target === dialog.current && closeOnBackdrop && !closeDisabled) onRequestClose()
       }}
     >

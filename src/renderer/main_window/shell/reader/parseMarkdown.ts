@@ -59,7 +59,7 @@ parser.block.ruler.before('table', 'depth', (state, line, end, silent) =>
 /** What other parts of a text say about links: their addresses, and which footnotes there are. */
 export type Definitions = Env & { footnotes: Set<string> }
 
-const longestDefinitions = 50_000
+const longestDefinitions = 20_000
 
 /** All lines of a text that could define a link or a footnote. */
 export function findDefinitions(markdown: string) {

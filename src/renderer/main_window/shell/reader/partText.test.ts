@@ -25,7 +25,14 @@ test.each([
 ])('$name goes on in the next piece', ({ open, line }) => {
   const pieces = textsOf(open + line.repeat(2000))
   expect(pieces.length).toBeGreaterThan(2)
-  for (const piece of pieces) expect(piece).toContain(open.replace('- ', ''))
+  const repeated = open.includes('```') ? '```' : open
+  for (const piece of pieces) expect(piece).toContain(repeated)
+})
+
+test('what is repeated never makes much of a text', () => {
+  const head = `${'long name '.repeat(500)}|b\n|-|-|\n`
+  const text = head + 'a|b\n'.repeat(20_000)
+  expect(textsOf(text).join('').length).toBeLessThan(2 * text.length)
 })
 
 test('code that has ended does not go on', () => {

@@ -3,6 +3,7 @@ import { greatestWeight, type Line, readLine } from './readLine.ts'
 
 /** From this weight on, a piece ends where a new part of the text begins. */
 const usualWeight = 3000
+const longestHead = 600
 /** From this weight on, a piece may also end between two items of a list. */
 const longListWeight = 4500
 
@@ -44,9 +45,8 @@ interface Beginning {
   tableHead?: string
 }
 
-/** The line that opens a block of code, perhaps within an item of a list. */
+/** What opened a block of code, perhaps within an item of a list. */
 interface Fence {
-  line: string
   run: string
   indent: number
   isInList: boolean
@@ -91,9 +91,8 @@ class Piece {
   nextBeginning(line: Line): Beginning {
     const { start } = line
     if (this.#fence) {
-      const { line: opening, indent } = this.#fence
-      const inner = opening.slice(indent)
-      return { start, opening: inner, indent, fence: { ...this.#fence, line: inner, indent: 0 } }
+      const { run, indent } = this.#fence
+      return { start, opening: `${run}\n`, indent, fence: this.#fence }
     }
     const tableHead = this.#lastLine?.endsBlank ? undefined : this.#tableHead
     if (tableHead) return { start, opening: tableHead, tableHead }
@@ -120,8 +119,15 @@ class Piece {
     if (!line.isIndented) this.#isInList = this.#isListItem(line)
     if (line.hasFenceSign) this.#fence = readFence(firstLine(this.#textOf(line)), this.#isInList)
     if (this.#lastLine?.endsBlank) this.#tableHead = undefined
-    else if (line.isRule && this.#lastLine && this.#textOf(this.#lastLine).includes('|'))
-      this.#tableHead ??= this.#textOf(this.#lastLine) + this.#textOf(line)
+    else if (line.isRule && !this.#tableHead) this.#tableHead = this.#headOfTable(line)
+  }
+
+  #headOfTable(rule: Line) {
+    if (!this.#lastLine) return undefined
+    const names = this.#textOf(this.#lastLine)
+    const head = names + this.#textOf(rule)
+    // It comes again in each piece, which must have room for more.
+    return names.includes('|') && head.length < longestHead ? head : undefined
   }
 
   #isListItem({ start, isIndented }: Line) {
@@ -139,7 +145,7 @@ function readFence(line: string, isInList: boolean): Fence | undefined {
   const [, before = '', run] =
     /^((?:\s|[-+*]\s|\d{1,9}[.)]\s)*)(`{3,}(?!.*`)|~{3,})/.exec(line) ?? []
   if (!run || (!isInList && before.length > 3)) return undefined
-  return { line, run, indent: before.length, isInList }
+  return { run, indent: before.length, isInList }
 }
 
 const firstLine = (text: string) => text.slice(0, text.indexOf('\n') + 1 || undefined)

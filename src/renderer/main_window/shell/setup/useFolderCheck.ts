@@ -28,6 +28,15 @@ export function useFolderCheck(path: string) {
     }
   }, [path])
 
+  // What was wrong with the folder may have been put right in another program.
+  useEffect(() => {
+    const lookAgain = async () => {
+      if (path.trim()) setCheck(await checkFolder(path))
+    }
+    window.addEventListener('focus', lookAgain)
+    return () => window.removeEventListener('focus', lookAgain)
+  }, [path])
+
   const current = check?.path === path ? check : null
   return {
     verdict: current?.verdict,
