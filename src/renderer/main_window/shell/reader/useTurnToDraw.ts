@@ -26,8 +26,20 @@ function waitForTurn(place: Element, draw: () => void) {
   }
 }
 
+const reached: Element[] = []
+
 function drawReached(entries: IntersectionObserverEntry[]) {
-  for (const { target, isIntersecting } of entries) if (isIntersecting) waiting.get(target)?.()
+  const isIdle = reached.length === 0
+  for (const { target, isIntersecting } of entries) if (isIntersecting) reached.push(target)
+  if (isIdle) drawNext()
+}
+
+/** One in each frame: together they could hold the window. */
+function drawNext() {
+  const place = reached.shift()
+  if (!place) return
+  waiting.get(place)?.()
+  requestAnimationFrame(drawNext)
 }
 
 /** The rest follows while the window has nothing else to do, so that all can be searched and copied. */
