@@ -30,6 +30,7 @@ const capabilities: Record<string, string> = {
   create_event: 'calendar.create',
   respond: 'calendar.rsvp',
   click: 'external.write',
+  share_file: 'files.share',
 }
 
 const connectors: ConnectorPorts = {
@@ -37,7 +38,9 @@ const connectors: ConnectorPorts = {
     const capability = capabilities[toolName]
     if (!capability) return null
     const [area] = capability.split('.')
-    const connectorId = { email: 'gmail', calendar: 'google-calendar' }[area!] ?? 'browser-research'
+    const connectorId =
+      { email: 'gmail', calendar: 'google-calendar', files: 'google-drive' }[area!] ??
+      'browser-research'
     const access = capability === 'email.search' ? 'read' : 'mutation'
     const names = { rawServerId: 'server', rawOperationName: toolName }
     return { connectorId, accountId: 'mailbox', runtimeProviderId, capability, access, ...names }
@@ -53,7 +56,12 @@ beforeEach(async () => {
   onTestFinished(() => rm(folder, { recursive: true }))
   policy = buildDefaultPolicy(folder)
   policy.allowedDomains = ['partner.org']
-  policy.connectorAuthorities = ['gmail', 'google-calendar', 'browser-research'].map((id) => ({
+  policy.connectorAuthorities = [
+    'gmail',
+    'google-calendar',
+    'google-drive',
+    'browser-research',
+  ].map((id) => ({
     connectorId: id,
     enabled: true,
     readEnabled: true,
@@ -206,6 +214,16 @@ test.each<{ name: string; calls: [string, object][]; last: string }>([
       ['create_draft', { to: friend }],
       ['send_draft', { id: 'draft', draftId: 'another' }],
     ],
+    last: 'refused',
+  },
+  {
+    name: 'a file for whoever has its address',
+    calls: [['share_file', { fileId: 'f', role: 'reader', type: 'anyone' }]],
+    last: 'refused',
+  },
+  {
+    name: 'a file for a whole company',
+    calls: [['share_file', { fileId: 'f', permission: { type: 'domain', domain: 'example.com' } }]],
     last: 'refused',
   },
   {

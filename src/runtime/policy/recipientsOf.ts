@@ -4,11 +4,15 @@ import { compareTexts } from '../../shared/compareTexts.ts'
 
 /** Members that say who gets something, under the many names that connectors have for them. */
 const recipientMember =
-  /^((to|cc|bcc|forward|reply)(to|recipients?|addresse?s?|e?mails?)?|recipients?|attendees?|guests?|invitees?|participants?|organizer|e?mails?|e?mailaddress(es)?|(channel|chat)s?(ids?|names?)?)$/
+  /^((to|cc|bcc|forward|reply)(to|recipients?|addresse?s?|e?mails?)?|recipients?|attendees?|guests?|invitees?|participants?|organizer|e?mails?|e?mailaddress(es)?|(channel|chat)s?(ids?|names?)?|domain)$/
 
 /** Members whose texts address nobody: what the call is about, whose account it is, what is written. */
 const otherMember =
   /^((reply)?message|thread|event|draft|calendar|account|file|folder|label|attachment)?ids?$|^(uri|url|from|sender|query|location|body|content|text|html|subject|title|summary|description|comment|snippet)$/
+
+/** How connectors say that a file is for everybody, and the members in which they say it. */
+const everybody = /^(anyone(withlink)?|everyone|anonymous)$/
+const audienceMember = /type|scope|audience|visibility|access|grantee|shar|permission/
 
 /** From here on a text is no list of addresses. */
 const longestList = 10_000
@@ -58,6 +62,7 @@ function namesIn(value: unknown, member: string): string[] {
 
 function namesInText(text: string, member: string) {
   if (recipientMember.test(member)) return parseNames(text)
+  if (audienceMember.test(member) && everybody.test(normalMember(text))) return [normalMember(text)]
   if (otherMember.test(member) || !text.includes('@') || text.length > longestList) return []
   const names = parseNames(text)
   return names.every((name) => name.includes('@')) ? names : []
