@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react'
 import { useConnectionRevision } from '../../shell/ai/connection/RuntimeConnectionContext.ts'
 import { UsageCompactButton } from '../../shell/ai/usage/UsageCompactButton.tsx'
 import { BridgeClient } from '../../shell/client/BridgeClient.ts'
+import { decodeBridgeError } from '../../shell/client/bridgeErrors.ts'
 import { Button } from '../../shell/elements/Button.tsx'
 import { IconButton } from '../../shell/elements/IconButton.tsx'
 import { Notice } from '../../shell/elements/Notice.tsx'
@@ -25,6 +26,7 @@ import { ReturnedMessage } from './ReturnedMessage.tsx'
 import { SendButton } from './SendButton.tsx'
 import { useDroppedFiles } from './useDroppedFiles.ts'
 import { useSending } from './useSending.ts'
+import type { WrittenMessage } from './WrittenMessage.ts'
 
 interface Props {
   /** It is in front. */
@@ -103,8 +105,7 @@ export function ConversationComposer({ active }: Props) {
               label="Stop response"
               title="Stop response and keep queued messages"
               icon={<Square size={14} fill="currentColor" />}
-              // The answer ends by itself if this comes too late.
-              onClick={() => void BridgeClient.cancelRun(answering).catch(() => {})}
+              onClick={() => stopAnswer(answering, message)}
             />
           )}
           {(!isDictating || answering) && <SendButton {...sending} />}
@@ -121,4 +122,14 @@ export function ConversationComposer({ active }: Props) {
       </div>
     </section>
   )
+}
+
+async function stopAnswer(runId: string, message: WrittenMessage) {
+  try {
+    await BridgeClient.cancelRun(runId)
+  } catch (error) {
+    const failure = decodeBridgeError(error)
+    // Otherwise the answer has just ended by itself.
+    if (failure.code !== 'not-found') message.fail(failure.message)
+  }
 }
