@@ -1,4 +1,5 @@
 import type { Readable } from 'node:stream'
+import type { SystemClock } from '../shared/SystemClock.ts'
 
 /**
  * Everything that Tavrin asks of the computer's desktop, one capability a member.
@@ -19,6 +20,7 @@ export interface Desktop {
   images: DesktopImages
   foreignPages: DesktopForeignPages
   power: DesktopPower
+  clock: SystemClock
   theme: DesktopTheme
   encryption: DesktopEncryption
   services: DesktopServices

@@ -4,6 +4,7 @@ import { ProductError } from '../shared/errors/ProductError.ts'
 import { createBrowser } from './browser/createBrowser.ts'
 import type { Desktop } from './Desktop.ts'
 import { Application } from './system/Application.ts'
+import { clock } from './system/clock.ts'
 import { createEncryption } from './system/encryption.ts'
 import { notifications } from './system/notifications/notifications.ts'
 import { opener } from './system/opener.ts'
@@ -57,6 +58,7 @@ export function createDesktop(): Desktop {
     images: browser.images,
     foreignPages: browser.foreignPages,
     power,
+    clock,
     theme: browser.theme,
     encryption: createEncryption(() => application.name),
     services,

@@ -8,6 +8,7 @@ import type {
   SaveDialogOptions,
   WindowNotices,
 } from '../../src/platform/Desktop.ts'
+import { clock } from '../../src/platform/system/clock.ts'
 import { Services } from '../../src/platform/system/Services.ts'
 import { Notices } from '../../src/shared/Notices.ts'
 import { makeStandInEncryption } from './makeStandInEncryption.ts'
@@ -57,6 +58,7 @@ export function makeStandInDesktop(userData: string) {
     },
     images: { fileThumbnail: async () => null, resize: async () => null },
     power: { onResume: () => () => {} },
+    clock,
     // Who needs a background process builds the application first.
     services: new Services(resolve('dist')),
     encryption,
