@@ -14,6 +14,9 @@ const memory = [
   memoryDocument('Notes/Plan.md', imported('Old/Launch.md', 'one')),
   memoryDocument('Old/Launch.md', imported('Elsewhere/Thing.md', 'two')),
   memoryDocument('Top.md'),
+  memoryDocument('Projects/Harbour.md', '---\nid: 3f2a6c1e\n---\n'),
+  // Another document of this name must not take the link from the one that has the id.
+  memoryDocument('3f2a6c1e.md'),
   memoryDocument('Notes/Cafe\u0301.md'),
 ]
 const resolver = createLinkResolver(memory)
@@ -28,6 +31,7 @@ test.each([
   ['People/Robert', 'People/Bob.md'],
   // Some systems store an accent in a file's name as a sign of its own.
   ['Notes/Café', 'Notes/Cafe\u0301.md'],
+  ['3f2a6c1e', 'Projects/Harbour.md'],
   ['Roadmap', undefined],
   ['Nobody', undefined],
   [' ', undefined],

@@ -3,11 +3,12 @@ import { textList } from './classifyMemoryDocument.ts'
 import type { MemoryDocument } from './memoryDocument.ts'
 
 /** What a link can find: whole documents, or the summaries of a list. */
-type Linkable = Pick<MemoryDocument, 'path' | 'title' | 'frontmatter'>
+type Linkable = Pick<MemoryDocument, 'id' | 'path' | 'title' | 'frontmatter'>
 
 /** Everything by which a link can find a document. */
 interface MemoryLinkKeys<D extends Linkable = MemoryDocument> {
   document: D
+  id: string
   canonicalPath: string
   canonicalBasename: string
   /** The path in the folder from which the document was imported. */
@@ -20,11 +21,14 @@ interface MemoryLinkKeys<D extends Linkable = MemoryDocument> {
 export interface LinkResolver<D extends Linkable = MemoryDocument> {
   /** The one document that the link means, if there is one. */
   resolve(target: string, linkingDocument?: Linkable): D | undefined
+  /** All documents that a link could mean when it means none of them clearly. */
+  candidates(target: string): D[]
 }
 
 type KeysOfIndex = (keys: MemoryLinkKeys<Linkable>) => (string | undefined)[]
 type Index<D extends Linkable> = Map<string, MemoryLinkKeys<D>[]>
 
+const byId: KeysOfIndex = (keys) => [keys.id]
 const byCanonicalPath: KeysOfIndex = (keys) => [keys.canonicalPath]
 const byImportPath: KeysOfIndex = (keys) => [keys.originalPath]
 const byTitle: KeysOfIndex = (keys) => keys.titles
@@ -34,17 +38,20 @@ const byCanonicalSuffix: KeysOfIndex = (keys) => pathTails(keys.canonicalPath)
 const byImportSuffix: KeysOfIndex = (keys) => pathTails(keys.originalPath ?? '')
 
 /** Each step is looser than the one before; the first that finds exactly one document decides. */
-const steps: { index: KeysOfIndex; lookUp: 'paths' | 'text' | 'name'; sameImport?: true }[] = [
-  { index: byImportPath, lookUp: 'paths', sameImport: true },
-  { index: byCanonicalPath, lookUp: 'paths' },
-  { index: byImportPath, lookUp: 'paths' },
-  { index: byTitle, lookUp: 'text' },
-  { index: byImportBasename, lookUp: 'name', sameImport: true },
-  { index: byCanonicalBasename, lookUp: 'name' },
-  { index: byImportBasename, lookUp: 'name' },
-  { index: byCanonicalSuffix, lookUp: 'paths' },
-  { index: byImportSuffix, lookUp: 'paths' },
-]
+const steps: { index: KeysOfIndex; lookUp: 'id' | 'paths' | 'text' | 'name'; sameImport?: true }[] =
+  [
+    // So the system itself names related documents in the front matter.
+    { index: byId, lookUp: 'id' },
+    { index: byImportPath, lookUp: 'paths', sameImport: true },
+    { index: byCanonicalPath, lookUp: 'paths' },
+    { index: byImportPath, lookUp: 'paths' },
+    { index: byTitle, lookUp: 'text' },
+    { index: byImportBasename, lookUp: 'name', sameImport: true },
+    { index: byCanonicalBasename, lookUp: 'name' },
+    { index: byImportBasename, lookUp: 'name' },
+    { index: byCanonicalSuffix, lookUp: 'paths' },
+    { index: byImportSuffix, lookUp: 'paths' },
+  ]
 
 /** A resolver over these documents as they are now. A changed memory needs a new one. */
 export function createLinkResolver<D extends Linkable>(documents: Iterable<D>): LinkResolver<D> {
@@ -69,7 +76,7 @@ export function createLinkResolver<D extends Linkable>(documents: Iterable<D>): 
       linkingDocument && resolveRelativeLinkTarget(target, linkingDocument.path),
       originalPath && resolveRelativeLinkTarget(target, originalPath),
     ]
-    const candidates = { paths, text: [text], name: [basename(text)] }
+    const candidates = { id: [target.trim()], paths, text: [text], name: [basename(text)] }
     for (const { index, lookUp, sameImport } of steps) {
       if (sameImport && !importBatchId) continue
       const filed = candidates[lookUp].flatMap((key) => (key && indexOf(index).get(key)) || [])
@@ -91,6 +98,16 @@ export function createLinkResolver<D extends Linkable>(documents: Iterable<D>): 
       if (!answers.has(target)) answers.set(target, find(target))
       return answers.get(target)
     },
+
+    candidates(target) {
+      const text = normalizeLinkTarget(target)
+      const filed = [
+        ...(indexOf(byCanonicalSuffix).get(text) ?? []),
+        ...(indexOf(byCanonicalBasename).get(basename(text)) ?? []),
+        ...(indexOf(byTitle).get(text) ?? []),
+      ]
+      return [...new Set(filed.map(({ document }) => document))]
+    },
   }
 }
 
@@ -107,12 +124,13 @@ function buildIndex<D extends Linkable>(allKeys: MemoryLinkKeys<D>[], keysOf: Ke
 }
 
 export function documentLinkKeys<D extends Linkable>(document: D): MemoryLinkKeys<D> {
-  const { title, frontmatter } = document
+  const { id, title, frontmatter } = document
   const canonicalPath = normalizeLinkTarget(document.path)
   const origin = importOrigin(document)
   const names = [title, ...textList(frontmatter.aliases), ...textList(frontmatter.alias)]
   return {
     document,
+    id,
     canonicalPath,
     canonicalBasename: basename(canonicalPath),
     ...origin,
@@ -148,7 +166,7 @@ export function normalizeLinkTarget(target: string) {
 }
 
 /** The path that a target beginning with `./` or `../` means in a document at this path. */
-function resolveRelativeLinkTarget(target: string, path: string) {
+export function resolveRelativeLinkTarget(target: string, path: string) {
   const relative = target
     .trim()
     .replaceAll('\\', '/')

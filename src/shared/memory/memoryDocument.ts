@@ -210,7 +210,7 @@ export const memoryArtifactReferenceSchema = z.object({
 })
 export type MemoryArtifactReference = z.infer<typeof memoryArtifactReferenceSchema>
 
-const frontmatterDiagnosticSchema = z.object({
+export const frontmatterDiagnosticSchema = z.object({
   code: z.literal('invalid-frontmatter'),
   message: z.string().max(500),
   /** Counted within the front matter, from 1. */

@@ -1,0 +1,180 @@
+import type { DesktopServices } from '../../platform/Desktop.ts'
+import { ProcessClient } from '../../processes/ProcessClient.ts'
+import { ProductError } from '../../shared/errors/ProductError.ts'
+import { type HealthScan, healthProtocol } from '../../shared/health/healthProtocol.ts'
+import { isSourceNote } from '../../shared/memory/documentRoles.ts'
+import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
+import { sourceSnapshotHash } from '../../shared/node/health/sourceSnapshotHash.ts'
+import type { HealthAdjudication } from '../../shared/records/healthAdjudication.ts'
+import type {
+  AssertionFinding,
+  HealthActivityEvent,
+  HealthException,
+  HealthInvalidation,
+  HealthQuery,
+  RepairReceipt,
+} from '../../shared/records/memoryHealth.ts'
+
+interface Workspace {
+  workspaceRoot: string
+  deviceKey: string
+  /** Outside the workspace: what this computer remembers of the last scans. */
+  snapshotFolder: string
+}
+
+interface ScanOptions {
+  signal?: AbortSignal
+  /** Called with the number of findings. */
+  onSaving?(findings: number): void
+}
+
+/** To send all documents in one message would hold up the application. */
+const documentsPerMessage = 100
+
+/**
+ * The process that applies the rules of memory health to one workspace and keeps what they find.
+ * Whoever scans sees to it that no two scans run at once.
+ */
+export class MemoryHealthWorkerClient {
+  #client: ProcessClient<typeof healthProtocol>
+  /** What the process holds, by path. */
+  #sent = new Map<string, MemoryDocument>()
+
+  constructor(services: DesktopServices, workspace: Workspace) {
+    this.#client = new ProcessClient(services, {
+      program: 'health-worker.js',
+      title: 'Tavrin Memory Health',
+      origin: 'health',
+      label: 'Memory Health worker',
+      messages: { 'given-up': 'Memory Health worker is degraded after repeated crashes' },
+      protocol: healthProtocol,
+      timeLimitMs: 60_000,
+      endWhenLate: true,
+      initialize: (ask) => {
+        this.#sent.clear()
+        return ask('initialize', workspace)
+      },
+    })
+  }
+
+  /** Applies the rules to these documents, all of the workspace, and answers the saved report. */
+  async scan(
+    documents: MemoryDocument[],
+    scan: Omit<HealthScan, 'sourceSnapshotHash'>,
+    { signal, onSaving }: ScanOptions = {},
+  ) {
+    const request = { ...scan, sourceSnapshotHash: sourceSnapshotHash(documents) }
+    // The process may have ended since, and with it all that it was sent.
+    for (const _ of ['first', 'again']) {
+      await this.#send(documents, signal)
+      const report = await this.#client.request('scan', request, { signal, onProgress: onSaving })
+      if (report) return report
+    }
+    const message = 'The memory changed while it was being checked. Start the check again.'
+    throw new ProductError('conflict', message)
+  }
+
+  current() {
+    return this.#client.request('current', {})
+  }
+
+  invalidation() {
+    return this.#client.request('invalidation', {})
+  }
+
+  async recordInvalidation(invalidation: HealthInvalidation) {
+    await this.#client.request('recordInvalidation', invalidation)
+  }
+
+  query(query: Partial<HealthQuery>) {
+    return this.#client.request('query', query)
+  }
+
+  finding(fingerprint: string) {
+    return this.#client.request('finding', { fingerprint })
+  }
+
+  listExceptions() {
+    return this.#client.request('listExceptions', {})
+  }
+
+  /** The whole new list. */
+  async writeExceptions(exceptions: HealthException[]) {
+    await this.#client.request('writeExceptions', exceptions)
+  }
+
+  /** What may be repaired next without asking the user. */
+  repairableFindings(limit: number, except: string[] = []) {
+    return this.#client.request('repairableFindings', { limit, except })
+  }
+
+  async recordRepair(receipt: RepairReceipt) {
+    await this.#client.request('recordRepair', receipt)
+  }
+
+  repair(receiptId: string) {
+    return this.#client.request('repair', { receiptId })
+  }
+
+  recentRepairs(limit: number) {
+    return this.#client.request('recentRepairs', { limit })
+  }
+
+  attemptedRepairs(attemptKeys: string[]) {
+    return this.#client.request('attemptedRepairs', { attemptKeys })
+  }
+
+  async leaveToUser(fingerprint: string, isLeft: boolean) {
+    await this.#client.request('leaveToUser', { fingerprint, isLeft })
+  }
+
+  isLeftToUser(fingerprint: string) {
+    return this.#client.request('isLeftToUser', { fingerprint })
+  }
+
+  async recordAdjudications(adjudications: HealthAdjudication[]) {
+    await this.#client.request('recordAdjudications', adjudications)
+  }
+
+  adjudication(fingerprint: string) {
+    return this.#client.request('adjudication', { fingerprint })
+  }
+
+  async recordAssertions(assertions: AssertionFinding[]) {
+    await this.#client.request('recordAssertions', assertions)
+  }
+
+  assertions() {
+    return this.#client.request('assertions', {})
+  }
+
+  async recordActivity(event: HealthActivityEvent) {
+    await this.#client.request('recordActivity', event)
+  }
+
+  activity(limit = 200) {
+    return this.#client.request('activity', { limit })
+  }
+
+  dispose() {
+    return this.#client.dispose()
+  }
+
+  async #send(documents: MemoryDocument[], signal?: AbortSignal) {
+    const paths = new Set(documents.map(({ path }) => path))
+    const removedPaths = [...this.#sent.keys()].filter((path) => !paths.has(path))
+    const changed = documents.filter((document) => this.#sent.get(document.path) !== document)
+    while (removedPaths.length || changed.length) {
+      const [next, removed] = [changed.splice(0, documentsPerMessage), removedPaths.splice(0)]
+      const update = { changed: next.map(withoutSourceText), removedPaths: removed }
+      await this.#client.request('updateDocuments', update, { signal })
+      for (const path of removed) this.#sent.delete(path)
+      for (const document of next) this.#sent.set(document.path, document)
+    }
+  }
+}
+
+/** The rules need to know of a source only that it is there. Its text may be a whole book. */
+function withoutSourceText(document: MemoryDocument) {
+  return isSourceNote(document) ? { ...document, markdown: '' } : document
+}

@@ -1,0 +1,15 @@
+import { classifyArtifactRole, declaresTask } from '../memory/documentRoles.ts'
+import type { MemoryDocument } from '../memory/memoryDocument.ts'
+
+/**
+ * Whether maintenance keeps its hands off a document, because others look after it: tasks, the
+ * Priorities note, notes about sources, and templates. Only a doubled id is reported for them, since
+ * no document that has one can be read.
+ */
+export function isLeftAlone({ path, frontmatter }: Pick<MemoryDocument, 'path' | 'frontmatter'>) {
+  return (
+    declaresTask(frontmatter) ||
+    frontmatter.workingPicture === true ||
+    ['source', 'template'].includes(classifyArtifactRole(path, frontmatter))
+  )
+}
