@@ -1,0 +1,425 @@
+import type { Database } from 'better-sqlite3'
+import { asMap } from '../../shared/asMap.ts'
+import { sha256Hex } from '../../shared/node/sha256Hex.ts'
+import { parseJson } from '../../shared/parseJson.ts'
+import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
+import { indexedRunColumns, jsonField } from './columns.ts'
+import type { ConfigValues } from './configValues.ts'
+import {
+  configurationIntegrityError,
+  isUnreadable,
+  recordIntegrityError,
+} from './integrityError.ts'
+import { ParsedRecords } from './ParsedRecords.ts'
+import {
+  decodeRow,
+  parseRow,
+  type RecordKind,
+  type Row,
+  recordTables,
+  rowText,
+  selectColumns,
+} from './recordRows.ts'
+import { StatementCache } from './StatementCache.ts'
+
+type Side = 'primary' | 'committed'
+
+/** Which side of a record is right, what it holds, and which side isn't. */
+interface Choice {
+  row: Row | null
+  value: unknown
+  copy: Row | null
+  damaged: Side | null
+}
+
+interface Fault {
+  kind: RecordKind
+  id: string
+  /** The committed revision; -1 where none is known. */
+  revision: number
+  side: Side
+  record: string
+}
+
+const noRecord: Choice = { row: null, value: null, copy: null, damaged: null }
+
+/**
+ * Reads runs and configuration values. Each row has a committed copy with a digest, so damage on one
+ * side is noticed, and mended from the other; a record with two damaged sides stays fenced.
+ */
+export class RoutineRecords {
+  #database: Database
+  #statements: StatementCache
+  #parsed = new ParsedRecords<{ row: Row; value: unknown }>()
+  #isWriting = false
+
+  constructor(database: Database) {
+    this.#database = database
+    this.#statements = new StatementCache(database)
+  }
+
+  get isWriting() {
+    return this.#isWriting
+  }
+
+  beginWrite() {
+    this.#database.exec('DELETE FROM routine_record_changes')
+    this.#isWriting = true
+  }
+
+  endWrite() {
+    this.#isWriting = false
+  }
+
+  /** The row as it counts, and the run in it. Nobody may change the run. */
+  readRun(id: string): { row: Row; run: RoutineOccurrence } | null {
+    const { row, value } = this.#read('run', id)
+    return row && { row, run: value as RoutineOccurrence }
+  }
+
+  readConfig<Key extends keyof ConfigValues & string>(key: Key): ConfigValues[Key] | null {
+    try {
+      return this.#read('config', key).value as ConfigValues[Key] | null
+    } catch (failure) {
+      const isNeeded = /^(?:revision$|workspaceId$|generation:|preferences)/.test(key)
+      throw isNeeded && isUnreadable(failure) ? configurationIntegrityError(failure) : failure
+    }
+  }
+
+  /** A value as it is now, without mending anything. */
+  inspectConfig<Key extends keyof ConfigValues & string>(key: Key) {
+    const { value, damaged } = this.#choose('config', key)
+    return { value: value as ConfigValues[Key] | null, isDamaged: damaged !== null }
+  }
+
+  /** Gives all rows that this write has changed their next version and a fresh copy. */
+  commitChanges() {
+    const changes = this.#all('SELECT kind, id FROM routine_record_changes')
+    for (const { kind, id } of changes as { kind: RecordKind; id: string }[]) {
+      const row = this.#live(kind, id)
+      if (row) {
+        this.#check(kind, id, row)
+        this.#saveCopy(kind, id, this.#nextVersion(kind, id), row)
+      } else {
+        for (const table of ['versions', 'committed', 'faults']) {
+          this.#run(`DELETE FROM routine_record_${table} WHERE kind = ? AND id = ?`, kind, id)
+        }
+        this.#leaveQuarantine(kind, id)
+      }
+    }
+    this.#database.exec('DELETE FROM routine_record_changes')
+  }
+
+  /** Raises the revision, also while no write is open. */
+  bumpRevision() {
+    const isOwnWrite = !this.#isWriting
+    this.#inSavepoint(() => {
+      try {
+        if (isOwnWrite) this.beginWrite()
+        this.#setWriteScope(1)
+        const revision = this.readConfig('revision')
+        if (revision === null || !Number.isSafeInteger(revision + 1)) throw recordIntegrityError()
+        this.#run(`UPDATE config SET payload = ? WHERE key = 'revision'`, String(revision + 1))
+        if (isOwnWrite) this.commitChanges()
+        this.#setWriteScope(isOwnWrite ? 0 : 1)
+      } finally {
+        if (isOwnWrite) this.endWrite()
+      }
+    })
+  }
+
+  /** Reads, and so mends, every record whose sides disagree. */
+  repairDamaged() {
+    for (const { kind, id } of this.#all(disagreeingRecords) as {
+      kind: RecordKind
+      id: string
+    }[]) {
+      try {
+        this.#read(kind, id)
+      } catch (failure) {
+        if (!isUnreadable(failure)) throw failure
+      }
+    }
+  }
+
+  /** All rows of a snapshot, each from its right side, and what was found damaged. */
+  snapshotRows() {
+    const faults: Fault[] = []
+    const rowsOf = (kind: RecordKind) => {
+      const { table, key } = recordTables[kind]
+      const ids = this.#all(
+        `SELECT ${key} AS id FROM ${table}
+          UNION SELECT id FROM routine_record_committed WHERE kind = '${kind}'`,
+      ) as { id: string }[]
+      return ids.flatMap(({ id }) => {
+        try {
+          const choice = this.#choose(kind, id)
+          const fault = this.#faultOf(kind, id, choice)
+          if (fault) faults.push(fault)
+          return choice.row ? [choice.row] : []
+        } catch (failure) {
+          // The notices are found anew after a restore.
+          if (isUnreadable(failure) && id.startsWith('issue-projection:')) return []
+          throw failure
+        }
+      })
+    }
+    return { runs: rowsOf('run'), config: rowsOf('config'), faults }
+  }
+
+  /** Forgets all copies, for rows that take the place of all others. */
+  resetCopies() {
+    for (const table of ['changes', 'versions', 'committed', 'faults']) {
+      this.#database.exec(`DELETE FROM routine_record_${table}`)
+    }
+  }
+
+  /** Has this write commit all rows, as they are. */
+  captureRestored() {
+    this.#database.exec(`
+      INSERT OR IGNORE INTO routine_record_changes SELECT 'run', id FROM runs;
+      INSERT OR IGNORE INTO routine_record_changes
+        SELECT 'config', key FROM config WHERE key <> 'supervision-write-scope';`)
+  }
+
+  #read(kind: RecordKind, id: string): Choice {
+    let choice: Choice
+    try {
+      choice = this.#choose(kind, id)
+    } catch (failure) {
+      if (isUnreadable(failure) && !this.#isChanged(kind, id)) this.#fence(kind, id)
+      throw failure
+    }
+    const fault = this.#faultOf(kind, id, choice)
+    if (fault) this.#inSavepoint(() => this.#repair(fault, choice))
+    if (this.#isQuarantined(kind, id)) this.#leaveQuarantine(kind, id)
+    return choice
+  }
+
+  #choose(kind: RecordKind, id: string): Choice {
+    const live = this.#live(kind, id)
+    if (this.#isChanged(kind, id)) {
+      return live ? { ...noRecord, row: live, value: this.#check(kind, id, live) } : noRecord
+    }
+    const copy = this.#copy(kind, id)
+    const version = this.#version(kind, id)
+    if (!live && !copy && version === undefined) return noRecord
+    try {
+      return copy || version !== undefined
+        ? this.#compare(kind, id, live, copy, version)
+        : this.#acceptFirstValue(kind, id, live!)
+    } catch (failure) {
+      throw recordIntegrityError(failure)
+    }
+  }
+
+  #compare(
+    kind: RecordKind,
+    id: string,
+    live: Row | null,
+    copy: Row | null,
+    version: unknown,
+  ): Choice {
+    if (!copy || !Number.isSafeInteger(version) || copy.revision !== version) {
+      throw new TypeError('The copy is not of the committed version.')
+    }
+    const { record, digest } = copy as { record: string; digest: string }
+    const liveText = live && rowText(kind, live)
+    if (sha256Hex(record) !== digest) {
+      if (!live || sha256Hex(liveText!) !== digest) throw new TypeError('Both sides are damaged.')
+      return { row: live, value: parseRow(kind, id, live), copy, damaged: 'committed' }
+    }
+    const { row, value } = this.#parsed.get(`${id}:${digest}`, () => {
+      const row = JSON.parse(record)
+      return { row, value: parseRow(kind, id, row) }
+    })
+    if (liveText !== record) {
+      if (live && isAhead(kind, id, live, row)) throw new TypeError('The copy is older.')
+      return { row, value, copy, damaged: 'primary' }
+    }
+    const isIndexedWrongly =
+      kind === 'run' && indexedRunColumns.some((name) => copy[name] !== row[name])
+    return { row, value, copy, damaged: isIndexedWrongly ? 'committed' : null }
+  }
+
+  /** Only what a new database holds has no copy yet. */
+  #acceptFirstValue(kind: RecordKind, id: string, row: Row): Choice {
+    const isFirst = id === 'supervision-write-scope' || (id === 'revision' && row.payload === '0')
+    if (kind !== 'config' || !isFirst) throw new TypeError('The record was never committed.')
+    return { ...noRecord, row, value: parseRow(kind, id, row) }
+  }
+
+  #check(kind: RecordKind, id: string, row: Row) {
+    try {
+      return parseRow(kind, id, row)
+    } catch (failure) {
+      throw recordIntegrityError(failure)
+    }
+  }
+
+  #faultOf(kind: RecordKind, id: string, { copy, damaged }: Choice): Fault | null {
+    if (!copy || !damaged) return null
+    const record = JSON.stringify(damaged === 'primary' ? this.#live(kind, id) : copy)
+    return { kind, id, revision: Number(copy.revision), side: damaged, record }
+  }
+
+  #repair(fault: Fault, { row, copy }: Choice) {
+    const { kind, id, side } = fault
+    this.#saveFault(fault)
+    if (side === 'committed') return this.#saveCopy(kind, id, Number(copy!.revision), row!)
+    const { table, columns } = recordTables[kind]
+    this.#run(
+      `INSERT OR REPLACE INTO ${table} (${columns.join(', ')})
+        VALUES (${columns.map(() => '?').join(', ')})`,
+      ...columns.map((name) => row![name]),
+    )
+  }
+
+  /** Keeps both sides as they were found, and the record out of all lists. */
+  #fence(kind: RecordKind, id: string) {
+    const live = this.#live(kind, id)
+    const copy = this.#copy(kind, id)
+    const version = this.#version(kind, id)
+    const revision = Number.isSafeInteger(version) ? Number(version) : -1
+    this.#inSavepoint(() => {
+      this.#saveFault({ kind, id, revision, side: 'primary', record: JSON.stringify(live) })
+      if (copy) {
+        this.#saveFault({ kind, id, revision, side: 'committed', record: JSON.stringify(copy) })
+      }
+      this.#run('INSERT OR IGNORE INTO quarantine VALUES (?, ?)', kind, id)
+    })
+  }
+
+  #saveFault({ kind, id, revision, side, record }: Fault) {
+    this.#run(
+      'INSERT OR IGNORE INTO routine_record_faults VALUES (?, ?, ?, ?, ?)',
+      kind,
+      id,
+      revision,
+      side,
+      record,
+    )
+  }
+
+  #saveCopy(kind: RecordKind, id: string, revision: number, row: Row) {
+    const record = rowText(kind, row)
+    const indexed = indexedRunColumns.map((name) => (kind === 'run' ? row[name] : null))
+    this.#run(
+      `INSERT OR REPLACE INTO routine_record_committed
+        VALUES (?, ?, ?, ?, ?, ${indexed.map(() => '?').join(', ')})`,
+      kind,
+      id,
+      revision,
+      record,
+      sha256Hex(record),
+      ...indexed,
+    )
+  }
+
+  #nextVersion(kind: RecordKind, id: string) {
+    const version = this.#version(kind, id)
+    const next = version === undefined ? 0 : Number(version) + 1
+    if (!Number.isSafeInteger(next)) throw recordIntegrityError()
+    this.#run('INSERT OR REPLACE INTO routine_record_versions VALUES (?, ?, ?)', kind, id, next)
+    return next
+  }
+
+  #live(kind: RecordKind, id: string) {
+    const { table, key, columns } = recordTables[kind]
+    return this.#row(`SELECT ${selectColumns(columns)} FROM ${table} WHERE ${key} = ?`, id)
+  }
+
+  #copy(kind: RecordKind, id: string) {
+    const columns = selectColumns(['revision', 'record', 'digest', ...indexedRunColumns])
+    return this.#row(
+      `SELECT ${columns} FROM routine_record_committed WHERE kind = ? AND id = ?`,
+      kind,
+      id,
+    )
+  }
+
+  #version(kind: RecordKind, id: string) {
+    const row = this.#row(
+      `SELECT ${selectColumns(['revision'])} FROM routine_record_versions WHERE kind = ? AND id = ?`,
+      kind,
+      id,
+    )
+    return row?.revision
+  }
+
+  #isChanged(kind: RecordKind, id: string) {
+    const changed = 'SELECT 1 FROM routine_record_changes WHERE kind = ? AND id = ?'
+    return this.#isWriting && this.#row(changed, kind, id) !== null
+  }
+
+  #isQuarantined(kind: RecordKind, id: string) {
+    return this.#row('SELECT 1 FROM quarantine WHERE kind = ? AND id = ?', kind, id) !== null
+  }
+
+  #leaveQuarantine(kind: RecordKind, id: string) {
+    this.#run('DELETE FROM quarantine WHERE kind = ? AND id = ?', kind, id)
+  }
+
+  #setWriteScope(scope: 0 | 1) {
+    const sql = `UPDATE config SET payload = ? WHERE key = 'supervision-write-scope'`
+    this.#run(sql, String(scope))
+  }
+
+  #inSavepoint(body: () => void) {
+    this.#database.exec('SAVEPOINT routine_records')
+    try {
+      body()
+    } catch (failure) {
+      if (this.#database.inTransaction) this.#database.exec('ROLLBACK TO routine_records')
+      throw failure
+    } finally {
+      if (this.#database.inTransaction) this.#database.exec('RELEASE routine_records')
+    }
+  }
+
+  #row(sql: string, ...parameters: unknown[]): Row | null {
+    const row = this.#statements.prepare(sql).get(...parameters)
+    return row === undefined ? null : decodeRow(row as Row)
+  }
+
+  #all(sql: string) {
+    return this.#database.prepare(sql).all()
+  }
+
+  #run(sql: string, ...parameters: unknown[]) {
+    this.#database.prepare(sql).run(...parameters)
+  }
+}
+
+/** Whether the live side holds a later count than its copy, which a fault would hardly write. */
+function isAhead(kind: RecordKind, id: string, live: Row, saved: Row) {
+  if (kind === 'config' && id !== 'revision' && !id.startsWith('generation:')) return false
+  const count = ({ payload }: Row) => {
+    const value = parseJson(String(payload))
+    return kind === 'config' ? value : (asMap(value)?.generation ?? 0)
+  }
+  const [liveCount, savedCount] = [count(live), count(saved)]
+  return isCount(liveCount) && isCount(savedCount) && liveCount > savedCount
+}
+
+function isCount(value: unknown): value is number {
+  return Number.isSafeInteger(value) && Number(value) >= 0
+}
+
+const differs = (table: string, columns: readonly string[], copied: readonly string[]) =>
+  [
+    ...columns.map((name) => `${jsonField(name, 'copy.record')} IS NOT ${table}.${name}`),
+    ...copied.map((name) => `copy.${name} IS NOT ${table}.${name}`),
+  ].join(' OR ')
+
+const disagreeingRecords = `
+  SELECT version.kind, version.id FROM routine_record_versions AS version
+    LEFT JOIN routine_record_committed AS copy USING (kind, id)
+    LEFT JOIN runs ON version.kind = 'run' AND runs.id = version.id
+    LEFT JOIN config ON version.kind = 'config' AND config.key = version.id
+  WHERE copy.revision IS NOT version.revision
+    OR routine_state_digest(copy.record) IS NOT copy.digest
+    OR EXISTS (SELECT 1 FROM quarantine WHERE kind = version.kind AND id = version.id)
+    OR CASE version.kind
+      WHEN 'run' THEN ${differs('runs', recordTables.run.columns, indexedRunColumns)}
+      ELSE ${differs('config', recordTables.config.columns, [])} END`

@@ -1,0 +1,47 @@
+import { ProductError } from '../../shared/errors/ProductError.ts'
+import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
+import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
+import { columnsOf } from '../database/recordRows.ts'
+import { stopLinkedWork } from '../work/stopLinkedWork.ts'
+import { recordResult } from './resultHeads.ts'
+import { assertDispatchCurrent, assertPreferenceRevision } from './runGuards.ts'
+
+/** The one way to save a run, inside a write. Only runtime admission binds a run to its AI account. */
+export function saveOccurrence(
+  database: RoutineDatabase,
+  run: RoutineOccurrence,
+  { bindsRuntime = false } = {},
+) {
+  const { occurrenceId, workspaceId, generation = 0 } = run
+  database.bindWorkspace(workspaceId)
+  assertPreferenceRevision(run, database.config(`preferences:${workspaceId}`) ?? [])
+  const stored = database.records.readRun(occurrenceId)
+  assertDispatchCurrent(stored?.run, run, bindsRuntime)
+  if (generation !== (database.config(`generation:${workspaceId}`) ?? 0)) {
+    throw new ProductError('cancelled', 'This routine belongs to an earlier workspace state.')
+  }
+  const isStopped = stored?.run.state === 'cancelled' && run.state !== 'cancelled'
+  if (stored?.row.excluded === 1 || isStopped) {
+    throw new ProductError('cancelled', 'This routine work has stopped.')
+  }
+
+  writeRow(database, run)
+  recordResult(database, run)
+  if (run.state === 'cancelled') {
+    stopLinkedWork(database, occurrenceId, 'cancelled', run.completedAt ?? run.scheduledFor)
+  }
+}
+
+function writeRow(database: RoutineDatabase, run: RoutineOccurrence) {
+  database.sql
+    .prepare(
+      `INSERT INTO runs (id, workspace, state, scheduled, result_time, completed, routine, message,
+          hot, payload)
+        VALUES (@id, @workspace, @state, @scheduled, @result_time, @completed, @routine, @message,
+          1, @payload)
+        ON CONFLICT (id) DO UPDATE SET state = @state, scheduled = @scheduled,
+          result_time = @result_time, completed = @completed, message = @message, hot = 1,
+          payload = @payload`,
+    )
+    .run({ ...columnsOf(run), payload: JSON.stringify(run) })
+}
