@@ -29,6 +29,13 @@ export function readFrontmatter(text: string): FrontmatterReading {
   return { bodyOffset, ...readYaml(`${block}\n`) }
 }
 
+/** The front matter as it stands in a memory text, without the lines that enclose it. */
+export function frontmatterBlock(text: string) {
+  const match = blockPattern.exec(text)
+  if (!match) return undefined
+  return { block: match[1]!, start: match[0].indexOf('\n') + 1 }
+}
+
 /** The whole text of a memory file. */
 export function renderFrontmatterDocument(frontmatter: Frontmatter, body: string) {
   const yaml = stringify(frontmatter, { lineWidth: 0, aliasDuplicateObjects: false })

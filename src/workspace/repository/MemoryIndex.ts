@@ -42,9 +42,11 @@ export class MemoryIndex {
   /** Ids of documents that the application has changed itself since the last refresh. */
   #saved = new Set<string>()
   #publishing = new KeyedSerialQueue()
+  #onMemoryChange: () => void
 
-  constructor(folder: MemoryFolder, deviceKey: string) {
+  constructor(folder: MemoryFolder, deviceKey: string, onMemoryChange = () => {}) {
     this.#folder = folder
+    this.#onMemoryChange = onMemoryChange
     this.#files = new IndexFiles(deviceKey)
   }
 
@@ -268,10 +270,16 @@ export class MemoryIndex {
     }
     this.words.learn(changes)
     this.links.forgetChanged(changes)
+    // Sources come by the hundred while the library reads them, and no memory changes by it.
+    const concernsMemory = [...changes].some(([key, document]) => {
+      const concerned = document ?? this.documents.withKey(key)
+      return concerned && !isSourceNote(concerned)
+    })
     this.documents.apply(changes)
     for (const document of changes.values()) if (document) this.#identities.remember(document)
     this.#lists = undefined
     this.revision = randomUUID()
+    if (concernsMemory) this.#onMemoryChange()
   }
 
   /** A document that was only given its id needs another one once a text names that id. */

@@ -8,12 +8,9 @@ import type {
   MemoryMutation,
   MemorySearchRequest,
 } from '../../shared/memory/memoryDocument.ts'
+import { Notices } from '../../shared/Notices.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
-import type {
-  MemoryEffect,
-  MutationJournal,
-  ReadExpectation,
-} from '../../shared/records/memoryChanges.ts'
+import type { MemoryEffect, ReadExpectation } from '../../shared/records/memoryChanges.ts'
 import type { MemoryFileChange, MemoryProblems } from '../../shared/records/memoryRepository.ts'
 import { sharedWriteCoordinator } from '../coordination/sharedWriteCoordinator.ts'
 import type {
@@ -49,13 +46,13 @@ import {
   rollbackEffects,
 } from './memoryEffects.ts'
 import { listRelationships } from './memoryRelationships.ts'
-import { withMutationJournal } from './mutationScope.ts'
+import { type JournalChoice, withMutationJournal } from './mutationScope.ts'
 import { type OpenMemory, readDocument, readDocumentByPath } from './OpenMemory.ts'
-import { type PathRepairRequest, patchBatch, repairByPath } from './repairDocuments.ts'
+import { patchBatch, repairTexts, type TextRepair } from './repairDocuments.ts'
 import { searchMemory } from './searchMemory.ts'
 import { recoverTransactions } from './transactions.ts'
 import { expiredTrash, purgeTrashEntry, restore, trash } from './trash.ts'
-import { undo, undoBatch } from './undo.ts'
+import { undo, undoBatch, undoUnchanged } from './undo.ts'
 import { validateMemory } from './validateMemory.ts'
 import { type VerificationOptions, verifyMutation } from './verifyMutation.ts'
 
@@ -81,6 +78,7 @@ interface Check {
 export class MemoryRepository {
   #needs: Required<Needs>
   #memory: OpenMemory | undefined
+  #notices = new Notices<{ changed: () => void }>()
   /** How many changes wait for their turn or are under way. */
   #pendingWrites = 0
 
@@ -153,6 +151,11 @@ export class MemoryRepository {
     return this.#opened().index.revision
   }
 
+  /** Tells of each change of the indexed documents, unless it concerns notes about sources alone. */
+  onChange(listener: () => void) {
+    return this.#notices.on('changed', listener)
+  }
+
   /** What reading the document found besides, as long as it is still what was read. */
   inspection(document: MemoryDocument) {
     const indexed = this.#memory?.index.documents.get(document.path)
@@ -220,7 +223,7 @@ export class MemoryRepository {
   }
 
   /** Lets routine work hear of every change of memory that it makes. */
-  withMutationJournal<T>(journal: MutationJournal, work: () => Promise<T>) {
+  withMutationJournal<T>(journal: JournalChoice, work: () => Promise<T>) {
     return withMutationJournal(journal, work)
   }
 
@@ -285,8 +288,8 @@ export class MemoryRepository {
     return this.#change((memory) => move(memory, documentId, destination, expectedRevision))
   }
 
-  repairByPath(request: PathRepairRequest) {
-    return this.#change((memory) => repairByPath(memory, request))
+  repairTexts(repairs: TextRepair[]) {
+    return this.#change((memory) => repairTexts(memory, repairs))
   }
 
   repairMeetingBreadcrumb(documentId: string) {
@@ -309,6 +312,10 @@ export class MemoryRepository {
 
   undoBatch(tokens: string[]) {
     return this.#change((memory) => undoBatch(memory, tokens))
+  }
+
+  undoUnchanged(tokens: string[]) {
+    return this.#change((memory) => undoUnchanged(memory, tokens))
   }
 
   /** Deletes for good what has been in the trash for so many days. */
@@ -413,7 +420,7 @@ export class MemoryRepository {
   #connect(folder: MemoryFolder): OpenMemory {
     return {
       folder,
-      index: new MemoryIndex(folder, this.#needs.deviceKey),
+      index: new MemoryIndex(folder, this.#needs.deviceKey, () => this.#notices.emit('changed')),
       history: new MutationHistory(folder),
       edits: new KeyedSerialQueue(),
       interruptedChanges: [],

@@ -49,12 +49,33 @@ export function assertRewritable({ index }: OpenMemory, document: MemoryDocument
   throw new ProductError('validation-failed', message, { path: document.path })
 }
 
-/**
- * Replaces the text of a document, keeps the old one, and lets the index follow. Fails when another
- * program is faster.
- */
+/** Replaces the text of a document, keeps the old one, and lets the index follow. */
 export async function rewriteDocument(
-  { folder, history, index }: OpenMemory,
+  memory: OpenMemory,
+  editable: EditableDocument,
+  newText: string,
+) {
+  const { path } = editable.document
+  const prepared = await replaceText(memory, editable, newText)
+  const [mutation] = await finishAll([
+    memory.history.confirm(prepared),
+    memory.index.refreshSaved([path], { path, text: newText }),
+  ])
+  return mutation
+}
+
+/** The same for one of many documents, which the index takes in together. */
+export async function rewriteWithoutRebuild(
+  memory: OpenMemory,
+  editable: EditableDocument,
+  newText: string,
+) {
+  return memory.history.confirm(await replaceText(memory, editable, newText))
+}
+
+/** Fails when another program is faster. */
+async function replaceText(
+  { folder, history }: OpenMemory,
   { document, text }: EditableDocument,
   newText: string,
 ) {
@@ -76,11 +97,7 @@ export async function rewriteDocument(
       await assertMutationScopeCurrent()
     },
   })
-  const [mutation] = await finishAll([
-    history.confirm(prepared),
-    index.refreshSaved([path], { path, text: newText }),
-  ])
-  return mutation
+  return prepared
 }
 
 /** The whole text of a document's file, exactly as it will be read back. */

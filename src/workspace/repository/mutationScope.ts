@@ -10,8 +10,13 @@ interface MutationScope {
 /** The journal of the routine work to which the present chain of work belongs. */
 const scopes = new AsyncLocalStorage<MutationScope>()
 
+/** A journal, or what makes one of the journal that has heard of the changes so far. */
+export type JournalChoice =
+  MutationJournal | ((outer: MutationJournal | undefined) => MutationJournal)
+
 /** Lets the journal hear of every change of memory that the work makes, until the work ends. */
-export async function withMutationJournal<T>(journal: MutationJournal, work: () => Promise<T>) {
+export async function withMutationJournal<T>(choice: JournalChoice, work: () => Promise<T>) {
+  const journal = typeof choice === 'function' ? choice(scopes.getStore()?.journal) : choice
   const scope = { journal, active: true }
   try {
     return await scopes.run(scope, work)

@@ -1,36 +1,50 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import { inParallel } from '../../shared/inParallel.ts'
 import { isSourceNote } from '../../shared/memory/documentRoles.ts'
-import type { Frontmatter, MemoryMutation } from '../../shared/memory/memoryDocument.ts'
+import type { MemoryMutation } from '../../shared/memory/memoryDocument.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import { assertReadExpectations } from './assertReadExpectations.ts'
 import { type PatchRequest, patchedFrontmatter } from './changeDocuments.ts'
-import { assertRewritable, documentText, readEditable, rewriteDocument } from './editDocument.ts'
+import {
+  assertRewritable,
+  documentText,
+  readEditable,
+  rewriteWithoutRebuild,
+} from './editDocument.ts'
 import { pathKey } from './memoryPaths.ts'
 import { assertExpectedRevision, type OpenMemory, readDocument } from './OpenMemory.ts'
 import { commitTransaction, rollBack, type TransactionOperation } from './transactions.ts'
 
-export interface PathRepairRequest {
+export interface TextRepair {
   path: string
   expectedRevision: string
-  /** The whole new front matter. */
-  frontmatter: Frontmatter
-  markdown: string
+  /** Gives the whole new text of the file. */
+  renew(text: string): string
 }
 
-/** Rewrites a document that its id cannot name, for instance because two documents share it. */
-export function repairByPath(memory: OpenMemory, request: PathRepairRequest) {
-  return memory.edits.run(pathKey(request.path), async () => {
-    const editable = await readEditable(memory, request.path)
-    const { id: currentId } = editable.document
-    assertExpectedRevision(editable.document, request.expectedRevision)
-    const wanted = request.frontmatter.id
-    const id = typeof wanted === 'string' ? wanted : currentId
-    if (id !== currentId && (!id || memory.index.documents.isReserved(id)))
-      throw new ProductError('conflict', 'The replacement identity is already in use.')
-    const frontmatter = { ...request.frontmatter, id, updatedAt: new Date().toISOString() }
-    const text = documentText(frontmatter, request.markdown)
-    return rewriteDocument(memory, editable, text)
-  })
+/**
+ * Changes places in the texts of many files. All else in them stays as it is, also front matter that
+ * has mistakes. Those done before a failure stay done.
+ */
+export async function repairTexts(memory: OpenMemory, repairs: TextRepair[]) {
+  const mutations: MemoryMutation[] = []
+  const failures: unknown[] = []
+  const repair = ({ path, expectedRevision, renew }: TextRepair) =>
+    memory.edits.run(pathKey(path), async () => {
+      const editable = await readEditable(memory, path)
+      assertExpectedRevision(editable.document, expectedRevision)
+      const text = renew(editable.text)
+      if (text !== editable.text)
+        mutations.push(await rewriteWithoutRebuild(memory, editable, text))
+    })
+  const work = async (item: TextRepair) => {
+    // Thrown only when nothing is under way any more: whoever takes the others back begins then.
+    if (!failures.length) await repair(item).catch((failure) => failures.push(failure))
+  }
+  await inParallel(repairs, work, 8)
+  await memory.index.refreshSaved(repairs.map(({ path }) => path))
+  if (failures.length) throw failures[0]
+  return mutations
 }
 
 /** Applies all patches or none. A check that fails afterwards takes them back, too. */

@@ -1,8 +1,9 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { MemoryMutation } from '../../shared/memory/memoryDocument.ts'
+import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import type { MutationRecord } from '../../shared/records/memoryChanges.ts'
 import { moveFile } from './changeDocuments.ts'
-import { readEditable, rewriteDocument } from './editDocument.ts'
+import { readEditable, rewriteDocument, rewriteWithoutRebuild } from './editDocument.ts'
 import { pathKey } from './memoryPaths.ts'
 import { assertExpectedRevision, type OpenMemory, readDocumentByPath } from './OpenMemory.ts'
 import { restore, trashFile, trashWithoutRebuild } from './trash.ts'
@@ -46,6 +47,51 @@ export async function undoBatch(memory: OpenMemory, tokens: string[]) {
   return mutations
 }
 
+/**
+ * Takes back each of these changes whose document still is as the change left it, in the order given.
+ * The others have been edited since, and keep that: their paths are given, too.
+ */
+export async function undoUnchanged(memory: OpenMemory, tokens: string[]) {
+  const mutations: MemoryMutation[] = []
+  const kept = new Set<string>()
+  const written: string[] = []
+  try {
+    for (const token of tokens) {
+      const record = await findRecord(memory, token)
+      const path = record.afterPath ?? record.beforePath!
+      if (await isAsBefore(memory, record)) continue
+      try {
+        if (record.operation === 'write') {
+          const rewrite = rewriteWithoutRebuild
+          mutations.push(await undoWrite(memory, record, path, record.beforeRevision!, rewrite))
+          written.push(path)
+        } else mutations.push(await undo(memory, token))
+      } catch (failure) {
+        const isEdited =
+          failure instanceof ProductError && ['conflict', 'not-found'].includes(failure.code)
+        if (!isEdited) throw failure
+        kept.add(path)
+      }
+    }
+  } finally {
+    await memory.index.refreshSaved(written)
+  }
+  return { mutations, kept: [...kept] }
+}
+
+/** Whether a change was never made, or somebody has taken it back already. */
+async function isAsBefore(
+  { folder }: OpenMemory,
+  { beforePath, beforeRevision, afterPath }: MutationRecord,
+) {
+  const revisionAt = async (path: string) => {
+    const file = await folder.read(path)
+    return file ? sha256Hex(file.text) : null
+  }
+  if (beforePath !== null && (await revisionAt(beforePath)) !== beforeRevision) return false
+  return afterPath === null || afterPath === beforePath || (await revisionAt(afterPath)) === null
+}
+
 async function findRecord({ history }: OpenMemory, token: string) {
   const record = await history.find(token)
   if (record) return record
@@ -66,12 +112,13 @@ function undoWrite(
   record: MutationRecord,
   path: string,
   beforeRevision: string,
+  rewrite = rewriteDocument,
 ) {
   return memory.edits.run(pathKey(path), async () => {
     const editable = await readEditable(memory, path)
     assertUnchangedSince(record, editable.document.revision)
     const text = await memory.history.readContent(beforeRevision)
-    return rewriteDocument(memory, editable, text)
+    return rewrite(memory, editable, text)
   })
 }
 
