@@ -24,7 +24,7 @@ test('fields change where they stand, and all around them stays', () => {
     text
       .replace('old', 'new')
       .replace('  - One\n  - Two', '  - Three')
-      .replace("'Acme'\n", "'Acme'\nmerged:\n  - \"x: y\"\n"),
+      .replace("'Acme'\n", '\'Acme\'\nmerged:\n  - "x: y"\n'),
   )
   expect(setFrontmatterFields('---\r\nid:\r\na: 1\r\n---\r\nText', { id: 'x', b: 2 })).toBe(
     '---\r\nid: x\r\na: 1\r\nb: 2\r\n---\r\nText',

@@ -31,8 +31,11 @@ export function hasEmptyWikiLink(markdown: string) {
   return /\[\[\s*\]\]/.test(markdown) && /\[\[\s*\]\]/.test(maskMarkdownCode(markdown).join(''))
 }
 
+/** `mayAddText`: the reader sees the target itself, and a text of its own would fit there. */
+type NewTarget = (target: string, mayAddText: boolean) => string
+
 /** Gives links new targets and leaves every other character as it is, code and comments included. */
-export function rewriteWikiLinks(markdown: string, newTarget: (target: string) => string) {
+export function rewriteWikiLinks(markdown: string, newTarget: NewTarget) {
   if (!markdown.includes('[[')) return markdown
   let fence: string | undefined
   let inComment = false
@@ -55,11 +58,7 @@ export function rewriteWikiLinks(markdown: string, newTarget: (target: string) =
   return result
 }
 
-function rewriteLine(
-  line: string,
-  startsInComment: boolean,
-  newTarget: (target: string) => string,
-) {
+function rewriteLine(line: string, startsInComment: boolean, newTarget: NewTarget) {
   let inComment = startsInComment
   let text = ''
   let at = 0
@@ -92,7 +91,8 @@ function rewriteLine(
       const link = line.slice(at + 2, close)
       const end = link.search(/[|#]/)
       const target = (end === -1 ? link : link.slice(0, end)).trim()
-      const replacement = newTarget(target)
+      // The bar before a link's text would end the cell of a table.
+      const replacement = newTarget(target, end === -1 && !/^\s*\|/.test(line))
       if (replacement === target) copyTo(close + 2)
       else {
         text += `[[${replacement}${end === -1 ? '' : link.slice(end)}]]`

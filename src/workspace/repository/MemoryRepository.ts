@@ -3,6 +3,7 @@ import { hostname } from 'node:os'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { KeyedSerialQueue } from '../../shared/KeyedSerialQueue.ts'
 import type {
+  FrontmatterDiagnostic,
   MemoryDocument,
   MemoryKind,
   MemoryMutation,
@@ -38,7 +39,7 @@ import {
 import { MemoryFolder } from './MemoryFolder.ts'
 import { MemoryIndex } from './MemoryIndex.ts'
 import { MutationHistory } from './MutationHistory.ts'
-import { meetingIds, repairMeetingBreadcrumb } from './meetingLine.ts'
+import { repairMeetingBreadcrumb } from './meetingLine.ts'
 import {
   inspectEffects,
   type RollbackOptions,
@@ -156,12 +157,13 @@ export class MemoryRepository {
     return this.#notices.on('changed', listener)
   }
 
-  /** What reading the document found besides, as long as it is still what was read. */
-  inspection(document: MemoryDocument) {
-    const indexed = this.#memory?.index.documents.get(document.path)
-    if (indexed?.revision !== document.revision) return null
-    const diagnostics = this.#memory!.index.diagnostics(indexed)
-    return { diagnostics, meetingIds: meetingIds(indexed.markdown) }
+  /** What is wrong with the front matter of documents, by their paths. */
+  frontmatterProblems() {
+    const { index } = this.#opened()
+    return index.documents.all().flatMap((document): [string, FrontmatterDiagnostic[]][] => {
+      const problems = index.diagnostics(document)
+      return problems.length ? [[document.path, problems]] : []
+    })
   }
 
   async listRelationships(documentId: string) {

@@ -11,11 +11,6 @@ import { unchangedResult } from './MutationHistory.ts'
 import { type OpenMemory, readDocument } from './OpenMemory.ts'
 import { commitTransaction, type TransactionOperation } from './transactions.ts'
 
-/** The meetings whose lines stand in a journal. */
-export function meetingIds(markdown: string) {
-  return Array.from(markdown.matchAll(/<!--\s*meeting:([^\s>]+)\s*-->/g), ([, id]) => id!)
-}
-
 /** Notes a finalized meeting in today's journal, where it is not noted yet. */
 export async function meetingLineOperation(
   memory: OpenMemory,
