@@ -1,6 +1,7 @@
 import type * as z from 'zod'
 import { routineOccurrenceSchema } from '../../src/shared/records/routineOccurrence.ts'
 import { stepReceiptSchema } from '../../src/shared/records/routineProgress.ts'
+import { routinePreferenceSchema } from '../../src/shared/records/routines.ts'
 
 /** A run of the calendar refresh that was due at eight; fields that follow from others are given. */
 export function makeOccurrence(fields: Partial<z.input<typeof routineOccurrenceSchema>> = {}) {
@@ -22,6 +23,23 @@ export function makeOccurrence(fields: Partial<z.input<typeof routineOccurrenceS
     policyVersion: 'policy-1',
     attention: 'none',
     message: '',
+    ...fields,
+  })
+}
+
+/** The user's settings of the calendar refresh, made on the morning of its run. */
+export function makePreference(fields: Partial<z.input<typeof routinePreferenceSchema>> = {}) {
+  return routinePreferenceSchema.parse({
+    schemaVersion: 1,
+    workspaceId: 'workspace-1',
+    routineId: 'calendar-refresh',
+    enabled: true,
+    schedule: { frequency: 'hourly', minute: 5 },
+    runProfile: null,
+    catchUpOnStartup: true,
+    catchUpOnResume: true,
+    initializedAt: '2030-05-01T00:00:00Z',
+    updatedAt: '2030-05-01T00:00:00Z',
     ...fields,
   })
 }

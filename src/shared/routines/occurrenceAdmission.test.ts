@@ -1,22 +1,11 @@
 import { expect, test } from 'vitest'
-import { makeOccurrence } from '../../../test/support/routineRuns.ts'
+import { makeOccurrence, makePreference } from '../../../test/support/routineRuns.ts'
 import type { RoutineOccurrence } from '../records/routineOccurrence.ts'
-import { type RoutinePreference, routinePreferenceSchema } from '../records/routines.ts'
+import type { RoutinePreference } from '../records/routines.ts'
 import { defaultRunProfile } from '../records/runProfiles.ts'
 import { isAutomaticOccurrence, needsReadmission } from './occurrenceAdmission.ts'
 
-const preference = routinePreferenceSchema.parse({
-  schemaVersion: 1,
-  workspaceId: 'workspace-1',
-  routineId: 'calendar-refresh',
-  enabled: true,
-  schedule: { frequency: 'hourly', minute: 5 },
-  runProfile: null,
-  catchUpOnStartup: true,
-  catchUpOnResume: true,
-  initializedAt: '2030-05-01T00:00:00Z',
-  updatedAt: '2030-05-01T00:00:00Z',
-})
+const preference = makePreference()
 const retry = {
   sourceOccurrenceId: 'run-0',
   stepId: 'calendar-refresh',
