@@ -1,10 +1,18 @@
 import type { RoutineStoreOperations } from '../shared/node/routineStore/RoutineStoreOperations.ts'
 import type { RoutineDatabase } from './database/RoutineDatabase.ts'
+import { issueOperations } from './issues/issueOperations.ts'
+import { historyOperations } from './runs/historyOperations.ts'
+import { preferenceOperations } from './runs/preferenceOperations.ts'
+import { runOperations } from './runs/runOperations.ts'
 import { workspaceValueOperations } from './workspaceValueOperations.ts'
 
 /** All operations, each group from its own folder. */
 export function createOperations(database: RoutineDatabase): Partial<RoutineStoreOperations> {
   return {
     ...workspaceValueOperations(database),
+    ...preferenceOperations(database),
+    ...runOperations(database),
+    ...historyOperations(database),
+    ...issueOperations(database),
   }
 }

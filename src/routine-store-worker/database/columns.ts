@@ -1,3 +1,5 @@
+import { ActiveRoutineStates } from '../../shared/records/routines.ts'
+
 /** The columns of a run beside its id and payload, by which runs are found. */
 export const indexedRunColumns = [
   'workspace',
@@ -30,3 +32,6 @@ export function committedColumn(name: (typeof indexedRunColumns)[number]) {
 
 /** When the last failure of an episode was. */
 export const lastFailureAt = jsonField('failures[#-1].at')
+
+/** A condition: the run has not ended. */
+export const isActive = `state IN (${ActiveRoutineStates.map((state) => `'${state}'`).join(', ')})`

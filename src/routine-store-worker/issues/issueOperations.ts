@@ -1,0 +1,59 @@
+import type { RoutineStoreOperations } from '../../shared/node/routineStore/RoutineStoreOperations.ts'
+import type { RoutineIssue } from '../../shared/records/routineOverview.ts'
+import { issueDismissalSchema, type SavedDismissal } from '../../shared/records/routineStorage.ts'
+import { validateIssueDismissal } from '../../shared/routines/issueAttention.ts'
+import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
+import { integrityIssues } from './integrityIssues.ts'
+import { rawIssues } from './savedIssues.ts'
+
+type Operations = Pick<RoutineStoreOperations, 'issues' | 'dismissIssue'>
+
+export function issueOperations(database: RoutineDatabase): Operations {
+  return {
+    issues: (workspaceId) => shownIssues(database, workspaceId),
+
+    dismissIssue(workspaceId, request) {
+      const dismissal = validateIssueDismissal(
+        shownIssues(database, workspaceId),
+        workspaceId,
+        issueDismissalSchema.parse(request),
+      )
+      database.transaction(() => {
+        const saved = database.config(`dismissals:${workspaceId}`) ?? []
+        const others = saved.filter(({ issueId }) => issueId !== dismissal.issueId)
+        database.put(`dismissals:${workspaceId}`, [...others, dismissal])
+      })
+    },
+  }
+}
+
+function shownIssues(database: RoutineDatabase, workspaceId: string) {
+  if (database.config('workspaceId') !== workspaceId) return []
+  const found = rawIssues(database, workspaceId)
+  const damaged = integrityIssues(database, workspaceId)
+  const damagedRuns = new Set(damaged.map(({ occurrenceId }) => occurrenceId))
+  const issues = found.filter(({ occurrenceId }) => !damagedRuns.has(occurrenceId))
+  return applyDismissals(
+    [...issues, ...damaged],
+    database.config(`dismissals:${workspaceId}`) ?? [],
+  )
+}
+
+/** Marks what the user has dismissed. An issue that was seen again since then is a new matter. */
+export function applyDismissals(issues: RoutineIssue[], dismissals: SavedDismissal[]) {
+  return issues.map((issue): RoutineIssue => {
+    const matching = dismissals.filter(
+      ({ workspaceId, issueId, occurrenceId, lastSeenAt, targetIds }) =>
+        workspaceId === issue.workspaceId &&
+        issueId === issue.id &&
+        occurrenceId === issue.occurrenceId &&
+        lastSeenAt === issue.lastSeenAt &&
+        targetIds.every((id) => issue.targetIds.includes(id)),
+    )
+    const dismissedTargetIds = [...new Set(matching.flatMap(({ targetIds }) => targetIds))]
+    const dismissed = issue.targetIds.length
+      ? issue.targetIds.every((id) => dismissedTargetIds.includes(id))
+      : matching.some(({ targetIds }) => !targetIds.length)
+    return { ...issue, dismissed, dismissedTargetIds }
+  })
+}

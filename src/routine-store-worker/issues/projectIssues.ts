@@ -1,0 +1,50 @@
+import { compareTexts } from '../../shared/compareTexts.ts'
+import { parseJson } from '../../shared/parseJson.ts'
+import { routineIssueSchema } from '../../shared/records/routineOverview.ts'
+import { type IssueRetirement, issueRetirementSchema } from '../../shared/records/routineStorage.ts'
+import { buildRoutineIssues } from '../../shared/routines/buildRoutineIssues.ts'
+import { isActiveOccurrence } from '../../shared/routines/occurrenceAdmission.ts'
+import { isActive } from '../database/columns.ts'
+import { committedRuns, type RoutineDatabase } from '../database/RoutineDatabase.ts'
+import { applySettlements, settlementsFor } from './settlements.ts'
+
+/** The notices of a workspace as its runs tell them now, and the runs that were looked at. */
+export function projectIssues(database: RoutineDatabase, workspaceId: string) {
+  const runs = relevantRuns(database, workspaceId)
+  const found = buildRoutineIssues(
+    runs.map(({ run }) => run),
+    workspaceId,
+    readRetirements(database, workspaceId),
+  )
+  const issues = applySettlements(found, settlementsFor(database, found))
+    .map((issue) => routineIssueSchema.parse(issue))
+    .sort((a, b) => compareTexts(a.id, b.id))
+  return { issues, runs }
+}
+
+/** The runs that an issue rests on, which are marked as hot, and those that have not ended. */
+export function relevantRuns(database: RoutineDatabase, workspaceId: string) {
+  // One query for each index: joined by OR, SQLite reads every run.
+  const queries = ['runs', committedRuns].flatMap((table) => [
+    `SELECT id FROM ${table} WHERE workspace = @workspaceId AND hot = 1`,
+    `SELECT id FROM ${table} WHERE workspace = @workspaceId AND excluded = 0 AND ${isActive}`,
+  ])
+  const ids = database.sql.prepare(queries.join(' UNION ')).pluck().all({ workspaceId }) as string[]
+  return database
+    .readRuns(ids)
+    .filter(
+      ({ row, run }) =>
+        run.workspaceId === workspaceId &&
+        row.excluded === 0 &&
+        (row.hot === 1 || isActiveOccurrence(run)),
+    )
+}
+
+/** A garbled retirement is passed over: a notice that returns does less harm than runs unsaved. */
+function readRetirements(database: RoutineDatabase, workspaceId: string): IssueRetirement[] {
+  const texts = database.sql
+    .prepare('SELECT payload FROM issue_retirements WHERE workspace = ?')
+    .pluck()
+    .all(workspaceId) as string[]
+  return texts.flatMap((text) => issueRetirementSchema.safeParse(parseJson(text)).data ?? [])
+}
