@@ -28,11 +28,8 @@ export interface AuthorizationChange {
  * failure concerns only the notice or run at hand, unless it says that the store can't save.
  */
 export interface RoutineRecovery {
-  /** What a waiting run depends on and has to wait for; with `runtimeOnly`, just its AI counts. */
-  beforeDispatch(
-    occurrence: RoutineOccurrence,
-    options?: { runtimeOnly?: boolean },
-  ): Promise<DependencyWait | null>
+  /** What a waiting run depends on and has to wait for, since it fails at the moment. */
+  beforeDispatch(occurrence: RoutineOccurrence): Promise<DependencyWait | null>
   /**
    * Checks what a run waits for, when a check is due, with whichever work found the failure: its
    * routine may be paused while others wait. Answers whether it checked.
