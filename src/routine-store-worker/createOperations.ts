@@ -4,6 +4,8 @@ import { issueOperations } from './issues/issueOperations.ts'
 import { historyOperations } from './runs/historyOperations.ts'
 import { preferenceOperations } from './runs/preferenceOperations.ts'
 import { runOperations } from './runs/runOperations.ts'
+import { supervisionOperations } from './work/supervisionOperations.ts'
+import { workOperations } from './work/workOperations.ts'
 import { workspaceValueOperations } from './workspaceValueOperations.ts'
 
 /** All operations, each group from its own folder. */
@@ -14,5 +16,7 @@ export function createOperations(database: RoutineDatabase): Partial<RoutineStor
     ...runOperations(database),
     ...historyOperations(database),
     ...issueOperations(database),
+    ...workOperations(database),
+    ...supervisionOperations(database),
   }
 }

@@ -1,5 +1,7 @@
+import { hasEnded } from '../../shared/node/supervision/workRecord.ts'
 import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
-import { listByDependency } from './listByDependency.ts'
+import { findRecords } from './findRecords.ts'
+import { linkedWorks } from './linkedWorks.ts'
 
 /** Ends the works of a run that was cancelled or forgotten, and what only they waited for. */
 export function stopLinkedWork(
@@ -12,8 +14,9 @@ export function stopLinkedWork(
   const settledAt = new Date(settledTime).toISOString()
   const dependencies = new Set<string>()
   // A damaged work stays fenced: it must not keep the user from stopping the others.
-  for (const work of supervision.readMany('work', linkedWorkIds(database, occurrenceId))) {
-    if (['cancelled', 'superseded', 'complete'].includes(work.state)) continue
+  const workspaceId = database.config('workspaceId') ?? ''
+  for (const work of linkedWorks(database, workspaceId, occurrenceId)) {
+    if (hasEnded(work)) continue
     const { id, generation, revision } = work
     supervision.save('work', {
       ...work,
@@ -35,24 +38,13 @@ export function stopLinkedWork(
   for (const dependencyKey of dependencies) endIncident(database, dependencyKey, settledAt)
 }
 
-/** The works of a run that have a live record, in the order of their ids. */
-export function linkedWorkIds(database: RoutineDatabase, occurrenceId: string) {
-  return database.sql
-    .prepare(
-      `SELECT DISTINCT work_id FROM work_links WHERE occurrence_id = ? AND EXISTS
-        (SELECT 1 FROM supervision WHERE kind = 'work' AND id = work_id) ORDER BY work_id`,
-    )
-    .pluck()
-    .all(occurrenceId) as string[]
-}
-
 function endIncident(database: RoutineDatabase, dependencyKey: string, settledAt: string) {
   const { supervision } = database
-  const isOpen = listByDependency(database, 'episode', dependencyKey).some(
+  const isOpen = findRecords(database, 'episode', { dependencyKey }).some(
     ({ state }) => state !== 'resolved' && state !== 'cancelled',
   )
   if (isOpen) return
-  for (const incident of listByDependency(database, 'incident', dependencyKey)) {
+  for (const incident of findRecords(database, 'incident', { dependencyKey })) {
     if (incident.state === 'resolved' || incident.state === 'obsolete') continue
     supervision.save('incident', {
       ...incident,

@@ -37,6 +37,25 @@ export function mergeAcquisitionScope(
   return merged
 }
 
+/** What two works of the same scope have found of its accounts, taken together. */
+export function uniteAcquisitionScopes(first: AcquisitionScope, second: AcquisitionScope) {
+  if (JSON.stringify(first) === JSON.stringify(second)) return first
+  if (first.resource !== second.resource) throw scopeChanged()
+  const known = byId(first)
+  const resolvedAccounts = [
+    ...(first.resolvedAccounts ?? []),
+    ...(second.resolvedAccounts ?? []).filter(({ accountId }) => !known.has(accountId)),
+  ]
+  const united = acquisitionScopeSchema.parse({
+    ...first,
+    ...(resolvedAccounts.length > 0 && { resolvedAccounts }),
+    ...((first.discoveryResolved ?? second.discoveryResolved) && { discoveryResolved: true }),
+  })
+  assertAcquisitionScopeChange(first, united)
+  assertAcquisitionScopeChange(second, united)
+  return united
+}
+
 /** Refuses every change of an admitted scope but the finding of accounts that it was looking for. */
 export function assertAcquisitionScopeChange(
   admitted: AcquisitionScope,

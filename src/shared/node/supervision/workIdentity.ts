@@ -1,5 +1,6 @@
 import * as z from 'zod'
 import type { RoutineOccurrence } from '../../records/routineOccurrence.ts'
+import type { RunProfile } from '../../records/runProfiles.ts'
 import { countSchema } from '../../records/scalars.ts'
 import { canGoOn, type WorkRecord } from './workRecord.ts'
 
@@ -24,6 +25,19 @@ export function sameWorkIdentity(a: WorkRecord, b: WorkRecord) {
 /** As `sameWorkIdentity`, for the same external account too. */
 export function sameAccountWorkIdentity(a: WorkRecord, b: WorkRecord) {
   return sameWorkIdentity(a, b) && a.accountKey === b.accountKey
+}
+
+/** Whether a work runs through the AI account that its run asks for. */
+export function usesRunProfile(
+  { providerId, expectedRevisions }: WorkRecord,
+  { providerId: requested, connectionId = '', accountScope = '' }: RunProfile,
+) {
+  const { runtimeConnection = '', runtimeAccount = '' } = expectedRevisions
+  return (
+    providerId === requested &&
+    runtimeConnection === connectionId &&
+    runtimeAccount === accountScope
+  )
 }
 
 /** Whether a work is the one that an origin names, admitted for the run itself. */

@@ -72,6 +72,11 @@ export function canGoOn({ state }: Pick<WorkRecord, 'state'>) {
   return state === 'pending' || state === 'active' || state === 'waiting'
 }
 
+/** Whether a work will never go on. */
+export function hasEnded({ state }: Pick<WorkRecord, 'state'>) {
+  return state === 'complete' || state === 'cancelled' || state === 'superseded'
+}
+
 /** Whether a completed work must be kept because something of it can still be undone. */
 export function completionRetentionPin(work: WorkRecord) {
   const { expectedRevisions, effectSummary, checkpoint, retentionPinned } = work
