@@ -24,19 +24,20 @@ test.each([
   expect(isNonRetryableFailure(error)).toBe(isFinal)
 })
 
-test('steps are tried again as long as that may help and there is time', () => {
+test('steps are tried again as long as that may help and there is time', async () => {
   const plan = { evidenceRevision: 'mail', implementationRevision: 'repair-1' }
   const budget = { deadlineAt: inSeconds(91), retries: new RetryAllowance(3) }
   expect(hasTimeForStage(budget, 'repair')).toBe(false)
   expect(hasTimeForStage({ ...budget, deadlineAt: inSeconds(93) }, 'repair')).toBe(true)
-  const claim = (asked?: typeof plan) => () => claimRetryOrYield(budget, undefined, asked)
+  const claim = (asked?: typeof plan) => claimRetryOrYield(budget, undefined, asked)
   const spent = 'The retry allowance was reached.'
-  claim(plan)()
-  claim(plan)()
-  expect(claim(plan)).toThrow(spent)
-  claim({ ...plan, evidenceRevision: 'other' })()
-  expect(claim()).toThrow(spent)
-  expect(() => claimRetryOrYield({ ...budget, deadlineAt: 0 })).toThrow('in a fresh dispatch')
+  await claim(plan)
+  await claim(plan)
+  await expect(claim(plan)).rejects.toThrow(spent)
+  await claim({ ...plan, evidenceRevision: 'other' })
+  await expect(claim()).rejects.toThrow(spent)
+  const late = claimRetryOrYield({ ...budget, deadlineAt: 0 })
+  await expect(late).rejects.toThrow('in a fresh dispatch')
 })
 
 test.each([

@@ -1,5 +1,5 @@
 import { RoutineStageError } from '../RoutineStageError.ts'
-import type { AiPlan, RetryAllowance } from './RetryAllowance.ts'
+import type { AiPlan } from './RetryAllowance.ts'
 
 const seconds = 1000
 
@@ -14,18 +14,23 @@ export const AgentRunBudgets = {
   repair: { timeoutMs: 90 * seconds, maxTurns: 4 },
 }
 
+/** Allows each retry, or fails; supervised work asks the books of its recovery first. */
+export interface StageRetries {
+  claim(plan?: AiPlan): void | Promise<void>
+}
+
 /** What the stages of one routine run have together. */
 export interface StageBudget {
   /** In milliseconds since the epoch. */
   deadlineAt: number
-  retries: RetryAllowance
+  retries: StageRetries
 }
 
 /** What a stage needs besides its own time, to save what it found. */
 const marginMs = 2 * seconds
 
 export function hasTimeForStage(
-  budget: StageBudget | undefined,
+  budget: Pick<StageBudget, 'deadlineAt'> | undefined,
   stage: keyof typeof AgentRunBudgets,
 ) {
   if (!budget) return true
@@ -37,11 +42,11 @@ export function remainingTime(budgetMs: number, deadlineAt = Number.POSITIVE_INF
 }
 
 /** Before a step is tried again. Fails when that should rather happen in the next run. */
-export function claimRetryOrYield(budget?: StageBudget, signal?: AbortSignal, plan?: AiPlan) {
+export async function claimRetryOrYield(budget?: StageBudget, signal?: AbortSignal, plan?: AiPlan) {
   signal?.throwIfAborted()
   if (!budget) return
   if (budget.deadlineAt <= Date.now()) {
     throw new RoutineStageError('budget-reached', 'Saved work will continue in a fresh dispatch.')
   }
-  budget.retries.claim(plan)
+  await budget.retries.claim(plan)
 }

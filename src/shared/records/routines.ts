@@ -27,6 +27,15 @@ export function isMemoryReview(routineId: RoutineId | undefined) {
   return routineId === 'memory-reconcile-weekly' || routineId === 'memory-review-monthly'
 }
 
+/** Whether a routine changes documents of the memory: each change is then written down with its work. */
+export function changesMemory(routineId: RoutineId) {
+  return (
+    routineId.startsWith('memory-') ||
+    routineId === 'task-capture' ||
+    routineId === 'working-picture'
+  )
+}
+
 /** The states of a run that has not ended yet; every other state is final. */
 export const ActiveRoutineStates = [
   'queued',

@@ -81,6 +81,15 @@ function interruptedRunReceipt(
   })
 }
 
+/**
+ * The receipts of a run after a turn: steps that the turn has not done anew keep theirs, since without
+ * them all that earlier turns have changed would count as unproved.
+ */
+export function withEarlierReceipts(earlier: StepReceipt[], written: StepReceipt[]) {
+  const steps = new Set(written.map(({ stepId }) => stepId))
+  return [...earlier.filter(({ stepId }) => !steps.has(stepId)), ...written]
+}
+
 /** What a step completed for good: a target may be complete in one respect and failed in another. */
 export function settledTargets({ completedTargetIds, failedTargetIds }: StepReceipt) {
   const failed = new Set(failedTargetIds)

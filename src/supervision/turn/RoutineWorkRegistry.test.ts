@@ -1,0 +1,114 @@
+import { expect, test } from 'vitest'
+import { openRoutineStore } from '../../../test/support/openRoutineStore.ts'
+import { makeOccurrence, makeStepReceipt } from '../../../test/support/routineRuns.ts'
+import { TestClock } from '../../../test/support/TestClock.ts'
+import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
+import { beginDispatchTurn } from '../../shared/routines/dispatchTurns.ts'
+import { RoutineWorkRegistry } from './RoutineWorkRegistry.ts'
+import type { ClaimVerdict } from './TurnContext.ts'
+
+const clock = new TestClock()
+const tidy = makeOccurrence({ routineIds: ['memory-tidy-daily'], state: 'running' })
+
+async function openRegistry(verdict?: Partial<ClaimVerdict>) {
+  const { store } = await openRoutineStore()
+  const verifier = verdict && {
+    capture: async () => ({ seen: 'before' }),
+    verify: async () => ({
+      status: 'verified' as const,
+      evidenceRevision: 'now',
+      verifiedTargetIds: [],
+      ...verdict,
+    }),
+  }
+  const registry = new RoutineWorkRegistry({ store, clock, buildVersion: '1:a', verifier })
+  const workOf = async ({ workspaceId, occurrenceId }: RoutineOccurrence) =>
+    (await store.workForOccurrence(workspaceId, occurrenceId))[0]!
+  return { store, registry, workOf }
+}
+
+test('each turn takes the work over, and what an earlier one left running saves nothing', async () => {
+  const { registry, workOf } = await openRegistry({})
+  const first = beginDispatchTurn(tidy, clock.now())
+  let isWanted = true
+  const late = await registry.withExecutionScope(
+    async () => {
+      await registry.admit(first)
+      return { journal: registry.journal(first), retries: registry.retryBudget(first) }
+    },
+    () => isWanted,
+  )
+  const admitted = await workOf(first)
+  expect(admitted).toMatchObject({
+    providerId: 'workspace',
+    effect: 'reversible-local',
+    expectedRevisions: { memoryJournal: '1', runtimeAccount: '', build: '1:a', seen: 'before' },
+    checkpoint: { dispatchTurn: 1, outputCaptured: true },
+  })
+  await expect(late.journal.assertCurrent()).rejects.toThrow('This routine execution has ended.')
+
+  const second = beginDispatchTurn(first, clock.now())
+  await registry.withExecutionScope(
+    async () => {
+      await registry.admit(second)
+      const journal = registry.journal(second)
+      await journal.assertCurrent()
+      expect(await workOf(second)).toMatchObject({ id: admitted.id, revision: 1 })
+      isWanted = false
+      await expect(journal.assertCurrent()).rejects.toThrow('has ended')
+      await expect(registry.recordAttempt(second)).rejects.toThrow('has ended')
+    },
+    () => isWanted,
+  )
+  expect(registry.executionIsCurrent()).toBe(true)
+})
+
+test.each([
+  {
+    name: 'verified',
+    verdict: {},
+    receipt: { outcome: 'completed', completedTargetIds: ['a', 'b'] },
+    work: { state: 'waiting', stage: 'verification', generation: 0 },
+  },
+  {
+    name: 'not proved for one target',
+    verdict: { status: 'needs-recovery', verifiedTargetIds: ['a'] },
+    receipt: {
+      outcome: 'partial',
+      completedTargetIds: ['a'],
+      failedTargetIds: ['b'],
+      retryable: true,
+    },
+    work: { state: 'waiting', stage: 'verification', generation: 0 },
+  },
+  {
+    name: 'changed in an unknown way',
+    verdict: { status: 'uncertain-effects' },
+    receipt: { outcome: 'partial', failedTargetIds: ['a', 'b'], retryable: false },
+    work: { state: 'reconcile', generation: 0 },
+  },
+  {
+    name: 'overtaken by the user',
+    verdict: { status: 'superseded' },
+    receipt: { outcome: 'skipped', completedTargetIds: [], problem: null },
+    work: { state: 'superseded', generation: 1 },
+  },
+] as const)('the results of a run are $name', async ({ verdict, receipt, work }) => {
+  const { registry, workOf } = await openRegistry({
+    ...verdict,
+    verifiedTargetIds: [...(verdict.verifiedTargetIds ?? [])],
+  })
+  const run = beginDispatchTurn(tidy, clock.now())
+  await registry.withExecutionScope(async () => {
+    await registry.admit(run)
+    const verified = await registry.verifyAttempt({
+      ...run,
+      state: 'completed',
+      stepReceipts: [makeStepReceipt('memory-tidy-daily', { completedTargetIds: ['a', 'b'] })],
+    })
+    expect(verified.stepReceipts).toMatchObject([receipt])
+    expect(verified.state).toBe(receipt.outcome === 'partial' ? 'partial' : 'completed')
+    await registry.recordAttempt(verified)
+  })
+  expect(await workOf(run)).toMatchObject(work)
+})

@@ -1,0 +1,21 @@
+import { ProductError } from '../../shared/errors/ProductError.ts'
+import type { WorkRecord } from '../../shared/node/supervision/workRecord.ts'
+import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
+import { routineOfStep } from '../../shared/routines/stepReceipts.ts'
+
+/** The works that were admitted for runs themselves, not for failures that a run makes good. */
+export function rootWorks(works: WorkRecord[]) {
+  return works.filter(({ checkpoint }) => checkpoint.recoveryTarget === undefined)
+}
+
+/** The run's own work to which a step belongs. */
+export function workOfStep(run: RoutineOccurrence, works: WorkRecord[], stepId?: string) {
+  const routineId = routineOfStep(run, stepId)
+  return rootWorks(works).find((work) => work.routineId === routineId)
+}
+
+/** Refuses a work that another turn of the run has taken over. */
+export function assertSameTurn({ checkpoint }: WorkRecord, { dispatch }: RoutineOccurrence) {
+  if ((checkpoint.dispatchTurn ?? 0) === (dispatch?.turn ?? 0)) return
+  throw new ProductError('cancelled', 'This routine dispatch has ended.')
+}
