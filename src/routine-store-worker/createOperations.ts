@@ -1,6 +1,7 @@
 import type { RoutineStoreOperations } from '../shared/node/routineStore/RoutineStoreOperations.ts'
 import type { RoutineDatabase } from './database/RoutineDatabase.ts'
 import { issueOperations } from './issues/issueOperations.ts'
+import { admissionOperations } from './runs/admissionOperations.ts'
 import { historyOperations } from './runs/historyOperations.ts'
 import { preferenceOperations } from './runs/preferenceOperations.ts'
 import { runOperations } from './runs/runOperations.ts'
@@ -14,6 +15,7 @@ export function createOperations(database: RoutineDatabase): Partial<RoutineStor
     ...workspaceValueOperations(database),
     ...preferenceOperations(database),
     ...runOperations(database),
+    ...admissionOperations(database),
     ...historyOperations(database),
     ...issueOperations(database),
     ...workOperations(database),

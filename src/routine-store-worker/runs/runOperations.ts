@@ -5,12 +5,19 @@ import { isActiveOccurrence } from '../../shared/routines/occurrenceAdmission.ts
 import { normalizeDecisionOnlyPartial } from '../../shared/routines/stepReceipts.ts'
 import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
 import { activeRuns } from './activeRuns.ts'
+import { interruptDispatch } from './interruptDispatch.ts'
+import { resetTracking } from './resetTracking.ts'
 import { headTime, type ResultOrder, readResultHeads } from './resultHeads.ts'
 import { saveOccurrence } from './saveOccurrence.ts'
 
 type Operations = Pick<
   RoutineStoreOperations,
-  'occurrence' | 'recordOccurrence' | 'activeOccurrences' | 'latestResults'
+  | 'occurrence'
+  | 'recordOccurrence'
+  | 'activeOccurrences'
+  | 'latestResults'
+  | 'interruptDispatch'
+  | 'resetTracking'
 >
 
 export function runOperations(database: RoutineDatabase): Operations {
@@ -33,6 +40,9 @@ export function runOperations(database: RoutineDatabase): Operations {
       ),
 
     latestResults: (order = 'result') => latestResults(database, order),
+    interruptDispatch: (interruption) => interruptDispatch(database, interruption),
+    resetTracking: (workspaceId, resetAt, keptOccurrenceIds) =>
+      resetTracking(database, workspaceId, resetAt, keptOccurrenceIds),
   }
 }
 

@@ -49,3 +49,14 @@ export function addLink(
   const sql = 'INSERT OR IGNORE INTO work_links VALUES (?, ?, ?)'
   return database.sql.prepare(sql).run(workspaceId, occurrenceId, workId).changes > 0
 }
+
+/** Whether a run has a work that can't be proven, as reading them has shown. */
+export function hasFencedWork(
+  database: RoutineDatabase,
+  workspaceId: string,
+  occurrenceId: string,
+) {
+  const sql = `SELECT 1 FROM work_links JOIN quarantine ON kind = 'work' AND id = work_id
+    WHERE workspace = ? AND occurrence_id = ?`
+  return database.sql.prepare(sql).get(workspaceId, occurrenceId) !== undefined
+}

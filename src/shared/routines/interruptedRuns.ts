@@ -69,7 +69,7 @@ export function reconcileInterruptedOccurrence(
     const receipts = occurrence.stepReceipts.filter(
       ({ stepId }) => routineOfStep(occurrence, stepId) === routineId,
     )
-    return isProven(occurrence, routineId, receipts)
+    return isRoutineProven(occurrence, routineId, receipts)
       ? []
       : [unverifiedReceipt(occurrence, routineId, receipts, now)]
   })
@@ -84,7 +84,8 @@ export function reconcileInterruptedOccurrence(
   }
 }
 
-function isProven(
+/** Whether the receipts of a routine prove that it has done all its work. */
+export function isRoutineProven(
   { generation = 0 }: RoutineOccurrence,
   routineId: RoutineId,
   receipts: StepReceipt[],
@@ -143,7 +144,7 @@ function recovered(occurrence: RoutineOccurrence, now: Date): RoutineOccurrence 
   }
 }
 
-function replaceReceipts(receipts: StepReceipt[], replacements: StepReceipt[]) {
+export function replaceReceipts(receipts: StepReceipt[], replacements: StepReceipt[]) {
   const replaced = new Set(replacements.map(({ stepId }) => stepId))
   return [...receipts.filter(({ stepId }) => !replaced.has(stepId)), ...replacements]
 }
