@@ -1,5 +1,6 @@
 import type { RoutineStoreOperations } from '../shared/node/routineStore/RoutineStoreOperations.ts'
 import type { RoutineDatabase } from './database/RoutineDatabase.ts'
+import { effectOperations } from './effects/effectOperations.ts'
 import { issueOperations } from './issues/issueOperations.ts'
 import { admissionOperations } from './runs/admissionOperations.ts'
 import { historyOperations } from './runs/historyOperations.ts'
@@ -20,5 +21,6 @@ export function createOperations(database: RoutineDatabase): Partial<RoutineStor
     ...issueOperations(database),
     ...workOperations(database),
     ...supervisionOperations(database),
+    ...effectOperations(database),
   }
 }

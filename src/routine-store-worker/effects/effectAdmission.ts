@@ -40,8 +40,25 @@ export function assertEffectAdmission(
   }
 }
 
+/**
+ * Whether a change is made by the recovery that has taken the work for itself; it may give the work
+ * back with its last change.
+ */
+export function holdsEffectLease(stored: WorkRecord, next: WorkRecord) {
+  const { effectLease, effectLeaseUntil } = next.checkpoint
+  const isReleased = !effectLease && !effectLeaseUntil
+  return (
+    stored.effect === 'reversible-local' &&
+    stored.state === 'reconcile' &&
+    next.state === 'reconcile' &&
+    isSameTurn(stored, next) &&
+    typeof stored.checkpoint.effectLease === 'string' &&
+    (effectLease === stored.checkpoint.effectLease || isReleased)
+  )
+}
+
 /** An interruption gives a work another token and epoch: whoever still has the old ones is late. */
-export function isSameTurn(stored: WorkRecord, next: WorkRecord) {
+function isSameTurn(stored: WorkRecord, next: WorkRecord) {
   return (
     stored.generation === next.generation &&
     stored.checkpoint.effectEpoch === next.checkpoint.effectEpoch &&

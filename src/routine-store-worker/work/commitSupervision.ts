@@ -25,6 +25,7 @@ import { countSchema, hexDigestSchema } from '../../shared/records/scalars.ts'
 import { isActiveOccurrence } from '../../shared/routines/occurrenceAdmission.ts'
 import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
 import { assertEffectAdmission } from '../effects/effectAdmission.ts'
+import { assertEffectParts, hasEffectParts, recordEffects } from '../effects/recordEffects.ts'
 import { saveOccurrence } from '../runs/saveOccurrence.ts'
 import { assertAcquisitionScopesKept, assertRuntimeBindingKept, isSameScope } from './workGuards.ts'
 
@@ -41,9 +42,7 @@ interface Records {
  * caller has read has changed since: it must read again and decide anew.
  */
 export function commitSupervision(database: RoutineDatabase, commit: SupervisionCommit): boolean {
-  if (commit.effectChange || commit.effectReceipts || commit.effectPlans) {
-    throw new TypeError('The routine store records no effects yet.')
-  }
+  assertEffectParts(commit)
   const records = parseRecords(commit)
   const guards = parseRevisionGuards(commit)
   assertDemandGuards(commit)
@@ -60,12 +59,14 @@ export function commitSupervision(database: RoutineDatabase, commit: Supervision
       return database.supervision.revisionOf(kind, id) === revision
     })
     if (!isCurrent || !followsRevisions(database, commit, records)) return false
-    if (work && !isNextOfStored(database, work)) return false
+    const admitted = work && followStored(database, work, commit)
+    if (admitted === null) return false
     if (episode && !isOfCurrentWork(database, episode, work)) return false
 
     bindOneWorkspace(database, [work, episode, incident, ...guarded])
     if (prioritized) saveOccurrence(database, prioritized)
-    if (work) database.supervision.save('work', work)
+    admitted?.save()
+    if (admitted) database.supervision.save('work', admitted.work)
     if (episode) database.supervision.save('episode', episode)
     if (incident) database.supervision.save('incident', incident)
     return true
@@ -144,25 +145,28 @@ function followsRevisions(
   })
 }
 
-/** Whether a work may follow its stored state; throws when it would change what was admitted. */
-function isNextOfStored(database: RoutineDatabase, work: WorkRecord) {
+/**
+ * The work as it may follow its stored state, with its recorded effects; null when the stored one has
+ * gone another way. Throws when the commit would change what was admitted.
+ */
+function followStored(database: RoutineDatabase, work: WorkRecord, commit: SupervisionCommit) {
   const stored = database.supervision.read('work', work.id)
   if (!stored) {
     assertRuntimeBindingKept({}, work.checkpoint)
-    if (work.effectSummary.count > 0) {
+    if (hasEffectParts(commit) || work.effectSummary.count > 0) {
       throw new ProductError('cancelled', 'Routine mutation admission is unavailable.')
     }
-    return true
+    return { work, save() {} }
   }
   const isStale =
     (hasEnded(stored) && work.state !== stored.state) ||
     stored.generation > work.generation ||
     (stored.generation === work.generation && !isSameScope(stored, work))
-  if (isStale) return false
-  assertEffectAdmission(stored, work)
+  if (isStale) return null
+  assertEffectAdmission(stored, work, commit.effectChange)
   assertAcquisitionScopesKept(stored.checkpoint, work.checkpoint)
   assertRuntimeBindingKept(stored.checkpoint, work.checkpoint)
-  return true
+  return recordEffects(database, stored, work, commit)
 }
 
 function isOfCurrentWork(

@@ -87,20 +87,23 @@ function summarize(
 ): EffectSummary {
   const summary = { ...effectSummary }
   for (const [before, after] of changes) {
-    summary.count += before ? 0 : 1
-    summary.unsettled += Number(isUnsettled(after.effect)) - Number(isUnsettled(before?.effect))
-    summary.undoable += Number(isUndoable(after)) - Number(isUndoable(before))
+    countEffect(summary, after, 1)
+    if (before) countEffect(summary, before, -1)
   }
   if (!effectSummarySchema.safeParse(summary).success) throw inconsistentEvidence()
   return summary
 }
 
-function isUnsettled(effect: RoutineEffect | undefined) {
-  return effect?.phase === 'prepared' || effect?.phase === 'committed'
+/** Adds an effect to the counts over a work's effects, or takes it out. */
+export function countEffect(summary: EffectSummary, record: EffectIntent, sign: 1 | -1) {
+  const isUndoable = record.retainUndo && record.effect.mutation.undoToken !== null
+  summary.count += sign
+  summary.unsettled += isUnsettled(record.effect) ? sign : 0
+  summary.undoable += isUndoable ? sign : 0
 }
 
-function isUndoable(record: EffectIntent | null) {
-  return record?.retainUndo === true && record.effect.mutation.undoToken !== null
+function isUnsettled({ phase }: RoutineEffect) {
+  return phase === 'prepared' || phase === 'committed'
 }
 
 function inconsistentEvidence() {

@@ -1,5 +1,6 @@
 import * as z from 'zod'
 import { memoryMutationSchema } from '../../memory/memoryDocument.ts'
+import { checkpointProofReferenceSchema } from '../../records/routineProgress.ts'
 import { countSchema, hexDigestSchema } from '../../records/scalars.ts'
 import { sha256Hex } from '../sha256Hex.ts'
 import { effectIntentSchema, routineEffectSchema } from './workEffects.ts'
@@ -15,11 +16,50 @@ export const effectReceiptSchema = z.object({
 })
 export type EffectReceipt = z.infer<typeof effectReceiptSchema>
 
+/** Where the search for receipts of a work's effects stands, as its checkpoint keeps it. */
+export const receiptScanCursorSchema = z.object({
+  basis: hexDigestSchema,
+  /** The place of the current receipt among those that are searched. */
+  receipt: countSchema,
+  /** The earlier proof of that receipt that is searched instead. */
+  reference: checkpointProofReferenceSchema.nullable(),
+  stage: z.enum(['mutations', 'repairs', 'actions']),
+  index: countSchema,
+  repairMutation: countSchema,
+  complete: z.boolean(),
+})
+export type ReceiptScanCursor = z.infer<typeof receiptScanCursorSchema>
+
 type ReceiptKey = Pick<EffectReceipt, 'workId' | 'generation' | 'basis'> & { mutationId: string }
 
 export function effectReceiptId({ workId, generation, basis, mutationId }: ReceiptKey) {
   return sha256Hex(JSON.stringify([workId, generation, basis, mutationId]))
 }
+
+/** Where the recovery of a work's effects stands, as its checkpoint keeps it. */
+export const canonicalRecoveryPlanSchema = z.object({
+  generation: countSchema,
+  basis: hexDigestSchema,
+  mode: z.enum(['retain', 'rollback']),
+  phase: z.enum(['inspect', 'verify', 'confirm', 'undo', 'settle', 'complete']),
+  /** The last effect that the current pass has handled. */
+  cursor: countSchema,
+  /** Undoing goes backwards: the effects below are still to do. */
+  undoBefore: z.int().min(1),
+  count: countSchema,
+  selected: countSchema,
+  applied: countSchema,
+  rolled: countSchema,
+  disposition: z.enum(['reconciled', 'rolled-back', 'superseded']),
+  /** Of everything observed so far. */
+  digest: hexDigestSchema,
+  rollbackIds: z.array(z.string()).max(64),
+  /** The undo that was prepared and is not proven yet. */
+  pending: z
+    .object({ sequence: z.int().min(1), attempt: z.int().min(1), mutationId: z.string() })
+    .nullable(),
+})
+export type CanonicalRecoveryPlan = z.infer<typeof canonicalRecoveryPlanSchema>
 
 /** What recovery knows of one document that a work has changed. */
 const documentRecoverySchema = z.object({

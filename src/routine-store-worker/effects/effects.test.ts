@@ -1,0 +1,208 @@
+import { expect, test } from 'vitest'
+import { openRoutineStore } from '../../../test/support/openRoutineStore.ts'
+import { makeOccurrence } from '../../../test/support/routineRuns.ts'
+import { makeWork } from '../../../test/support/supervisedWork.ts'
+import type { SupervisionCommit } from '../../shared/node/routineStore/supervisionCommit.ts'
+import type {
+  CanonicalRecoveryPlan,
+  CanonicalRecoveryRecord,
+  ReceiptScanCursor,
+} from '../../shared/node/supervision/effectRecovery.ts'
+import { routineEffectSchema } from '../../shared/node/supervision/workEffects.ts'
+import type { WorkRecord } from '../../shared/node/supervision/workRecord.ts'
+import { pruneEvidence } from '../proofs/pruneEvidence.ts'
+import { restoredEffects } from './restoredEffects.ts'
+
+const hex = (digit: string) => digit.repeat(64)
+const basis = hex('b')
+const run = makeOccurrence({ routineIds: ['task-capture'], state: 'running' })
+const admitted = makeWork({
+  generation: 0,
+  checkpoint: { occurrenceId: run.occurrenceId, dispatchTurn: 0, executionToken: 'turn-0' },
+})
+
+const makeEffect = (name: string, fields: object = {}) =>
+  routineEffectSchema.parse({
+    operation: 'write',
+    beforePath: 'Tasks/a.md',
+    afterPath: 'Tasks/a.md',
+    phase: 'prepared',
+    mutation: {
+      schemaVersion: 1,
+      mutationId: name,
+      documentId: 'document-1',
+      beforeRevision: hex('0'),
+      afterRevision: hex('1'),
+      affectedPaths: ['Tasks/a.md'],
+      undoToken: `undo-${name}`,
+      occurredAt: '2030-05-01T08:00:00.000Z',
+      ...fields,
+    },
+  })
+
+/** A run's work in the store, and a way to change it as its owner does. */
+async function openWithWork(path?: string) {
+  const open = await openRoutineStore(path)
+  const { store } = open
+  if (!path) await store.admitWork(run, [admitted])
+  const read = async () => (await store.readSupervision('work', admitted.id)) as WorkRecord
+  const commit = async (
+    parts: Partial<SupervisionCommit>,
+    fields: Partial<WorkRecord> = {},
+    checkpoint: object = {},
+  ) => {
+    const work = await read()
+    const { revision } = work
+    return store.commitSupervision({
+      work: {
+        ...work,
+        ...fields,
+        revision: revision + 1,
+        checkpoint: { ...work.checkpoint, ...checkpoint },
+      },
+      expectedRevisions: { [`work:${work.id}`]: revision },
+      ...parts,
+    })
+  }
+  return { ...open, read, commit }
+}
+
+const prepare = (name: string) => ({
+  effectChange: { action: 'prepare' as const, effect: makeEffect(name) },
+})
+const readerOf = ({ id, generation, revision }: WorkRecord) => ({
+  workId: id,
+  generation,
+  revision,
+})
+
+test('effects are counted with their work, and read in pages while it stays the same', async () => {
+  const { store, read, commit } = await openWithWork()
+  for (const name of ['one', 'two', 'three']) await commit(prepare(name))
+  await commit({ effectChange: { action: 'commit', mutation: makeEffect('two').mutation } })
+  const work = await read()
+  expect(work.effectSummary).toEqual({ count: 3, unsettled: 3, undoable: 3 })
+
+  const last = await store.effectPage({ ...readerOf(work), after: 4, reverse: true, limit: 2 })
+  expect(last.records.map(({ sequence, effect }) => [sequence, effect.phase])).toEqual([
+    [3, 'prepared'],
+    [2, 'committed'],
+  ])
+  expect(last.next).toBe(2)
+  await commit(prepare('four'))
+  await expect(store.effectPage(readerOf(work))).rejects.toThrow('evidence changed')
+})
+
+test('a turn that was stopped records no more effects', async () => {
+  const { read, commit } = await openWithWork()
+  await commit(prepare('one'))
+  await expect(commit(prepare('two'), {}, { executionToken: 'another' })).rejects.toThrow(
+    'Routine mutation admission has stopped.',
+  )
+  await expect(
+    commit({}, { effectSummary: { count: 0, unsettled: 0, undoable: 0 } }),
+  ).rejects.toThrow('unavailable or inconsistent')
+  expect((await read()).effectSummary.count).toBe(1)
+})
+
+const cursor: ReceiptScanCursor = {
+  basis,
+  receipt: 0,
+  reference: null,
+  stage: 'mutations',
+  index: 0,
+  repairMutation: 0,
+  complete: false,
+}
+const plan: CanonicalRecoveryPlan = {
+  generation: 0,
+  basis,
+  mode: 'rollback',
+  phase: 'undo',
+  cursor: 0,
+  undoBefore: 2,
+  count: 1,
+  selected: 1,
+  applied: 1,
+  rolled: 0,
+  disposition: 'rolled-back',
+  digest: basis,
+  rollbackIds: [],
+  pending: null,
+}
+const owned = { workId: admitted.id, workspaceId: admitted.workspaceId, generation: 0, basis }
+const makeUndo = (fields: object = {}): CanonicalRecoveryRecord => ({
+  ...owned,
+  kind: 'rollback',
+  sequence: 1,
+  attempt: 1,
+  originalMutationId: 'one',
+  effect: makeEffect('undo-one', { beforeRevision: hex('1'), afterRevision: hex('0') }),
+  status: 'prepared',
+  ...fields,
+})
+
+test('only the recovery that holds a work proves and undoes its effects', async () => {
+  const { store, database, read, commit } = await openWithWork()
+  await commit(prepare('one'))
+  const receipts = { effectReceipts: [{ ...owned, mutation: makeEffect('one').mutation }] }
+  const scan = { effectReceiptScan: cursor, effectRecovery: plan }
+  await commit({}, { state: 'reconcile' })
+  await expect(commit(receipts, {}, scan)).rejects.toThrow('no longer has authority')
+  await commit({}, {}, { effectLease: 'lease-1', effectLeaseUntil: '2030-05-01T09:00:00.000Z' })
+  await expect(commit(receipts, {}, { ...scan, effectLease: 'lease-2' })).rejects.toThrow(
+    'no longer has authority',
+  )
+
+  expect(await commit(receipts, {}, scan)).toBe(true)
+  const page = await store.effectPage(readerOf(await read()))
+  expect(page.records).toMatchObject([{ receiptBasis: basis }])
+  const query = { ...readerOf(await read()), basis }
+  expect(await store.effectReceipt({ ...query, mutationId: 'one' })).toEqual(
+    receipts.effectReceipts[0],
+  )
+
+  const notReverse = makeUndo({ effect: makeEffect('undo-one') })
+  await expect(commit({ effectPlans: [notReverse] })).rejects.toThrow('evidence is inconsistent')
+  await commit({ effectPlans: [makeUndo()] })
+  const { effect } = makeUndo() as { effect: object }
+  const verified = makeUndo({ status: 'verified', effect: { ...effect, phase: 'committed' } })
+  await commit({ effectPlans: [verified] }, {}, { effectLease: null, effectLeaseUntil: null })
+  const history = await store.effectRollbackPage({ ...readerOf(await read()), reverse: true })
+  expect(history).toEqual({ records: [{ ordinal: 1, value: verified }], next: null })
+  expect(
+    await store.readEffectPlan({
+      ...readerOf(await read()),
+      basis,
+      selector: { kind: 'rollback', sequence: 1 },
+    }),
+  ).toEqual(verified)
+
+  const works = new Map([[admitted.id, await read()]])
+  const copies = Object.values(restoredEffects(database.sql, works)).map((rows) => [...rows])
+  expect(copies.map((rows) => rows.length)).toEqual([1, 1, 1])
+  database.sql.exec('DELETE FROM effect_intents')
+  expect(() => [...restoredEffects(database.sql, works).effect_intents]).toThrow(
+    'Routine mutation evidence could not be verified.',
+  )
+})
+
+test('evidence is read from its intact text, and goes with its work unless nothing tells whose it is', async () => {
+  const { store, database, read, commit } = await openWithWork()
+  await commit(prepare('one'))
+  await commit(prepare('two'))
+  const damage = (column: string) =>
+    database.sql.exec(`UPDATE effect_intents SET ${column} = 'garbled' WHERE mutation_id = 'one'`)
+  damage('payload')
+  expect((await store.effectPage(readerOf(await read()))).records).toHaveLength(2)
+  damage('copy')
+  await expect(store.effectPage(readerOf(await read()))).rejects.toThrow('could not be verified')
+
+  const left = () => {
+    pruneEvidence(database)
+    return database.sql.prepare('SELECT mutation_id FROM effect_intents').pluck().all()
+  }
+  expect(left()).toEqual(['one', 'two'])
+  database.sql.exec('DELETE FROM supervision')
+  expect(left()).toEqual(['one'])
+})

@@ -1,0 +1,73 @@
+import type { Database } from 'better-sqlite3'
+import { countEffect } from '../../shared/node/supervision/applyWriteIntent.ts'
+import type { EffectIntent, EffectSummary } from '../../shared/node/supervision/workEffects.ts'
+import type { WorkRecord } from '../../shared/node/supervision/workRecord.ts'
+import {
+  type EvidenceTable,
+  evidenceRow,
+  evidenceUnavailable,
+  readEvidence,
+} from '../database/evidence.ts'
+import type { Row } from '../database/recordRows.ts'
+import { effectIntents } from './effectIntents.ts'
+import { effectReceipts } from './effectReceipts.ts'
+import { isEvidenceOf } from './isEvidenceOf.ts'
+import { recoveryRecords } from './recoveryRecords.ts'
+
+type Works = ReadonlyMap<string, WorkRecord>
+
+/**
+ * The recorded effects of a snapshot, by their tables, with the works of the snapshot as they were
+ * proven. Throws while they are read when one is missing or damaged: a work that has lost count of its
+ * effects could never be undone.
+ */
+export function restoredEffects(snapshot: Database, works: Works) {
+  return {
+    effect_intents: restoreIntents(snapshot, works),
+    effect_receipts: restoreEvidence(snapshot, works, effectReceipts),
+    effect_recovery: restoreEvidence(snapshot, works, recoveryRecords),
+  }
+}
+
+function* restoreEvidence<Evidence extends Parameters<typeof isEvidenceOf>[1]>(
+  snapshot: Database,
+  works: Works,
+  table: EvidenceTable<Evidence>,
+): Generator<Row> {
+  for (const row of rowsOf(snapshot, table.name)) yield restored(table, row, works).row
+}
+
+function* restoreIntents(snapshot: Database, works: Works): Generator<Row> {
+  const summaries = new Map<string, EffectSummary>()
+  for (const row of rowsOf(snapshot, 'effect_intents ORDER BY work_id, sequence')) {
+    const { evidence, row: next } = restored<EffectIntent>(effectIntents, row, works)
+    const summary = summaries.get(evidence.workId) ?? { count: 0, unsettled: 0, undoable: 0 }
+    countEffect(summary, evidence, 1)
+    if (evidence.sequence !== summary.count) throw evidenceUnavailable(effectIntents)
+    summaries.set(evidence.workId, summary)
+    yield next
+  }
+  for (const { id, effectSummary } of works.values()) {
+    const { count = 0, unsettled = 0, undoable = 0 } = summaries.get(id) ?? {}
+    const isWhole =
+      effectSummary.count === count &&
+      effectSummary.unsettled === unsettled &&
+      effectSummary.undoable === undoable
+    if (!isWhole) throw evidenceUnavailable(effectIntents)
+  }
+}
+
+function restored<Evidence extends Parameters<typeof isEvidenceOf>[1]>(
+  table: EvidenceTable<Evidence>,
+  row: Row,
+  works: Works,
+) {
+  const evidence = readEvidence(table, row)
+  const work = works.get(evidence.workId)
+  if (!work || !isEvidenceOf(work, evidence)) throw evidenceUnavailable(table)
+  return { evidence, row: { ...row, ...evidenceRow(table, evidence) } }
+}
+
+function rowsOf(snapshot: Database, from: string) {
+  return snapshot.prepare(`SELECT * FROM ${from}`).iterate() as IterableIterator<Row>
+}

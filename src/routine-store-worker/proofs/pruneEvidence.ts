@@ -1,0 +1,36 @@
+import { jsonField } from '../database/columns.ts'
+import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
+
+/** Each with the column that holds the digest of its texts. */
+const evidenceTables = [
+  ['effect_intents', 'digest'],
+  ['effect_receipts', 'digest'],
+  ['effect_recovery', 'digest'],
+  ['review_proofs', 'id'],
+  ['receipt_proofs', 'id'],
+] as const
+
+const savedTables = ['review_checkpoints', 'stage_snapshots', 'stage_snapshot_removals']
+
+/**
+ * Deletes what works have left behind that are gone. Evidence whose texts are both damaged stays for
+ * good: it could be of any work.
+ */
+export function pruneEvidence({ sql }: RoutineDatabase) {
+  for (const [table, digest] of evidenceTables) {
+    const owner = `CASE ${['payload', 'copy']
+      .map(
+        (text) =>
+          `WHEN json_valid(${text}) AND routine_state_digest(${text}) = ${digest}
+            THEN ${jsonField('workId', text)}`,
+      )
+      .join(' ')} END`
+    sql.exec(`DELETE FROM ${table} WHERE ${isGone('work_id')} AND ${owner} IS NOT NULL
+      AND ${isGone(owner)}`)
+  }
+  for (const table of savedTables) sql.exec(`DELETE FROM ${table} WHERE ${isGone('work_id')}`)
+}
+
+function isGone(workId: string) {
+  return `${workId} NOT IN (SELECT id FROM supervision WHERE kind = 'work')`
+}
