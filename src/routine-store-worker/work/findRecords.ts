@@ -1,3 +1,4 @@
+import { compareTexts } from '../../shared/compareTexts.ts'
 import type {
   SupervisionKind,
   SupervisionRecords,
@@ -17,18 +18,18 @@ export function findRecords<Kind extends SupervisionKind>(
   kind: Kind,
   fields: FieldValues,
 ): SupervisionRecords[Kind][] {
-  const values = Object.values(fields).flat()
   const condition = Object.entries(fields)
     .map(([path, value]) => `${jsonField(path)} ${isOneOf(value)}`)
     .join(' AND ')
-  const ids = database.sql
-    .prepare(
-      `SELECT id FROM supervision WHERE kind = ? AND ${condition}
-        UNION SELECT id FROM supervision_committed WHERE kind = ? AND ${condition}
-        ORDER BY id`,
-    )
-    .pluck()
-    .all(kind, ...values, kind, ...values) as string[]
+  // In one query, SQLite would go through all ids in order, so as to join the two sides.
+  const found = ['supervision', 'supervision_committed'].flatMap(
+    (table) =>
+      database.sql
+        .prepare(`SELECT id FROM ${table} WHERE kind = ? AND ${condition}`)
+        .pluck()
+        .all(kind, ...Object.values(fields).flat()) as string[],
+  )
+  const ids = [...new Set(found)].sort(compareTexts)
   return database.supervision.readMany(kind, ids).filter((record) => hasValues(record, fields))
 }
 

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { openRoutineStore } from '../../../test/support/openRoutineStore.ts'
 import { makeOccurrence } from '../../../test/support/routineRuns.ts'
 import { makeWork } from '../../../test/support/supervisedWork.ts'
@@ -145,4 +145,26 @@ test('a damaged latest failure is never replaced by an older one', async () => {
     'Saved dependency evidence could not be verified.',
   )
   expect(await store.listSupervision('episode', 'mail')).toMatchObject([{ id: 'older' }])
+})
+
+test('nothing is looked for by going through all records', async () => {
+  const { store, database } = await openRoutineStore()
+  await store.admitWork(run, [work])
+  const prepared = vi.spyOn(database.sql, 'prepare')
+  await store.listSupervision('episode', 'mail')
+  await store.activeDependencyEpisodes(workspaceId, 'mail')
+  await store.dependencyEvidence(workspaceId, 'mail')
+  await store.queuedIncidents(workspaceId)
+  await store.activeRuntimeAccounts(workspaceId, 'anthropic', 'connection-1')
+  await store.pendingWork(workspaceId)
+  await store.workForOccurrence(workspaceId, occurrenceId)
+  const queries = prepared.mock.calls.map(([sql]) => sql).filter((sql) => /^\s*SELECT/.test(sql))
+  prepared.mockRestore()
+  const steps = queries.flatMap((sql) =>
+    database.sql
+      .prepare(`EXPLAIN QUERY PLAN ${sql.replaceAll('?', "'any'")}`)
+      .all()
+      .map((step) => (step as { detail: string }).detail),
+  )
+  expect(steps.filter((step) => /^SCAN (?!json_each)|\(kind=\?\)/.test(step))).toEqual([])
 })
