@@ -1,6 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { dirname } from 'node:path'
 import SqliteDatabase, { type Database } from 'better-sqlite3'
+import { compareTexts } from '../../shared/compareTexts.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
@@ -104,14 +105,15 @@ export class RoutineDatabase {
     parameters: unknown[],
     accepts: (row: Row, run: RoutineOccurrence) => boolean,
   ): RoutineOccurrence[] {
+    // With a plain UNION, SQLite would go through all ids in order, so as to join the two sides.
     const ids = this.sql
       .prepare(
         `SELECT id FROM runs WHERE ${condition}
-          UNION SELECT id FROM ${committedRuns} WHERE ${condition}`,
+          UNION ALL SELECT id FROM ${committedRuns} WHERE ${condition}`,
       )
       .pluck()
       .all(...parameters, ...parameters) as string[]
-    return ids.flatMap((id) => {
+    return [...new Set(ids)].sort(compareTexts).flatMap((id) => {
       const found = this.#readOrSkip(id)
       return found && accepts(found.row, found.run) ? [normalizeDecisionOnlyPartial(found.run)] : []
     })

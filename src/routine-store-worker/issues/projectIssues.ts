@@ -24,14 +24,17 @@ export function projectIssues(database: RoutineDatabase, workspaceId: string) {
 
 /** The runs that an issue rests on, which are marked as hot, and those that have not ended. */
 export function relevantRuns(database: RoutineDatabase, workspaceId: string) {
-  // One query for each index: joined by OR, SQLite reads every run.
+  // One query for each index: joined by OR or a plain UNION, SQLite goes through every run.
   const queries = ['runs', committedRuns].flatMap((table) => [
     `SELECT id FROM ${table} WHERE workspace = @workspaceId AND hot = 1`,
     `SELECT id FROM ${table} WHERE workspace = @workspaceId AND excluded = 0 AND ${isActive}`,
   ])
-  const ids = database.sql.prepare(queries.join(' UNION ')).pluck().all({ workspaceId }) as string[]
+  const ids = database.sql
+    .prepare(queries.join(' UNION ALL '))
+    .pluck()
+    .all({ workspaceId }) as string[]
   return database
-    .readRuns(ids)
+    .readRuns(ids.sort(compareTexts))
     .filter(
       ({ row, run }) =>
         run.workspaceId === workspaceId &&

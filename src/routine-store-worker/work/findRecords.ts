@@ -21,14 +21,15 @@ export function findRecords<Kind extends SupervisionKind>(
   const condition = Object.entries(fields)
     .map(([path, value]) => `${jsonField(path)} ${isOneOf(value)}`)
     .join(' AND ')
-  // In one query, SQLite would go through all ids in order, so as to join the two sides.
-  const found = ['supervision', 'supervision_committed'].flatMap(
-    (table) =>
-      database.sql
-        .prepare(`SELECT id FROM ${table} WHERE kind = ? AND ${condition}`)
-        .pluck()
-        .all(kind, ...Object.values(fields).flat()) as string[],
-  )
+  const values = Object.values(fields).flat()
+  // With a plain UNION, SQLite would go through all ids in order, so as to join the two sides.
+  const found = database.sql
+    .prepare(
+      `SELECT id FROM supervision WHERE kind = ? AND ${condition}
+        UNION ALL SELECT id FROM supervision_committed WHERE kind = ? AND ${condition}`,
+    )
+    .pluck()
+    .all(kind, ...values, kind, ...values) as string[]
   const ids = [...new Set(found)].sort(compareTexts)
   return database.supervision.readMany(kind, ids).filter((record) => hasValues(record, fields))
 }
