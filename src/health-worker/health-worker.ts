@@ -1,0 +1,123 @@
+import { setImmediate } from 'node:timers/promises'
+import { serveRequests } from '../platform/service/serveRequests.ts'
+import { ProductError } from '../shared/errors/ProductError.ts'
+import { healthProtocol } from '../shared/health/healthProtocol.ts'
+import type { MemoryDocument } from '../shared/memory/memoryDocument.ts'
+import { sourceSnapshotHash } from '../shared/node/health/sourceSnapshotHash.ts'
+import { evaluateMemoryHealth } from './rules/evaluateMemoryHealth.ts'
+import { HealthReportStore, type StoreLocation } from './store/HealthReportStore.ts'
+import { isCarriedOut } from './store/judgments.ts'
+import { isDamage } from './store/openHealthDatabase.ts'
+
+// The process that checks the memory of one workspace and keeps what it finds.
+
+/** As the main process last sent them, by path. */
+const documents = new Map<string, MemoryDocument>()
+let location: StoreLocation | undefined
+let store: HealthReportStore | undefined
+
+serveRequests('health', {
+  protocol: healthProtocol,
+  handlers: {
+    initialize(given) {
+      store?.close()
+      location = given
+      store = new HealthReportStore(given)
+      return null
+    },
+
+    updateDocuments({ changed, removedPaths }) {
+      for (const path of removedPaths) documents.delete(path)
+      for (const document of changed) documents.set(document.path, document)
+      return null
+    },
+
+    scan: inStore(async ({ findings, exceptions, snapshots }, scan, { signal, report }) => {
+      const memory = [...documents.values()]
+      if (sourceSnapshotHash(memory) !== scan.sourceSnapshotHash) return null
+      const known = await exceptions.read()
+      const found = evaluateMemoryHealth(memory, scan.facts, new Date())
+      // Only now can the process hear that the user has stopped the scan.
+      await setImmediate()
+      signal.throwIfAborted()
+      report(found.length)
+      const saved = findings.save(scan, found, { exceptions: known, documents: memory.length })
+      snapshots.saveLater(saved.runId, () =>
+        JSON.stringify({ report: saved, findings: findings.all() }),
+      )
+      return saved
+    }),
+
+    current: inStore(({ findings }) => findings.current()),
+    invalidation: inStore(({ findings }) => findings.invalidation()),
+    recordInvalidation: inStore(({ findings }, invalidation) => {
+      findings.recordInvalidation(invalidation)
+      return null
+    }),
+    query: inStore(({ findings }, query) => findings.query(query)),
+    finding: inStore(({ findings }, { fingerprint }) => findings.finding(fingerprint)),
+
+    listExceptions: inStore(({ exceptions }) => exceptions.list()),
+    writeExceptions: inStore(async ({ exceptions }, list) => {
+      await exceptions.write(list)
+      return null
+    }),
+
+    repairableFindings: inStore(({ findings }, { limit, except }) =>
+      findings.repairable(limit, except),
+    ),
+    recordRepair: inStore(({ repairs }, receipt) => {
+      repairs.record(receipt)
+      return null
+    }),
+    repair: inStore(({ repairs }, { receiptId }) => repairs.read(receiptId)),
+    recentRepairs: inStore(({ repairs }, { limit }) => repairs.recent(limit)),
+    attemptedRepairs: inStore(({ repairs }, { attemptKeys }) => repairs.attempted(attemptKeys)),
+    leaveToUser: inStore(({ repairs }, { fingerprint, isLeft }) => {
+      repairs.leaveToUser(fingerprint, isLeft)
+      return null
+    }),
+    isLeftToUser: inStore(({ repairs }, { fingerprint }) => repairs.isLeftToUser(fingerprint)),
+
+    recordAdjudications: inStore(({ findings, repairs }, judgments) => {
+      findings.recordJudgments(judgments, (judgment) =>
+        isCarriedOut(judgment, repairs.find(judgment.repairReceiptId ?? '')),
+      )
+      return null
+    }),
+    adjudication: inStore(({ findings }, { fingerprint }) => findings.judgment(fingerprint)),
+
+    recordAssertions: inStore(({ activity }, assertions) => {
+      activity.recordAssertions(assertions)
+      return null
+    }),
+    assertions: inStore(({ activity }) => activity.assertions()),
+    recordActivity: inStore(({ activity }, event) => {
+      activity.record(event)
+      return null
+    }),
+    activity: inStore(({ activity }, { limit }) => activity.list(limit)),
+  },
+})
+
+/** A handler that needs the store. When its database turns out to be damaged, the next one gets another. */
+function inStore<Request, Call, Answer>(
+  work: (store: HealthReportStore, request: Request, call: Call) => Answer | Promise<Answer>,
+) {
+  return async (request: Request, call: Call) => {
+    if (!store) throw new ProductError('internal', 'Health report store is not initialized')
+    const used = store
+    try {
+      return await work(used, request, call)
+    } catch (failure) {
+      if (!isDamage(failure)) throw failure
+      if (store === used) {
+        used.setAside()
+        store = new HealthReportStore(location!)
+      }
+      const message =
+        'The results of earlier memory checks were damaged and have been set aside. Check the memory again.'
+      throw new ProductError('internal', message, {}, { cause: failure })
+    }
+  }
+}

@@ -1,0 +1,123 @@
+import { isLeftAlone } from '../../shared/health/isLeftAlone.ts'
+import { titleKey } from '../../shared/health/textKeys.ts'
+import { duplicateCombineBlocker } from '../../shared/memory/duplicateCombineBlocker.ts'
+import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
+import { sha256Hex } from '../../shared/node/sha256Hex.ts'
+import { evidence, type Proposal } from './buildFinding.ts'
+
+export function duplicateRules(documents: MemoryDocument[]): Proposal[] {
+  const comparable = documents.filter((document) => !isLeftAlone(document) && ownerKey(document))
+  return [
+    // Even those that are left alone: none of two documents with one id can be read.
+    ...groupBy(documents, ({ id }) => id).map(([id, group]) => duplicateId(id, group)),
+    ...groupBy(comparable, beginning)
+      .flatMap(([, group]) =>
+        groupBy(group, (document) => `${ownerKey(document)}\0${bodyDigest(document)}`),
+      )
+      .map(([key, group]) => exactDuplicate(key, group)),
+    ...groupBy(comparable, (document) => `${ownerKey(document)}\0${titleKey(document.title)}`)
+      .filter(([, group]) => new Set(group.map(bodyDigest)).size > 1)
+      .map(([key, group]) => likelyDuplicate(key, group)),
+  ]
+}
+
+/**
+ * Only documents with one such key can be copies of each other. Meetings never are, for a weekly one
+ * has one title and often one agenda, nor are the journals of different days.
+ */
+function ownerKey({ kind, frontmatter: { date } }: MemoryDocument) {
+  if (kind === 'meeting') return undefined
+  if (kind !== 'journal') return kind
+  return typeof date === 'string' && date.trim() ? `${kind}\0${date}` : undefined
+}
+
+const digests = new WeakMap<MemoryDocument, string>()
+
+/** The same for texts that differ only in line ends and in the white space at the end of lines. */
+function bodyDigest(document: MemoryDocument) {
+  const known = digests.get(document)
+  if (known) return known
+  const text = document.markdown.replaceAll('\r\n', '\n').trim()
+  const digest = sha256Hex(text.replace(/[ \t]+$/gm, ''))
+  digests.set(document, digest)
+  return digest
+}
+
+/** Few texts begin alike, so that the others need not be compared. */
+function beginning({ markdown }: MemoryDocument) {
+  let letters = ''
+  for (const [word] of markdown.matchAll(/\S+/g)) {
+    letters += word
+    if (letters.length >= 64) break
+  }
+  return letters.slice(0, 64) || undefined
+}
+
+function duplicateId(id: string, subjects: MemoryDocument[]): Proposal {
+  return {
+    ruleId: 'memory.id.duplicate',
+    title: 'Duplicate stable memory ID',
+    explanation: 'Multiple files claim the same stable ID, making ID-based reads ambiguous.',
+    subjects,
+    evidence: subjects.map(({ path }) => evidence('frontmatter', path, 'id', id)),
+    key: id,
+    // What is left alone is the user's to settle, not the AI's.
+    adjudicatable: !subjects.some(isLeftAlone),
+  }
+}
+
+function exactDuplicate(key: string, subjects: MemoryDocument[]): Proposal {
+  const blocker = duplicateCombineBlocker(subjects)
+  const areCopies = areObviousCopies(subjects)
+  return {
+    ruleId: 'memory.content.exact-duplicate',
+    title: 'Byte-equivalent memory content',
+    explanation:
+      blocker ??
+      (areCopies
+        ? 'Identical copies can be combined automatically. Import history and references are preserved, and the repair can be undone.'
+        : 'These memories have the same text in different folders, where each may be needed. Combine them only if they are copies.'),
+    subjects,
+    evidence: subjects.map((document) =>
+      evidence('document', document.path, 'normalized body hash', bodyDigest(document)),
+    ),
+    key,
+    fixId: blocker || !areCopies ? null : 'consolidate-exact-duplicates',
+    adjudicatable: areCopies,
+  }
+}
+
+/** A checklist in three project folders is no copy; two files side by side are, and imported ones. */
+function areObviousCopies(documents: MemoryDocument[]) {
+  const folders = new Set(documents.map(({ path }) => path.slice(0, path.lastIndexOf('/') + 1)))
+  const originals = documents.filter(({ path }) => !path.includes('(imported '))
+  return folders.size === 1 || originals.length <= 1
+}
+
+function likelyDuplicate(key: string, subjects: MemoryDocument[]): Proposal {
+  return {
+    ruleId: 'memory.content.likely-duplicate',
+    title: 'Memories may describe the same owner',
+    explanation: 'The records share a type and normalized title but contain different material.',
+    subjects,
+    evidence: subjects.map(({ path, title }) => evidence('document', path, 'title', title)),
+    key,
+    adjudicatable: true,
+  }
+}
+
+/** The groups of two and more. */
+function groupBy(
+  documents: MemoryDocument[],
+  keyOf: (document: MemoryDocument) => string | undefined,
+) {
+  const groups = new Map<string, MemoryDocument[]>()
+  for (const document of documents) {
+    const key = keyOf(document)
+    if (key === undefined) continue
+    const group = groups.get(key)
+    if (group) group.push(document)
+    else groups.set(key, [document])
+  }
+  return [...groups].filter(([, group]) => group.length > 1)
+}

@@ -1,0 +1,73 @@
+import { isFinalizedMeeting } from '../../shared/memory/documentRoles.ts'
+import { isInsideFolder } from '../../shared/memory/folderPaths.ts'
+import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
+import { calendarDateSchema } from '../../shared/records/scalars.ts'
+import { evidence, type Proposal } from './buildFinding.ts'
+
+interface Places {
+  journalFolder: string
+  /** The documents by lower-case path. */
+  byPath: Map<string, MemoryDocument>
+  /** Claimed by more than one document. */
+  sharedIds: Set<string>
+}
+
+/** An entry of the journal belongs at the path of its day. Other programs keep theirs elsewhere. */
+export function journalRule(
+  document: MemoryDocument,
+  { journalFolder, byPath, sharedIds }: Places,
+): Proposal[] {
+  const { kind, path, frontmatter } = document
+  const { date } = frontmatter
+  if (kind !== 'journal' || typeof date !== 'string' || !isInsideFolder(journalFolder, path))
+    return []
+  const isDate = calendarDateSchema.safeParse(date).success
+  const [year, month] = date.split('-')
+  const ownPath = `${year}/${month}/${date}.md`
+  // An empty field is no date.
+  if (!date.trim() || (isDate && path.endsWith(ownPath))) return []
+
+  const isUnique = ({ id }: MemoryDocument) => !sharedIds.has(id)
+  const found = isDate && byPath.get(`${journalFolder}/${ownPath}`.toLowerCase())
+  const occupant = found && found !== document ? found : undefined
+  const canJoin =
+    occupant?.kind === 'journal' && occupant.frontmatter.date === date && isUnique(occupant)
+  const isBlocked = (occupant && !canJoin) || !isUnique(document)
+  return [
+    {
+      ruleId: 'memory.journal.route-mismatch',
+      title: occupant
+        ? 'Journal date path is already occupied'
+        : 'Journal entry is routed to the wrong date path',
+      explanation: isBlocked
+        ? 'Both entries are kept. Compare the source and destination, then choose the correct date or combine their content yourself. Automatic repair will not overwrite an existing entry or choose between duplicate IDs.'
+        : occupant
+          ? 'Both entries belong to the same day. Automatic repair preserves both bodies, metadata, references and Undo in the canonical journal.'
+          : 'The configured Journal date and canonical path disagree. A verified repair can move this entry without replacing another file.',
+      subjects: occupant ? [document, occupant] : [document],
+      evidence: [evidence('date', path, 'date', date)],
+      fixId: isDate && !isBlocked ? 'repair-journal-route' : null,
+    },
+  ]
+}
+
+/** The journal names every finalized meeting once. */
+export function meetingLineRule(document: MemoryDocument, lineCounts: Map<string, number>) {
+  const { id, kind, path, frontmatter } = document
+  const count = lineCounts.get(id) ?? 0
+  if (!isFinalizedMeeting(kind, frontmatter) || count === 1) return []
+  const proposal: Proposal = {
+    ruleId: 'memory.meeting.breadcrumb-mismatch',
+    title: count
+      ? 'Finalized meeting has duplicate Journal breadcrumbs'
+      : 'Finalized meeting has no Journal breadcrumb',
+    explanation: 'A finalized Meeting must produce exactly one idempotent Journal breadcrumb.',
+    subjects: [document],
+    evidence: [
+      evidence('document', path, 'meeting breadcrumb marker', `${count} matching breadcrumbs`),
+    ],
+    // The repair only adds a line, so it can't mend one too many.
+    fixId: count ? null : 'repair-meeting-breadcrumb',
+  }
+  return [proposal]
+}

@@ -1,0 +1,73 @@
+import { ProductError } from '../../shared/errors/ProductError.ts'
+import { type RepairReceipt, repairReceiptSchema } from '../../shared/records/memoryHealth.ts'
+import type { HealthDatabase } from './openHealthDatabase.ts'
+
+interface Row {
+  json: string
+}
+
+/** Keeps the receipts of all repairs, without which none could be undone. */
+export class RepairStore {
+  #database: HealthDatabase
+
+  constructor(database: HealthDatabase) {
+    this.#database = database
+  }
+
+  record(receipt: RepairReceipt) {
+    const { receiptId, findingFingerprint, attemptKey = null, occurredAt } = receipt
+    this.#database
+      .prepare('INSERT OR REPLACE INTO repairs VALUES (?, ?, ?, ?, ?)')
+      .run(receiptId, findingFingerprint, attemptKey, occurredAt, JSON.stringify(receipt))
+  }
+
+  find(receiptId: string) {
+    const row = this.#database
+      .prepare<[string], Row>('SELECT json FROM repairs WHERE receipt_id = ?')
+      .get(receiptId)
+    return row && parse(row)
+  }
+
+  read(receiptId: string) {
+    const receipt = this.find(receiptId)
+    if (receipt) return receipt
+    throw new ProductError('not-found', 'Repair receipt not found')
+  }
+
+  /** The newest of each finding: Now.md alone is repaired a hundred times while others once. */
+  recent(limit: number) {
+    return this.#database
+      .prepare<[number], Row>(
+        `SELECT json, max(occurred_at) AS newest FROM repairs
+         GROUP BY finding_fingerprint ORDER BY newest DESC, receipt_id DESC LIMIT ?`,
+      )
+      .all(limit)
+      .map(parse)
+  }
+
+  attempted(attemptKeys: string[]) {
+    return this.#database
+      .prepare<[string], string>(
+        `SELECT DISTINCT attempt_key FROM repairs
+         WHERE attempt_key IN (SELECT value FROM json_each(?))`,
+      )
+      .pluck()
+      .all(JSON.stringify(attemptKeys))
+  }
+
+  leaveToUser(fingerprint: string, isLeft: boolean) {
+    const change = isLeft
+      ? 'INSERT OR IGNORE INTO left_to_user VALUES (?)'
+      : 'DELETE FROM left_to_user WHERE fingerprint = ?'
+    this.#database.prepare(change).run(fingerprint)
+  }
+
+  isLeftToUser(fingerprint: string) {
+    const found = this.#database.prepare('SELECT 1 FROM left_to_user WHERE fingerprint = ?')
+    return found.get(fingerprint) !== undefined
+  }
+}
+
+function parse({ json }: Row) {
+  return repairReceiptSchema.parse(JSON.parse(json))
+}

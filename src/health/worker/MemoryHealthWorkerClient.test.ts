@@ -1,0 +1,285 @@
+import { execFileSync } from 'node:child_process'
+import { readdir, readFile, writeFile } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
+import Database from 'better-sqlite3'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { makeTestFolder } from '../../../test/support/makeTestFolder.ts'
+import { memoryDocument } from '../../../test/support/memoryDocument.ts'
+import { Services } from '../../platform/system/Services.ts'
+import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
+import { findingBasis, repairAttemptKey } from '../../shared/node/health/findingIdentity.ts'
+import type { HealthAdjudication } from '../../shared/records/healthAdjudication.ts'
+import type {
+  HealthException,
+  HealthFinding,
+  RepairReceipt,
+} from '../../shared/records/memoryHealth.ts'
+import { MemoryHealthWorkerClient } from './MemoryHealthWorkerClient.ts'
+
+const facts = {
+  journalFolder: 'Journal',
+  diagnostics: [],
+  nameClashes: [],
+  unresolvedTransactions: [],
+  indexHealthy: true,
+  protocolHealthy: true,
+  expectedNow: 'Now',
+  currentNow: 'Then',
+}
+
+async function openHealth() {
+  execFileSync(process.execPath, ['scripts/build.js'])
+  const services = new Services(resolve('dist'))
+  const forks = vi.spyOn(services, 'fork')
+  const workspaceRoot = await makeTestFolder()
+  const start = () => {
+    const health = new MemoryHealthWorkerClient(services, {
+      workspaceRoot,
+      deviceKey: 'device',
+      snapshotFolder: join(workspaceRoot, 'snapshots'),
+    })
+    onTestFinished(() => health.dispose())
+    return health
+  }
+  const health = start()
+  const scan = (documents: MemoryDocument[], worker = health) =>
+    worker.scan(documents, {
+      runId: crypto.randomUUID(),
+      workspaceId: 'workspace',
+      trigger: 'manual',
+      scanMode: 'full',
+      startedAt: new Date().toISOString(),
+      changedPaths: [],
+      facts,
+      invalidation: null,
+    })
+  /** What became of each finding, by the title of its rule. */
+  const lives = async () => {
+    const { items } = await health.query({})
+    return Object.fromEntries(
+      items.map(({ ruleId, state, delta }) => [ruleId.replace('memory.', ''), [state, delta]]),
+    )
+  }
+  return { health, start, scan, lives, forks, folder: join(workspaceRoot, '.tav/health') }
+}
+
+const lonely = memoryDocument('Notes/Lonely.md', 'No links')
+const broken = memoryDocument('Notes/Broken.md', '[[Nobody]]')
+const copies = ['Notes/Plan.md', 'Notes/Plan 2.md'].map((path) =>
+  memoryDocument(path, 'Go to [[Broken]]'),
+)
+
+const findingOf = async (health: MemoryHealthWorkerClient, ruleId: string) =>
+  (await health.query({ ruleIds: [`memory.${ruleId}`] })).items[0]!
+
+function makeReceipt(finding: HealthFinding, changes: Partial<RepairReceipt> = {}): RepairReceipt {
+  return {
+    schemaVersion: 1,
+    receiptId: crypto.randomUUID(),
+    findingFingerprint: finding.fingerprint,
+    attemptKey: repairAttemptKey(finding),
+    policyVersion: 'one',
+    status: 'failed',
+    mutations: [],
+    undoTokens: [],
+    postconditionPassed: false,
+    occurredAt: new Date().toISOString(),
+    message: '',
+    ...changes,
+  }
+}
+
+test('a finding is new, persists, is settled, and comes back; an exception hides it', async () => {
+  const { health, scan, lives } = await openHealth()
+  const { counts, deltaCounts, baselineReset } = await scan([lonely, broken])
+  expect({ counts, baselineReset }).toEqual({
+    counts: { certain: 2, candidate: 1, coverage: 0 },
+    baselineReset: false,
+  })
+  expect(deltaCounts.new).toEqual(counts)
+  const first = await findingOf(health, 'link.unresolved')
+
+  await scan([lonely])
+  expect(await lives()).toEqual({
+    'now.drift': ['open', 'persisting'],
+    'link.unresolved': ['resolved', 'resolved'],
+    'relationship.orphan': ['open', 'persisting'],
+  })
+  expect(await health.finding(first.fingerprint)).toMatchObject({
+    lastSeenAt: first.lastSeenAt,
+    resolution: 'No longer emitted by the rule.',
+  })
+
+  const exception: HealthException = {
+    schemaVersion: 1,
+    exceptionId: 'one',
+    ruleId: 'memory.relationship.orphan',
+    findingFingerprint: null,
+    subjectPath: 'notes/lonely.md',
+    target: null,
+    reason: 'It stands alone.',
+    createdBy: 'user',
+    createdAt: new Date().toISOString(),
+    expiresAt: null,
+  }
+  await health.writeExceptions([exception])
+  await scan([lonely, broken])
+  expect(await lives()).toMatchObject({
+    'link.unresolved': ['open', 'reopened'],
+    'relationship.orphan': ['suppressed', 'persisting'],
+  })
+  expect((await findingOf(health, 'link.unresolved')).firstSeenAt).toBe(first.firstSeenAt)
+
+  await health.writeExceptions([{ ...exception, expiresAt: '2020-01-01T00:00:00Z' }])
+  await scan([lonely])
+  await scan([lonely])
+  expect(await lives()).toEqual({
+    'now.drift': ['open', 'persisting'],
+    'relationship.orphan': ['open', 'persisting'],
+  })
+})
+
+test('a scan between reading and writing the exceptions hides no change from elsewhere', async () => {
+  const { health, scan, folder } = await openHealth()
+  await health.writeExceptions([])
+  await writeFile(join(folder, 'exceptions.json'), '[ ]')
+  await scan([lonely])
+  await expect(health.writeExceptions([])).rejects.toMatchObject({ code: 'conflict' })
+  expect(await health.listExceptions()).toEqual([])
+  await health.writeExceptions([])
+
+  await writeFile(join(folder, 'exceptions.json'), '[')
+  await expect(scan([lonely])).rejects.toThrow('exceptions.json')
+})
+
+test('a repair is made by itself once for each state of its documents, unless the user undid it', async () => {
+  const { health, scan } = await openHealth()
+  const repairable = async (except?: string[]) =>
+    (await health.repairableFindings(10, except)).map(({ ruleId }) => ruleId.replace('memory.', ''))
+  await scan([...copies, broken])
+  expect(await repairable()).toEqual(['content.exact-duplicate', 'now.drift'])
+  const [duplicate, drift] = await health.repairableFindings(10)
+  expect(await repairable([drift!.fingerprint])).toEqual(['content.exact-duplicate'])
+
+  for (const finding of [duplicate!, drift!]) await health.recordRepair(makeReceipt(finding))
+  // Now.md changes all the time.
+  expect(await repairable()).toEqual(['now.drift'])
+  expect(await health.attemptedRepairs([repairAttemptKey(duplicate!), '0'.repeat(64)])).toEqual([
+    repairAttemptKey(duplicate!),
+  ])
+
+  const edited = copies.map((copy) => memoryDocument(copy.path, 'Go to [[Broken]]!'))
+  await scan([...edited, broken])
+  expect(await repairable()).toEqual(['content.exact-duplicate', 'now.drift'])
+  const [{ fingerprint }] = (await health.repairableFindings(1)) as [HealthFinding]
+  await health.leaveToUser(fingerprint, true)
+  expect(await repairable()).toEqual(['now.drift'])
+  expect(await health.isLeftToUser(fingerprint)).toBe(true)
+  await health.leaveToUser(fingerprint, false)
+  expect(await repairable()).toEqual(['content.exact-duplicate', 'now.drift'])
+})
+
+test('of the repairs of one finding, the history has the last', async () => {
+  const { health, scan } = await openHealth()
+  await scan([...copies, broken])
+  const [duplicate, drift] = (await health.repairableFindings(10)) as [HealthFinding, HealthFinding]
+  const at = (minute: number) => ({
+    receiptId: `${minute}`,
+    occurredAt: `2030-01-01T00:0${minute}:00Z`,
+  })
+  for (const minute of [3, 1, 2]) await health.recordRepair(makeReceipt(drift, at(minute)))
+  await health.recordRepair(makeReceipt(duplicate, at(0)))
+  expect((await health.recentRepairs(20)).map(({ receiptId }) => receiptId)).toEqual(['3', '0'])
+  expect(await health.repair('2')).toMatchObject({ findingFingerprint: drift.fingerprint })
+})
+
+test('a judgment settles a finding until its document changes', async () => {
+  const { health, scan, lives } = await openHealth()
+  await scan([lonely, broken])
+  const judge = (finding: HealthFinding): HealthAdjudication => {
+    const { path, revision } = finding.subjects[0] as { path: string; revision: string }
+    return {
+      reviewVersion: 4,
+      findingFingerprint: finding.fingerprint,
+      findingBasis: findingBasis(finding),
+      reviewedSubjects: [{ path, revision }],
+      judgment: 'benign',
+      confidence: 'medium',
+      rationale: 'It is meant so.',
+      evidence: [{ path, revision, excerpt: 'No' }],
+      operations: [],
+    }
+  }
+  const [link, orphan] = [
+    await findingOf(health, 'link.unresolved'),
+    await findingOf(health, 'relationship.orphan'),
+  ]
+  const reviews = async () => (await health.query({})).review
+  expect(await reviews()).toMatchObject({ awaitingAI: 2, unresolved: 0, cleared: 0 })
+  // Being less than sure, the AI may settle only what is a suspicion.
+  await health.recordAdjudications([judge(link), judge(orphan)])
+  expect(await reviews()).toMatchObject({ awaitingAI: 0, unresolved: 1, cleared: 1 })
+  await scan([lonely, broken])
+  expect(await lives()).toMatchObject({
+    'link.unresolved': ['open', 'persisting'],
+    'relationship.orphan': ['resolved', 'persisting'],
+  })
+
+  await scan([memoryDocument(lonely.path, 'Still no links'), broken])
+  expect(await lives()).toMatchObject({ 'relationship.orphan': ['open', 'reopened'] })
+  expect(await reviews()).toMatchObject({ awaitingAI: 1, unresolved: 1, cleared: 0 })
+})
+
+test('findings are searched as plain text and come in pages', async () => {
+  const { health, scan } = await openHealth()
+  const names = ['100% done', '100 done', 'A', 'B', 'C']
+  await scan(names.map((name) => memoryDocument(`Notes/${name}.md`, `Of ${name}`)))
+  const page = (cursor: string | null) =>
+    health.query({ evidenceClasses: ['candidate'], limit: 2, cursor })
+  const pages = [await page(null), await page('2'), await page('4')]
+  expect(pages.map(({ items, nextCursor }) => [items.length, nextCursor])).toEqual([
+    [2, '2'],
+    [2, '4'],
+    [1, null],
+  ])
+  expect((await page('-3')).items).toEqual(pages[0]!.items)
+  const { items } = await health.query({ text: ' 100% DONE' })
+  expect(items.map(({ subjects }) => subjects[0]!.path)).toEqual(['Notes/100% done.md'])
+})
+
+test('a killed process gets all documents anew, and its results are still there', async () => {
+  const { health, scan, forks } = await openHealth()
+  await scan([lonely, broken])
+  await health.recordRepair(makeReceipt(await findingOf(health, 'now.drift')))
+  process.kill(forks.mock.results[0]!.value.pid, 'SIGKILL')
+  await expect.poll(() => health.current().then((report) => report?.scannedDocuments)).toBe(2)
+  expect(forks).toHaveBeenCalledTimes(2)
+  expect(await health.recentRepairs(1)).toHaveLength(1)
+  expect((await scan([lonely, broken])).deltaCounts.persisting.certain).toBe(2)
+})
+
+test.each([
+  { name: 'all', from: 0 },
+  { name: 'a part that opening does not read', from: 0.5 },
+])(
+  'a database is set aside when $name of it is damaged, and the next scan works',
+  async ({ from }) => {
+    const { health, start, scan, folder } = await openHealth()
+    await scan([lonely, broken])
+    await health.dispose()
+    const device = join(folder, 'device')
+    const file = join(device, 'health.sqlite')
+    // Takes in the log, from which the file would be mended.
+    const database = new Database(file)
+    database.pragma('wal_checkpoint(TRUNCATE)')
+    database.close()
+    const content = await readFile(file)
+    await writeFile(file, content.fill('?', content.length * from))
+
+    const again = start()
+    await scan([lonely], again).catch(({ message }) => expect(message).toMatch('been set aside'))
+    expect((await scan([lonely], again)).scannedDocuments).toBe(1)
+    const [aside] = (await readdir(device)).filter((name) => /corrupt-\d+$/.test(name))
+    expect(await readFile(join(device, aside!))).toEqual(content)
+  },
+)
