@@ -1,4 +1,3 @@
-import { meetingIds } from '../../shared/memory/meetingIds.ts'
 import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import { hasEmptyWikiLink } from '../../shared/memory/wikiLinks.ts'
 
@@ -27,7 +26,7 @@ export function textFacts(document: MemoryDocument) {
   const { markdown } = document
   const facts = known.get(document) ?? {
     headings: findHeadings(markdown),
-    meetingIds: markdown.includes('meeting:') ? meetingIds(markdown) : [],
+    meetingIds: findMeetingIds(markdown),
     hasEmptyLink: hasEmptyWikiLink(markdown),
   }
   known.set(document, facts)
@@ -51,4 +50,10 @@ function findHeadings(markdown: string) {
     at = markdown.indexOf('#', end)
   }
   return headings
+}
+
+/** The meetings whose lines stand in a journal. */
+function findMeetingIds(markdown: string) {
+  if (!markdown.includes('meeting:')) return []
+  return Array.from(markdown.matchAll(/<!--\s*meeting:([^\s>]+)\s*-->/g), ([, id]) => id!)
 }

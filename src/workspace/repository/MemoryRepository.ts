@@ -2,7 +2,6 @@ import { realpath } from 'node:fs/promises'
 import { hostname } from 'node:os'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { KeyedSerialQueue } from '../../shared/KeyedSerialQueue.ts'
-import { meetingIds } from '../../shared/memory/meetingIds.ts'
 import type {
   FrontmatterDiagnostic,
   MemoryDocument,
