@@ -24,6 +24,7 @@ async function buildVariant(mainEntry: string, bridgeEntry: string) {
     'agent-worker.js',
     'conversation-import-worker.js',
     'document-worker.js',
+    'routine-store-worker.js',
   ]
   for (const name of unchanged) symlinkSync(`../${name}`, join(folder, name))
   const program = join(folder, 'main.js')

@@ -8,6 +8,10 @@ export function registerRoutineChannels(
   register: RegisterChannel,
   { shell }: { shell: ShellState },
 ) {
+  const { workspace } = shell
+  register('routines.storage.status', () => workspace.require('routines').gates.read())
+  register('routines.storage.recheck', () => workspace.require('routines').gates.recheck())
+
   registerWaiting(register, shell, {
     'routines.overview': noRoutines,
     'routines.queue': noRoutines,
@@ -18,8 +22,6 @@ export function registerRoutineChannels(
     'routines.occurrence': noWorkspace,
     'routines.issue.dismiss': noWorkspace,
     'routines.tracking.reset': noRoutines,
-    'routines.storage.status': noWorkspace,
-    'routines.storage.recheck': noWorkspace,
     'routines.history': noWorkspace,
     'routines.history.inspect': noHistory,
     'routines.history.undo': noHistory,

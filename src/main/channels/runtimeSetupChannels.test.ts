@@ -132,7 +132,10 @@ describe.each([
   ])('all that waits ends when $name, and no program is left', async ({ end }) => {
     const started = await startWithWorkspace(profile)
     const { request, run, home } = started
-    const programs = () => findProcesses(home)
+    const programs = () => {
+      const stores = findProcesses(home, 'Tavrin Routines')
+      return findProcesses(home).filter((id) => !stores.includes(id))
+    }
     const thinking = readAll(await run('Think forever'))
     agents.order(accountCheck, { delay: 2000 })
     const lost = expect(run('Hello')).rejects.toMatchObject({ code: 'cancelled' })

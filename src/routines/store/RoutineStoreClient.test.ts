@@ -1,0 +1,72 @@
+import { open } from 'node:fs/promises'
+import Database from 'better-sqlite3'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { openStoreClient } from '../../../test/support/openStoreClient.ts'
+
+const workspaceId = 'workspace-1'
+
+test('what was saved outlives a crash, and readers hear of each new revision once', async () => {
+  const onRevision = vi.fn()
+  const { store, crash } = await openStoreClient(undefined, { onRevision })
+  await Promise.all([1, 2, 3].map((value) => store.writeCursor(workspaceId, 'reviews', value)))
+  await vi.waitFor(() => expect(onRevision).toHaveBeenCalled())
+  const revision = await store.revision()
+  const { streamId } = onRevision.mock.lastCall![0]
+  expect(onRevision.mock.calls).toEqual([[{ streamId, revision }]])
+
+  crash()
+  await vi.waitFor(async () => expect(await store.readCursor(workspaceId, 'reviews')).toBe(3))
+  await vi.waitFor(() => expect(onRevision).toHaveBeenCalledTimes(2))
+  const next = onRevision.mock.lastCall![0]
+  expect(next.revision).toBe(revision)
+  expect(next.streamId).not.toBe(streamId)
+})
+
+test('while another program holds the lock, reads are answered and writes are refused as busy', async () => {
+  const onUnavailable = vi.fn()
+  const { store, path } = await openStoreClient(undefined, { onUnavailable })
+  await store.writeCursor(workspaceId, 'reviews', 1)
+  const other = new Database(path)
+  onTestFinished(() => void other.close())
+  other.exec('BEGIN IMMEDIATE')
+
+  expect(await store.readCursor(workspaceId, 'reviews')).toBe(1)
+  await expect(store.writeCursor(workspaceId, 'reviews', 2)).rejects.toMatchObject({
+    name: 'WorkspaceSaveError',
+    reason: 'storage-busy',
+  })
+  other.exec('ROLLBACK')
+  await store.writeCursor(workspaceId, 'reviews', 2)
+  expect(onUnavailable).not.toHaveBeenCalled()
+})
+
+test('a file that is no database is not opened again until somebody asks for it', async () => {
+  const onUnavailable = vi.fn()
+  const { client, store, path } = await openStoreClient(undefined, { onUnavailable })
+  await store.writeCursor(workspaceId, 'reviews', 1)
+  await client.dispose()
+  const intact = await damage(path)
+
+  const again = await openStoreClient(path, { onUnavailable })
+  const damaged = { code: 'uncertain-outcome', detail: { routineStorageScope: 'store' } }
+  await expect(again.store.revision()).rejects.toMatchObject(damaged)
+  expect(onUnavailable).toHaveBeenCalledWith(expect.objectContaining(damaged))
+  await intact()
+  await expect(again.store.revision()).rejects.toMatchObject(damaged)
+  await again.client.restart()
+  expect(await again.store.readCursor(workspaceId, 'reviews')).toBe(1)
+
+  await again.client.dispose()
+  await expect(again.store.revision()).rejects.toThrow('Routine storage has stopped.')
+})
+
+/** Garbles the beginning of a file; answers how to take that back. */
+async function damage(path: string) {
+  // Whoever closes the database last takes its changes into the file.
+  new Database(path).pragma('journal_mode=DELETE')
+  const file = await open(path, 'r+')
+  onTestFinished(() => file.close())
+  const { buffer } = await file.read(Buffer.alloc(100), 0, 100, 0)
+  await file.write(Buffer.alloc(100, 'x'), 0, 100, 0)
+  return () => file.write(buffer, 0, 100, 0)
+}
