@@ -1,3 +1,7 @@
+import {
+  type RecoveryEpisode,
+  recoveryEpisodeSchema,
+} from '../../src/shared/node/supervision/recoveryEpisode.ts'
 import { type WorkRecord, workRecordSchema } from '../../src/shared/node/supervision/workRecord.ts'
 
 /** The second generation of a task capture that is running. */
@@ -19,6 +23,31 @@ export function makeWork(fields: Partial<WorkRecord> = {}) {
     admittedAt: '2030-05-01T08:00:00.000Z',
     nextEligibleAt: '2030-05-01T08:00:00.000Z',
     deadlineAt: null,
+    ...fields,
+  })
+}
+
+/** The recovery of the first generation of `work-1`, which waits for its mail. */
+export function makeEpisode(fields: Partial<RecoveryEpisode> = {}) {
+  return recoveryEpisodeSchema.parse({
+    id: 'work-1:0',
+    workspaceId: 'workspace-1',
+    workId: 'work-1',
+    dependencyKey: 'mail',
+    generation: 0,
+    revision: 0,
+    policyVersion: 1,
+    evidenceRevision: '1',
+    implementationRevision: '1',
+    attempts: 0,
+    localAttempts: 0,
+    aiPlans: 0,
+    strategy: 'resume',
+    failures: [],
+    verifiedProgress: 0,
+    nextEligibleAt: '2030-05-01T08:00:00.000Z',
+    state: 'recovering',
+    completedAt: null,
     ...fields,
   })
 }

@@ -1,12 +1,15 @@
+import * as z from 'zod'
+import { issueSettlementSchema } from '../../shared/node/routineStore/issueSettlement.ts'
 import type { RoutineStoreOperations } from '../../shared/node/routineStore/RoutineStoreOperations.ts'
 import type { RoutineIssue } from '../../shared/records/routineOverview.ts'
 import { issueDismissalSchema, type SavedDismissal } from '../../shared/records/routineStorage.ts'
 import { validateIssueDismissal } from '../../shared/routines/issueAttention.ts'
 import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
 import { integrityIssues } from './integrityIssues.ts'
-import { rawIssues } from './savedIssues.ts'
+import { rawIssues, reproject } from './savedIssues.ts'
+import { persistSettlements } from './settlements.ts'
 
-type Operations = Pick<RoutineStoreOperations, 'issues' | 'dismissIssue'>
+type Operations = Pick<RoutineStoreOperations, 'issues' | 'dismissIssue' | 'settleTargets'>
 
 export function issueOperations(database: RoutineDatabase): Operations {
   return {
@@ -22,6 +25,16 @@ export function issueOperations(database: RoutineDatabase): Operations {
         const saved = database.config(`dismissals:${workspaceId}`) ?? []
         const others = saved.filter(({ issueId }) => issueId !== dismissal.issueId)
         database.put(`dismissals:${workspaceId}`, [...others, dismissal])
+      })
+    },
+
+    settleTargets(given) {
+      const settlements = z.array(issueSettlementSchema).parse(given)
+      database.transaction(() => {
+        const workspaceId = database.config('workspaceId')
+        if (workspaceId === null) return
+        persistSettlements(database, settlements, rawIssues(database, workspaceId))
+        reproject(database, workspaceId)
       })
     },
   }

@@ -1,12 +1,11 @@
 import { compareTexts } from '../../shared/compareTexts.ts'
-import { parseJson } from '../../shared/parseJson.ts'
 import { routineIssueSchema } from '../../shared/records/routineOverview.ts'
-import { type IssueRetirement, issueRetirementSchema } from '../../shared/records/routineStorage.ts'
 import { buildRoutineIssues } from '../../shared/routines/buildRoutineIssues.ts'
 import { isActiveOccurrence } from '../../shared/routines/occurrenceAdmission.ts'
 import { isActive } from '../database/columns.ts'
 import { committedRuns, type RoutineDatabase } from '../database/RoutineDatabase.ts'
-import { applySettlements, settlementsFor } from './settlements.ts'
+import { readRetirements } from './retirements.ts'
+import { applySettlements } from './settlements.ts'
 
 /** The notices of a workspace as its runs tell them now, and the runs that were looked at. */
 export function projectIssues(database: RoutineDatabase, workspaceId: string) {
@@ -16,7 +15,7 @@ export function projectIssues(database: RoutineDatabase, workspaceId: string) {
     workspaceId,
     readRetirements(database, workspaceId),
   )
-  const issues = applySettlements(found, settlementsFor(database, found))
+  const issues = applySettlements(database, found)
     .map((issue) => routineIssueSchema.parse(issue))
     .sort((a, b) => compareTexts(a.id, b.id))
   return { issues, runs }
@@ -41,13 +40,4 @@ export function relevantRuns(database: RoutineDatabase, workspaceId: string) {
         row.excluded === 0 &&
         (row.hot === 1 || isActiveOccurrence(run)),
     )
-}
-
-/** A garbled retirement is passed over: a notice that returns does less harm than runs unsaved. */
-function readRetirements(database: RoutineDatabase, workspaceId: string): IssueRetirement[] {
-  const texts = database.sql
-    .prepare('SELECT payload FROM issue_retirements WHERE workspace = ?')
-    .pluck()
-    .all(workspaceId) as string[]
-  return texts.flatMap((text) => issueRetirementSchema.safeParse(parseJson(text)).data ?? [])
 }

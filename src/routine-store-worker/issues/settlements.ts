@@ -1,41 +1,67 @@
 import type { IssueSettlement } from '../../shared/node/routineStore/issueSettlement.ts'
+import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import type { RoutineIssue } from '../../shared/records/routineOverview.ts'
 import { isLater } from '../../shared/routines/IssueEntries.ts'
 import { narrowIssueTargets } from '../../shared/routines/narrowIssueTargets.ts'
 import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
+import { lastSeenAt } from './issueTargets.ts'
 
-/** What later work is known to have done of the things that issues complain of. */
-export function settlementsFor(
-  database: RoutineDatabase,
-  issues: RoutineIssue[],
-): IssueSettlement[] {
+/** The issues without what later work is known to have done since they were last seen. */
+export function applySettlements(database: RoutineDatabase, issues: RoutineIssue[]) {
   const read = database.sql.prepare(
     `SELECT workspace AS workspaceId, issue_id AS issueId, target_id AS targetId,
         completed_at AS completedAt
       FROM settlements WHERE workspace = ? AND issue_id = ?`,
   )
-  return issues.flatMap(({ workspaceId, id }) => read.all(workspaceId, id) as IssueSettlement[])
-}
-
-/** The issues without what was done since they were last seen. */
-export function applySettlements(issues: RoutineIssue[], settlements: IssueSettlement[]) {
   return issues.flatMap((issue) => {
-    const settled = settlements.filter(
-      ({ workspaceId, issueId, targetId, completedAt }) =>
-        workspaceId === issue.workspaceId &&
-        issueId === issue.id &&
-        isLater(completedAt, lastSeenAt(issue, targetId)),
+    const settlements = read.all(issue.workspaceId, issue.id) as IssueSettlement[]
+    const settled = new Set(
+      settlements.filter((one) => settles(one, issue)).map(({ targetId }) => targetId),
     )
-    if (!issue.targetIds.length) {
-      return settled.some(({ targetId }) => targetId === null) ? [] : [issue]
-    }
-    const open = issue.targetIds.filter((id) => !settled.some(({ targetId }) => targetId === id))
-    if (open.length === issue.targetIds.length) return [issue]
+    if (!settled.size) return [issue]
+    const open = issue.targetIds.filter((id) => !settled.has(id))
     return open.length ? [narrowIssueTargets(issue, open)] : []
   })
 }
 
-/** When an issue, or one target of it, was last seen. */
-export function lastSeenAt(issue: RoutineIssue, targetId: string | null) {
-  return (targetId !== null && issue.targetLastSeenAt?.[targetId]) || issue.lastSeenAt
+/**
+ * Saves settlements of issues as they stand now, except where a later one is known. `manualRun` is
+ * the run that earned them when the user started it.
+ */
+export function persistSettlements(
+  database: RoutineDatabase,
+  settlements: IssueSettlement[],
+  issues: RoutineIssue[],
+  _manualRun?: RoutineOccurrence,
+) {
+  const save = database.sql.prepare(
+    `INSERT INTO settlements VALUES (@workspaceId, @issueId, @targetKey, @targetId, @completedAt,
+        @time, @sourceId)
+      ON CONFLICT (workspace, issue_id, target_key) DO UPDATE
+        SET completed_at = @completedAt, observed_time = @time, source_id = @sourceId
+        WHERE @time > observed_time`,
+  )
+  for (const settlement of settlements) {
+    const issue = issues.find((one) => settles(settlement, one))
+    if (!issue) continue
+    save.run({
+      ...settlement,
+      targetKey: JSON.stringify(settlement.targetId),
+      time: Date.parse(settlement.completedAt),
+      sourceId: issue.occurrenceId,
+    })
+  }
+}
+
+/** Whether a settlement is about an issue, or a target of it, as it was last seen. */
+function settles(
+  { workspaceId, issueId, targetId, completedAt }: IssueSettlement,
+  issue: RoutineIssue,
+) {
+  return (
+    workspaceId === issue.workspaceId &&
+    issueId === issue.id &&
+    (targetId === null ? !issue.targetIds.length : issue.targetIds.includes(targetId)) &&
+    isLater(completedAt, lastSeenAt(issue, targetId))
+  )
 }

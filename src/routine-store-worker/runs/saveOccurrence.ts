@@ -4,6 +4,7 @@ import { buildRoutineIssues } from '../../shared/routines/buildRoutineIssues.ts'
 import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
 import { columnsOf } from '../database/recordRows.ts'
 import { rawIssues, reproject } from '../issues/savedIssues.ts'
+import { settleFromRun } from '../issues/settleFromRun.ts'
 import { stopLinkedWork } from '../work/stopLinkedWork.ts'
 import { recordResult } from './resultHeads.ts'
 import { assertDispatchCurrent, assertPreferenceRevision } from './runGuards.ts'
@@ -27,10 +28,12 @@ export function saveOccurrence(
     throw new ProductError('cancelled', 'This routine work has stopped.')
   }
 
-  const hadIssues = rawIssues(database, workspaceId).length > 0
+  const issues = rawIssues(database, workspaceId)
+  settleFromRun(database, run, issues)
   writeRow(database, run)
   recordResult(database, run)
-  if (hadIssues || buildRoutineIssues([run], workspaceId).length) reproject(database, workspaceId)
+  if (issues.length || buildRoutineIssues([run], workspaceId).length)
+    reproject(database, workspaceId)
   else database.sql.prepare('UPDATE runs SET hot = 0 WHERE id = ?').run(occurrenceId)
   if (run.state === 'cancelled') {
     stopLinkedWork(database, occurrenceId, 'cancelled', run.completedAt ?? run.scheduledFor)

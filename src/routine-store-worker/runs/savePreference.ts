@@ -4,6 +4,7 @@ import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
 import { activeRuns } from './activeRuns.ts'
 import { bumpPreferenceRevisions } from './patchPreference.ts'
 import { saveOccurrence } from './saveOccurrence.ts'
+import { supersedeAuthorization } from './supersedeAuthorization.ts'
 
 /** Saves a preference inside a write, and ends what it no longer allows. */
 export function savePreference(database: RoutineDatabase, next: RoutinePreference) {
@@ -12,6 +13,7 @@ export function savePreference(database: RoutineDatabase, next: RoutinePreferenc
   const saved = database.config(`preferences:${workspaceId}`) ?? []
   const previous = saved.find((preference) => preference.routineId === routineId)
   const preference = bumpPreferenceRevisions(previous, next)
+  supersedeAuthorization(database, previous, preference)
   database.put(`preferences:${workspaceId}`, [
     ...saved.filter((other) => other !== previous),
     preference,

@@ -1,10 +1,9 @@
 import { expect, test, vi } from 'vitest'
 import { openRoutineStore } from '../../../test/support/openRoutineStore.ts'
 import { makeOccurrence } from '../../../test/support/routineRuns.ts'
-import { makeWork } from '../../../test/support/supervisedWork.ts'
+import { makeEpisode, makeWork } from '../../../test/support/supervisedWork.ts'
 import type { SupervisionCommit } from '../../shared/node/routineStore/supervisionCommit.ts'
 import { queuedDemandFingerprint } from '../../shared/node/supervision/queuedDemand.ts'
-import { recoveryEpisodeSchema } from '../../shared/node/supervision/recoveryEpisode.ts'
 
 const run = makeOccurrence({ routineIds: ['task-capture'], state: 'running' })
 const work = makeWork({
@@ -12,29 +11,6 @@ const work = makeWork({
   checkpoint: { occurrenceId: run.occurrenceId, dispatchTurn: 0, executionToken: 'turn-0' },
 })
 const { workspaceId, occurrenceId } = run
-
-const makeEpisode = (fields: object) =>
-  recoveryEpisodeSchema.parse({
-    id: 'work-1:0',
-    workspaceId,
-    workId: 'work-1',
-    dependencyKey: 'mail',
-    generation: 0,
-    revision: 0,
-    policyVersion: 1,
-    evidenceRevision: '1',
-    implementationRevision: '1',
-    attempts: 0,
-    localAttempts: 0,
-    aiPlans: 0,
-    strategy: 'resume',
-    failures: [],
-    verifiedProgress: 0,
-    nextEligibleAt: work.nextEligibleAt,
-    state: 'recovering',
-    completedAt: null,
-    ...fields,
-  })
 
 test('a run takes its work over for the next turn, and a stale one saves nothing', async () => {
   const { store, database } = await openRoutineStore()

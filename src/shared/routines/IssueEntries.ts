@@ -245,13 +245,13 @@ function openRunTargets(earlier: IssueEntry | undefined, { targetIds }: RoutineO
 }
 
 /** The checkpoint of memory maintenance says itself what it has left. */
-function isMadeGood({ stepId, counts, completedAt }: StepReceipt, issue: RoutineIssue) {
+export function isMadeGood({ stepId, counts, completedAt }: StepReceipt, issue: RoutineIssue) {
   if (stepId !== 'maintenance-checkpoint') return true
   if (issue.code !== 'repair-failed') return counts.remainingCandidates === 0
   return counts.repairFailuresRemaining === 0 && isLater(completedAt, issue.lastSeenAt)
 }
 
-function hasResults(state: RoutineOccurrence['state'] | StepReceipt['outcome']) {
+export function hasResults(state: RoutineOccurrence['state'] | StepReceipt['outcome']) {
   return state === 'completed' || state === 'partial'
 }
 

@@ -29,11 +29,10 @@ export function showRun(occurrence: RoutineOccurrence): ShownRun {
   const receipts = isActiveOccurrence(occurrence)
     ? pendingTargetFailureReceipts(occurrence)
     : receiptsWithProblems(occurrence)
-  const { retry, targetIds } = occurrence
   return {
     occurrence,
     accessScope,
-    isWhole: (!retry || retry.discovery === true) && targetIds.length === 0,
+    isWhole: isWholeRun(occurrence),
     steps: receipts.map((receipt) => {
       const routineId = routineOfStep(occurrence, receipt.stepId)
       return {
@@ -44,4 +43,9 @@ export function showRun(occurrence: RoutineOccurrence): ShownRun {
       }
     }),
   }
+}
+
+/** Whether a run was about all that its routines cover. */
+export function isWholeRun({ retry, targetIds }: RoutineOccurrence) {
+  return (!retry || retry.discovery === true) && targetIds.length === 0
 }
