@@ -1,3 +1,5 @@
+import type * as z from 'zod'
+import { dependencyIncidentSchema } from '../../src/shared/node/supervision/dependencyIncident.ts'
 import {
   type RecoveryEpisode,
   recoveryEpisodeSchema,
@@ -48,6 +50,27 @@ export function makeEpisode(fields: Partial<RecoveryEpisode> = {}) {
     nextEligibleAt: '2030-05-01T08:00:00.000Z',
     state: 'recovering',
     completedAt: null,
+    ...fields,
+  })
+}
+
+/** What is wrong with the mail, and nobody has had to be told of yet. */
+export function makeIncident(fields: Partial<z.input<typeof dependencyIncidentSchema>> = {}) {
+  return dependencyIncidentSchema.parse({
+    id: 'workspace-1:mail',
+    workspaceId: 'workspace-1',
+    dependencyKey: 'mail',
+    revision: 0,
+    state: 'recovering',
+    openedAt: '2030-05-01T07:00:00.000Z',
+    failureTimes: [],
+    probeCount: 0,
+    nextProbeAt: '2030-05-01T07:00:00.000Z',
+    probeLeaseUntil: null,
+    authorizationChecked: false,
+    escalation: 'none',
+    acknowledgedEscalation: null,
+    notifiedEscalation: null,
     ...fields,
   })
 }

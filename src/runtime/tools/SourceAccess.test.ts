@@ -1,65 +1,17 @@
 import { expect, test } from 'vitest'
-import type { ConnectorStatusList } from '../../shared/records/connectors.ts'
+import {
+  type GivenAccount,
+  listAccounts,
+  makeAccount,
+} from '../../../test/support/connectedAccounts.ts'
 import type { ExternalAccount } from '../../shared/records/externalAccounts.ts'
 import { SourceAccess } from './SourceAccess.ts'
 import type { SourceCatalog } from './sourcePorts.ts'
 
-const digest = 'a'.repeat(64)
 const createDraft = 'mcp__claude_ai_Gmail__create_draft'
 
-interface Given extends Partial<ExternalAccount> {
-  connectorId?: string
-  writes?: boolean
-}
-
-/** An account with a single connector. */
-function makeAccount(id: string, { connectorId = 'gmail', writes = false, ...given }: Given = {}) {
-  const state = {
-    connectionState: 'connected',
-    availableInSession: true,
-    lastSuccessfullyUsedAt: null,
-  } as const
-  const resource = connectorId.includes('calendar') ? 'calendar' : 'mail'
-  const switches = { enabled: true, readEnabled: true, writeEnabled: writes }
-  const account: ExternalAccount = {
-    schemaVersion: 1,
-    externalAccountId: id,
-    runtimeProviderId: 'anthropic',
-    providerFamily: 'google-workspace',
-    displayName: 'Google Workspace',
-    identityState: 'verified',
-    accountAddress: `${id}@example.com`,
-    identityRevisionHash: digest,
-    included: true,
-    role: 'work',
-    primary: false,
-    secondary: false,
-    primarySelectionRequired: false,
-    ...state,
-    resources: [{ connectorId, resource, displayName: connectorId, ...switches, ...state }],
-    ...given,
-  }
-  return account
-}
-
 function openAccess(accounts: ExternalAccount[], seenTools: string[] = []) {
-  const list: ConnectorStatusList = {
-    checkedAt: '2030-05-01T08:00:00Z',
-    accounts,
-    entries: accounts.flatMap(({ resources, runtimeProviderId, externalAccountId }) =>
-      resources.map((resource) => ({
-        ...resource,
-        kind: 'connector' as const,
-        runtimeProviderId,
-        runtimeDisplayName: null,
-        sourceDisplayName: null,
-        connectionCheckedAt: null,
-        nativeIntegration: true,
-        discoveredToolCount: 0,
-        externalAccountId,
-      })),
-    ),
-  }
+  const list = listAccounts(accounts)
   const catalog: SourceCatalog = {
     buildConnectorAccountCatalog: async () => list,
     allowedToolsForConnectors: async (ids) => ids.map((id) => `${id} tools`),
@@ -111,7 +63,7 @@ test('work gets the included accounts of its provider, or the first of them alon
   expect(await resolve('primary')).toEqual([['google-calendar tools'], ['two']])
 })
 
-test.each<{ name: string; account: Given; tools?: string[]; saves: boolean | undefined }>([
+test.each<{ name: string; account: GivenAccount; tools?: string[]; saves: boolean | undefined }>([
   { name: 'with its switch and its tool', account: { writes: true }, saves: true },
   { name: 'without the switch', account: {}, saves: false },
   { name: 'without the tool', account: { writes: true }, tools: [], saves: false },
@@ -145,8 +97,9 @@ test('whether mail can be read is said in one word', async () => {
 })
 
 test('a calendar has an address only once it is sure whose it is', async () => {
-  const calendar = (given: Given) => makeAccount('a', { connectorId: 'google-calendar', ...given })
-  const find = async (given: Given) =>
+  const calendar = (given: GivenAccount) =>
+    makeAccount('a', { connectorId: 'google-calendar', ...given })
+  const find = async (given: GivenAccount) =>
     (await openAccess([calendar(given)]).listCalendarAccounts('anthropic')).accounts
   const [sure] = await find({})
   const [changed] = await find({ identityState: 'changed', accountAddress: 'b@example.com' })

@@ -5,7 +5,7 @@ import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.t
 import { changesMemory, type RoutineId } from '../../shared/records/routines.ts'
 import { type RunProfile, runProfileSchema } from '../../shared/records/runProfiles.ts'
 import { accessScopeKey } from '../../shared/routines/issueKeys.ts'
-import { rootWorks } from './runWorks.ts'
+import { rootWorks, sameAccount } from './runWorks.ts'
 import type { TurnContext } from './TurnContext.ts'
 
 /** Gives each routine of a run its work record, or takes over those of the turn before. */
@@ -42,14 +42,6 @@ export async function admitWorks(
   }
   scopes.assertCurrent()
   await store.admitWork(run, [...works, ...recovered])
-}
-
-function sameAccount(one: RunProfile, other: RunProfile) {
-  return (
-    one.providerId === other.providerId &&
-    one.connectionId === other.connectionId &&
-    one.accountScope === other.accountScope
-  )
 }
 
 function newWork(

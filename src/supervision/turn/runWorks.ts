@@ -1,6 +1,7 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { WorkRecord } from '../../shared/node/supervision/workRecord.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
+import type { RunProfile } from '../../shared/records/runProfiles.ts'
 import { routineOfStep } from '../../shared/routines/stepReceipts.ts'
 
 /** The works that were admitted for runs themselves, not for failures that a run makes good. */
@@ -18,4 +19,13 @@ export function workOfStep(run: RoutineOccurrence, works: WorkRecord[], stepId?:
 export function assertSameTurn({ checkpoint }: WorkRecord, { dispatch }: RoutineOccurrence) {
   if ((checkpoint.dispatchTurn ?? 0) === (dispatch?.turn ?? 0)) return
   throw new ProductError('cancelled', 'This routine dispatch has ended.')
+}
+
+/** Whether two profiles work with the same AI account, whatever the model. */
+export function sameAccount(one: RunProfile, other: RunProfile) {
+  return (
+    one.providerId === other.providerId &&
+    one.connectionId === other.connectionId &&
+    one.accountScope === other.accountScope
+  )
 }

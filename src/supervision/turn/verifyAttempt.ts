@@ -16,9 +16,7 @@ export async function verifyAttempt(context: TurnContext, run: RoutineOccurrence
 
   const works = await store.workForOccurrence(run.workspaceId, run.occurrenceId)
   const lost = lostRecovery(run, context.clock.now())
-  const claimed = lost
-    ? asPartial({ ...run, stepReceipts: [...run.stepReceipts, lost] })
-    : structuredClone(run)
+  const claimed = lost ? asPartial({ ...run, stepReceipts: [...run.stepReceipts, lost] }) : run
   const stepReceipts: StepReceipt[] = []
   for (const receipt of claimed.stepReceipts) {
     const work = workOfStep(claimed, works, receipt.stepId)

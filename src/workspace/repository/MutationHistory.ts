@@ -10,6 +10,7 @@ import {
   memoryEffectSchema,
   mutationRecordSchema,
 } from '../../shared/records/memoryChanges.ts'
+import { finishAll } from './finishAll.ts'
 import type { MemoryFolder } from './MemoryFolder.ts'
 import { assertMutationScopeCurrent, currentJournal } from './mutationScope.ts'
 import { openInFolder, writeTextFile } from './writeTextFile.ts'
@@ -53,17 +54,18 @@ export class MutationHistory {
       const effect = { operation, beforePath, afterPath, mutation, phase }
       await journal.prepare(memoryEffectSchema.parse(effect))
     }
-    await writeTextFile(this.#recordPath(prepared.mutationId), JSON.stringify(prepared, null, 2))
-    if (journal) await this.appendLedger('mutation-intent', prepared)
+    await finishAll([
+      writeTextFile(this.#recordPath(prepared.mutationId), JSON.stringify(prepared, null, 2)),
+      journal && this.appendLedger('mutation-intent', prepared),
+    ])
     await assertMutationScopeCurrent()
     return prepared
   }
 
   /** Tells that a prepared change was made. */
   async confirm(prepared: MutationRecord): Promise<MemoryMutation> {
-    await this.appendLedger('mutation', prepared)
     const mutation = mutationResult(prepared)
-    await currentJournal()?.committed(mutation)
+    await finishAll([this.appendLedger('mutation', prepared), confirmToJournal(mutation)])
     return mutation
   }
 
@@ -124,6 +126,10 @@ export class MutationHistory {
   #contentPath(revision: string) {
     return this.#productPath('history', 'content', `${revision}.md`)
   }
+}
+
+async function confirmToJournal(mutation: MemoryMutation) {
+  await currentJournal()?.committed(mutation)
 }
 
 /** The result of a change as callers receive it. */

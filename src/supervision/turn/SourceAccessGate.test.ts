@@ -1,0 +1,78 @@
+import { expect, test } from 'vitest'
+import { openRoutineStore } from '../../../test/support/openRoutineStore.ts'
+import { makeOccurrence } from '../../../test/support/routineRuns.ts'
+import { makeEpisode, makeIncident, makeWork } from '../../../test/support/supervisedWork.ts'
+import { TestClock } from '../../../test/support/TestClock.ts'
+import { defaultRunProfile } from '../../shared/records/runProfiles.ts'
+import { problemForFailureCode } from '../../shared/routines/problemForFailureCode.ts'
+import {
+  accountScope,
+  incidentId,
+  routeOfProfile,
+  sourceDependencyKey,
+} from '../recovery/dependencyKeys.ts'
+import { SourceAccessGate } from './SourceAccessGate.ts'
+
+const profile = defaultRunProfile('anthropic')
+const run = makeOccurrence({ requestedProfile: profile })
+const soon = '2030-05-01T08:01:00.000Z'
+const earlier = '2030-05-01T07:59:00.000Z'
+
+interface Case {
+  name: string
+  incident: Parameters<typeof makeIncident>[0]
+  code?: string
+  isAuthorization?: boolean
+  isBlocked: boolean
+}
+
+test.each<Case>([
+  { name: 'while it recovers', incident: { state: 'open', nextProbeAt: soon }, isBlocked: true },
+  { name: 'not once it is back', incident: { state: 'resolved' }, isBlocked: false },
+  {
+    name: 'until the time that it has named',
+    incident: { state: 'resolved', retryNotBefore: soon },
+    isBlocked: true,
+  },
+  {
+    name: 'not for a bad result of the AI',
+    incident: { state: 'open', nextProbeAt: soon },
+    code: 'incomplete-coverage',
+    isBlocked: false,
+  },
+  {
+    name: 'while access is missing',
+    incident: { state: 'obsolete' },
+    isAuthorization: true,
+    isBlocked: true,
+  },
+])('a failing mailbox is left alone $name', async ({ incident, isBlocked, ...failure }) => {
+  const { isAuthorization = false, code = 'network' } = failure
+  const { store, database } = await openRoutineStore()
+  const route = routeOfProfile('workspace-1', profile)
+  const dependencyKey = sourceDependencyKey(route, 'mail', accountScope('ada'), isAuthorization)
+  const id = incidentId('workspace-1', dependencyKey)
+  const problem = problemForFailureCode('email-triage', code)
+  const work = makeWork({
+    routineId: 'email-triage',
+    accountKey: 'ada',
+    effect: 'read-only',
+    state: 'waiting',
+    checkpoint: { recoveryTarget: 'ada', recoveryProblem: problem },
+  })
+  const failures = [{ at: earlier, shape: 'network', strategy: 'resume' }]
+  database.transaction(() => {
+    database.bindWorkspace('workspace-1')
+    database.supervision.save('work', work)
+    database.supervision.save('episode', makeEpisode({ dependencyKey, failures }))
+    database.supervision.save('incident', makeIncident({ ...incident, id, dependencyKey }))
+  })
+
+  const gate = new SourceAccessGate(store, new TestClock()).forOccurrence(run)
+  const answer = await gate.beforeRead({ resource: 'mail', accountId: 'ada' })
+  const deferredFrom = { workId: 'work-1', incidentId: id, observedAt: earlier }
+  if (!isBlocked) expect(answer).toBeNull()
+  else expect(answer).toMatchObject({ automaticRetry: !isAuthorization, deferredFrom })
+  expect(await gate.beforeRead({ resource: 'mail', accountId: 'bob' })).toBeNull()
+  expect(await gate.beforeDiscovery('mail')).toBeNull()
+})
