@@ -2,6 +2,7 @@ import type { RoutineStoreOperations } from '../shared/node/routineStore/Routine
 import type { RoutineDatabase } from './database/RoutineDatabase.ts'
 import { effectOperations } from './effects/effectOperations.ts'
 import { issueOperations } from './issues/issueOperations.ts'
+import { metricsOperations } from './metrics/metricsOperations.ts'
 import { admissionOperations } from './runs/admissionOperations.ts'
 import { historyOperations } from './runs/historyOperations.ts'
 import { preferenceOperations } from './runs/preferenceOperations.ts'
@@ -22,5 +23,6 @@ export function createOperations(database: RoutineDatabase): Partial<RoutineStor
     ...workOperations(database),
     ...supervisionOperations(database),
     ...effectOperations(database),
+    ...metricsOperations(database),
   }
 }
