@@ -19,7 +19,8 @@ export interface Desktop {
   clipboard: DesktopClipboard
   images: DesktopImages
   foreignPages: DesktopForeignPages
-  power: DesktopPower
+  activity: SystemActivity
+  network: DesktopNetwork
   clock: SystemClock
   theme: DesktopTheme
   encryption: DesktopEncryption
@@ -374,8 +375,19 @@ export interface ForeignPage {
   close(): Promise<void>
 }
 
-export interface DesktopPower {
+/** Whether somebody is at the computer, and when it wakes up. */
+export interface SystemActivity {
+  /** Idle is a computer without any input for so many seconds, at least 60. */
+  state(idleSeconds: number): Promise<ActivityState>
   onResume(listener: () => void): Remove
+}
+
+/** `active` also where the computer can't tell: whoever waits for an idle one would wait for ever. */
+export type ActivityState = 'active' | 'idle' | 'locked'
+
+export interface DesktopNetwork {
+  /** False when no connection leads out of the computer; whether one works is not known. */
+  isOnline(): boolean
 }
 
 export interface DesktopTheme {

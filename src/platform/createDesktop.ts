@@ -6,6 +6,7 @@ import type { Desktop } from './Desktop.ts'
 import { Application } from './system/Application.ts'
 import { clock } from './system/clock.ts'
 import { createEncryption } from './system/encryption.ts'
+import { network } from './system/network.ts'
 import { notifications } from './system/notifications/notifications.ts'
 import { opener } from './system/opener.ts'
 import { power } from './system/power.ts'
@@ -57,7 +58,8 @@ export function createDesktop(): Desktop {
     clipboard: browser.clipboard,
     images: browser.images,
     foreignPages: browser.foreignPages,
-    power,
+    activity: { ...power, state: browser.activityState },
+    network,
     clock,
     theme: browser.theme,
     encryption: createEncryption(() => application.name),

@@ -57,7 +57,8 @@ export function makeStandInDesktop(userData: string) {
       readImages: async () => user.pastedImages,
     },
     images: { fileThumbnail: async () => null, resize: async () => null },
-    power: { onResume: () => () => {} },
+    activity: { onResume: () => () => {}, state: async () => 'active' },
+    network: { isOnline: () => true },
     clock,
     // Who needs a background process builds the application first.
     services: new Services(resolve('dist')),

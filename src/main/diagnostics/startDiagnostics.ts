@@ -18,7 +18,7 @@ import { createTraceChannelOperation } from './traceChannelOperation.ts'
 
 type NeededDesktop = Pick<
   Desktop,
-  'application' | 'windows' | 'channels' | 'dialogs' | 'opener' | 'power'
+  'application' | 'windows' | 'channels' | 'dialogs' | 'opener' | 'activity'
 >
 
 /**
@@ -29,7 +29,7 @@ export function startDiagnostics(
   desktop: NeededDesktop,
   checkSender: (sender: ChannelSender) => void,
 ) {
-  const { application, windows, power } = desktop
+  const { application, windows, activity } = desktop
   const folder = join(application.folders.userData, 'diagnostics', 'v1')
   const operations = new Set(Object.keys(ChannelContract))
   const store = new DiagnosticLogStore(folder, { operations })
@@ -47,7 +47,7 @@ export function startDiagnostics(
     if (reason === 'clean-exit' || reason === 'killed') return
     logger.emit('worker.failed', { exitCode, stage: 'runtime' })
   })
-  power.onResume(() => {
+  activity.onResume(() => {
     logger.emit('app.resume')
     logger.maintain()
   })

@@ -56,7 +56,7 @@ interface Given {
 }
 
 async function createServices({ desktop, shell, shutDown, log }: Given) {
-  const { application, power, theme } = desktop
+  const { application, activity, theme } = desktop
   const { folders } = application
   const userData = (name: string) => join(folders.userData, name)
   const program = (name: string) => join(dirname(process.argv[1]!), name)
@@ -136,7 +136,7 @@ async function createServices({ desktop, shell, shutDown, log }: Given) {
   const refreshTimezone = () => shell.workspace.timezones?.refresh()
   const everyHalfMinute = setInterval(refreshTimezone, 30_000).unref()
   shutDown.onEnd(() => clearInterval(everyHalfMinute))
-  shutDown.onEnd(power.onResume(refreshTimezone))
+  shutDown.onEnd(activity.onResume(refreshTimezone))
   shutDown.onEnd(application.on('windowFocus', refreshTimezone))
 
   const stored = await settings.read()

@@ -79,6 +79,21 @@ test('a page whose process dies is reported and comes back', async () => {
   expect(await browser.run(window, 'Object.isFrozen(tav)')).toBe(true)
 })
 
+test('whether somebody is at the computer, as far as an open page can tell', async () => {
+  expect(await browser.activityState(300)).toBe('active')
+  const window = await browser.open()
+  // Only a page that watches already hears of the user who is played here.
+  expect(await browser.activityState(300)).toBe('active')
+  const play = (isUserActive: boolean, isScreenUnlocked: boolean) =>
+    window.page.send('Emulation.setIdleOverride', { isUserActive, isScreenUnlocked })
+  await play(false, true)
+  await eventually(() => browser.activityState(300)).toBe('idle')
+  await play(false, false)
+  await eventually(() => browser.activityState(300)).toBe('locked')
+  await play(true, true)
+  await eventually(() => browser.activityState(300)).toBe('active')
+})
+
 test('nothing leads away from the page', async () => {
   const window = await browser.open()
   const closes = vi.fn()

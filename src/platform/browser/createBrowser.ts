@@ -1,6 +1,7 @@
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { ApplicationMenu } from './ApplicationMenu.ts'
+import { activityState } from './activityState.ts'
 import { BrowserProcess } from './BrowserProcess.ts'
 import { Channels } from './Channels.ts'
 import { Clipboard } from './Clipboard.ts'
@@ -62,6 +63,7 @@ export function createBrowser(options: BrowserOptions) {
     theme,
     dialogs: new Dialogs(windows),
     clipboard: new Clipboard(windows),
+    activityState: (idleSeconds: number) => activityState(windows, idleSeconds),
     foreignPages: new ForeignPages(browser),
     images: new Images(new HiddenPage({ browser, session, pageScript })),
   }

@@ -11,6 +11,7 @@ export async function setPermissions(
     origin: pageOrigin,
     permissions: [
       'clipboardSanitizedWrite',
+      'idleDetection',
       ...mediaTypes.map((type) => `${type}Capture` as const),
     ],
   })

@@ -1,6 +1,7 @@
 import { copyText, followPastes } from './clipboard.ts'
 import { connectToDesktop } from './connectToDesktop.ts'
 import { FileDialog } from './FileDialog.ts'
+import { followActivity } from './followActivity.ts'
 import { guardPage } from './guardPage.ts'
 import { MenuBar } from './MenuBar.ts'
 import { askMessage } from './messageDialog.ts'
@@ -32,3 +33,4 @@ desktop.onTask('askFiles', (options) => new FileDialog(options, desktop.ask).sho
 desktop.onTask('copyText', copyText)
 desktop.onTask('pastedImages', followPastes())
 desktop.onTask('resizeImage', resizeImage)
+desktop.onTask('activityState', followActivity())

@@ -1,4 +1,5 @@
 import type {
+  ActivityState,
   ClipboardImage,
   FileFilter,
   MessageDialogOptions,
@@ -27,6 +28,7 @@ export interface PageTasks {
   copyText(text: string): void
   /** The images of the last paste. */
   pastedImages(): Promise<EncodedImage[]>
+  activityState(idleSeconds: number): Promise<ActivityState>
   resizeImage(given: { address: string; options: ResizeOptions }): Promise<ResizedPicture | null>
 }
 

@@ -1,10 +1,10 @@
-import type { DesktopPower } from '../Desktop.ts'
+import type { SystemActivity } from '../Desktop.ts'
 
 const interval = 5_000
 const sleptAtLeast = 10_000
 
 /** Notices a sleep afterwards: the wall clock went on while the timer stood still. */
-export const power: DesktopPower = {
+export const power: Pick<SystemActivity, 'onResume'> = {
   onResume(listener) {
     let expected = Date.now() + interval
     const timer = setInterval(() => {

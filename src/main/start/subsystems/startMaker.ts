@@ -13,6 +13,6 @@ export async function startMaker({ desktop, shutDown, userData, sendToWindow }: 
   })
   const everyMinute = setInterval(() => maker.runServiceTick(), 60_000).unref()
   shutDown.onEnd(() => clearInterval(everyMinute))
-  shutDown.onEnd(desktop.power.onResume(() => maker.resumeServiceWork()))
+  shutDown.onEnd(desktop.activity.onResume(() => maker.resumeServiceWork()))
   return maker
 }
