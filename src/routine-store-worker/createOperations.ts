@@ -3,6 +3,9 @@ import type { RoutineDatabase } from './database/RoutineDatabase.ts'
 import { effectOperations } from './effects/effectOperations.ts'
 import { issueOperations } from './issues/issueOperations.ts'
 import { metricsOperations } from './metrics/metricsOperations.ts'
+import { receiptOperations } from './proofs/receiptOperations.ts'
+import { reviewOperations } from './proofs/reviewOperations.ts'
+import { stageOperations } from './proofs/stageOperations.ts'
 import { admissionOperations } from './runs/admissionOperations.ts'
 import { historyOperations } from './runs/historyOperations.ts'
 import { preferenceOperations } from './runs/preferenceOperations.ts'
@@ -24,5 +27,8 @@ export function createOperations(database: RoutineDatabase): Partial<RoutineStor
     ...supervisionOperations(database),
     ...effectOperations(database),
     ...metricsOperations(database),
+    ...receiptOperations(database),
+    ...reviewOperations(database),
+    ...stageOperations(database),
   }
 }

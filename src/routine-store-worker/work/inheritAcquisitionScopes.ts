@@ -23,7 +23,7 @@ export function inheritAcquisitionScopes(
   if (!retry?.supervision) return works
   const { sourceOccurrenceId } = retry
   const source = database.readTrackedRun(sourceOccurrenceId)
-  const roots = rootWorks(database, workspaceId, sourceOccurrenceId)
+  const roots = rootWorks(database, { workspaceId, occurrenceId: sourceOccurrenceId })
   const recovered = retry.supervision.workIds.map((id) => database.supervision.read('work', id))
   return works.map((work) => {
     const scoped = roots.filter(

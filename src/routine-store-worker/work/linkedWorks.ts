@@ -1,5 +1,8 @@
 import type { WorkRecord } from '../../shared/node/supervision/workRecord.ts'
+import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
+
+type RunKey = Pick<RoutineOccurrence, 'workspaceId' | 'occurrenceId'>
 
 /**
  * The works of a run, by their ids: those that were admitted for it, and those that it recovers.
@@ -22,11 +25,14 @@ export function linkedWorks(
 }
 
 /** The works that were admitted for a run itself, one for each of its routines. */
-export function rootWorks(database: RoutineDatabase, workspaceId: string, occurrenceId: string) {
-  return linkedWorks(database, workspaceId, occurrenceId).filter(
-    ({ checkpoint }) =>
-      checkpoint.recoveryTarget === undefined && checkpoint.occurrenceId === occurrenceId,
+export function rootWorks(database: RoutineDatabase, run: RunKey) {
+  return linkedWorks(database, run.workspaceId, run.occurrenceId).filter((work) =>
+    isRootOf(run, work),
   )
+}
+
+export function isRootOf({ occurrenceId }: RunKey, { checkpoint }: WorkRecord) {
+  return checkpoint.recoveryTarget === undefined && checkpoint.occurrenceId === occurrenceId
 }
 
 export function isLinked(

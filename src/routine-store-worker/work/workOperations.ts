@@ -4,18 +4,20 @@ import { usesRunProfile } from '../../shared/node/supervision/workIdentity.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
 import { admitWork } from './admitWork.ts'
+import { bindRuntimeAdmission } from './bindRuntimeAdmission.ts'
 import { addLink, isLinked, linkedWorks } from './linkedWorks.ts'
 import { pendingWork } from './pendingWork.ts'
 
 type Operations = Pick<
   RoutineStoreOperations,
-  'admitWork' | 'linkWork' | 'workForOccurrence' | 'pendingWork'
+  'admitWork' | 'bindRuntimeAdmission' | 'linkWork' | 'workForOccurrence' | 'pendingWork'
 >
 
 /** How runs get their works, and where those are found again. */
 export function workOperations(database: RoutineDatabase): Operations {
   return {
     admitWork: (occurrence, works) => admitWork(database, occurrence, works),
+    bindRuntimeAdmission: (binding) => bindRuntimeAdmission(database, binding),
     workForOccurrence: (workspaceId, occurrenceId) =>
       linkedWorks(database, workspaceId, occurrenceId),
     pendingWork: (workspaceId, state) => pendingWork(database, workspaceId, state),

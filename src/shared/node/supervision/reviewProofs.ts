@@ -4,9 +4,10 @@ import { memoryReviewBatchSchema } from '../../records/memoryReviews.ts'
 import { countSchema, hexDigestSchema, recordIdSchema } from '../../records/scalars.ts'
 import { recordDigest } from './recordDigest.ts'
 import { executionOwnerSchema } from './stageSnapshots.ts'
+import { savedScope } from './workIdentity.ts'
 import type { WorkRecord } from './workRecord.ts'
 
-const maximumProofBytes = 5 * 1024 * 1024
+export const maximumReviewBytes = 5 * 1024 * 1024
 const nonEmptyText = z.string().min(1)
 
 /** A document on which a judgment rests, as it was read. */
@@ -49,31 +50,31 @@ export type ReviewProof = z.infer<typeof reviewProofSchema>
 
 /** Equal for works that saw the same sources through the same AI account. */
 export function reviewProofScope(work: WorkRecord) {
-  const { routineId, providerId, accountKey, sourceScope, expectedRevisions } = work
-  return JSON.stringify([
-    routineId,
-    providerId,
-    accountKey,
-    sourceScope,
-    expectedRevisions.runtimeConnection ?? null,
-    expectedRevisions.runtimeAccount ?? null,
-  ])
+  return JSON.stringify(savedScope(work))
 }
 
 /** A saved proof, which must be the one that was named, and of this work. */
 export function verifyReviewProof(proof: unknown, id: string, work: WorkRecord): ReviewProof {
-  const { data } = reviewProofSchema.safeParse(proof)
+  const accepted = acceptReviewProof(proof, id)
   const isVerified =
-    data !== undefined &&
-    Buffer.byteLength(JSON.stringify(data)) <= maximumProofBytes &&
-    recordDigest(data) === id &&
-    data.workId === work.id &&
-    data.workspaceId === work.workspaceId &&
-    data.generation <= work.generation &&
-    data.scope === reviewProofScope(work)
-  if (isVerified) return data
+    accepted !== undefined &&
+    accepted.workId === work.id &&
+    accepted.workspaceId === work.workspaceId &&
+    accepted.generation <= work.generation &&
+    accepted.scope === reviewProofScope(work)
+  if (isVerified) return accepted
   throw new ProductError(
     'uncertain-outcome',
     'Saved review proof does not match its admitted work.',
   )
+}
+
+/** The review proof of an id; nothing when it is another one, or none. */
+export function acceptReviewProof(proof: unknown, id: string) {
+  const { data } = reviewProofSchema.safeParse(proof)
+  const isAccepted =
+    data !== undefined &&
+    Buffer.byteLength(JSON.stringify(data)) <= maximumReviewBytes &&
+    recordDigest(data) === id
+  return isAccepted ? data : undefined
 }

@@ -33,13 +33,7 @@ export type StageSnapshotKey = z.infer<typeof stageSnapshotKeySchema>
 export const stageSnapshotSchema = stageSnapshotKeySchema.extend({
   /** The routine can go on from this value without its AI provider. */
   localContinuation: localContinuationKindSchema.optional(),
-  value: z
-    .string()
-    .refine(
-      (value) =>
-        value.length <= maximumSnapshotBytes && Buffer.byteLength(value) <= maximumSnapshotBytes,
-      'Stage snapshot exceeds its byte limit.',
-    ),
+  value: z.string().refine(isStageValue, 'Stage snapshot exceeds its byte limit.'),
 })
 export type StageSnapshot = z.infer<typeof stageSnapshotSchema>
 
@@ -53,3 +47,8 @@ export const storedStageSnapshotSchema = z.strictObject({
   digest: hexDigestSchema,
 })
 export type StoredStageSnapshot = z.infer<typeof storedStageSnapshotSchema>
+
+/** Whether a value is small enough to be saved. */
+export function isStageValue(value: string) {
+  return value.length <= maximumSnapshotBytes && Buffer.byteLength(value) <= maximumSnapshotBytes
+}

@@ -27,6 +27,13 @@ export function sameAccountWorkIdentity(a: WorkRecord, b: WorkRecord) {
   return sameWorkIdentity(a, b) && a.accountKey === b.accountKey
 }
 
+/** What a work saves counts only for these: its routine, its sources and its accounts. */
+export function savedScope(work: WorkRecord) {
+  const { routineId, providerId, accountKey, sourceScope, expectedRevisions } = work
+  const { runtimeConnection = null, runtimeAccount = null } = expectedRevisions
+  return [routineId, providerId, accountKey, sourceScope, runtimeConnection, runtimeAccount]
+}
+
 /** Whether a work runs through the AI account that its run asks for. */
 export function usesRunProfile(
   { providerId, expectedRevisions }: WorkRecord,

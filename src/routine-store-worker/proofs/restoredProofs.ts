@@ -1,0 +1,63 @@
+import type { Database } from 'better-sqlite3'
+import { ProductError } from '../../shared/errors/ProductError.ts'
+import type { StoredStageSnapshot } from '../../shared/node/supervision/stageSnapshots.ts'
+import type { WorkRecord } from '../../shared/node/supervision/workRecord.ts'
+import { type ProofRow, proofRow } from './proofRow.ts'
+import { acceptReceiptRow } from './receiptProof.ts'
+import { acceptReviewRow } from './reviewLedger.ts'
+import { acceptStageRow } from './stageRows.ts'
+
+/**
+ * What the turns of a snapshot have saved, by its tables, with the works of the snapshot as they were
+ * proven. Read them one by one: a single saved value may have twenty megabytes.
+ */
+export function restoredProofs(
+  snapshot: Database,
+  works: ReadonlyMap<string, WorkRecord>,
+  workspaceId?: string,
+) {
+  return {
+    receipt_proofs: restoreReceipts(snapshot, workspaceId),
+    stage_snapshots: restoreStages(snapshot, works, 'stage_snapshots'),
+    stage_snapshot_removals: restoreStages(snapshot, works, 'stage_snapshot_removals'),
+    review_proofs: restoreReviews(snapshot),
+  }
+}
+
+/** A missing link would end a chain of proofs early, so none may be left out. */
+function* restoreReceipts(snapshot: Database, workspaceId: string | undefined) {
+  for (const row of rowsOf<ProofRow>(snapshot, 'receipt_proofs')) {
+    const proof = acceptReceiptRow(row)
+    if (!proof || (workspaceId !== undefined && proof.workspaceId !== workspaceId)) {
+      throw new ProductError(
+        'uncertain-outcome',
+        'The snapshot checkpoint proof could not be verified.',
+      )
+    }
+    yield proofRow(row.id, proof)
+  }
+}
+
+/** A value that can't be proven is left out: its work makes it again. */
+function* restoreStages(
+  snapshot: Database,
+  works: ReadonlyMap<string, WorkRecord>,
+  table: 'stage_snapshots' | 'stage_snapshot_removals',
+) {
+  for (const row of rowsOf<StoredStageSnapshot>(snapshot, table)) {
+    const work = works.get(row.work_id)
+    const accepted = work && acceptStageRow(row, work)
+    if (accepted && (table === 'stage_snapshots' || accepted.value === '')) yield accepted
+  }
+}
+
+function* restoreReviews(snapshot: Database) {
+  for (const row of rowsOf<ProofRow>(snapshot, 'review_proofs')) {
+    const proof = acceptReviewRow(row)
+    yield proof ? proofRow(row.id, proof) : row
+  }
+}
+
+function rowsOf<Row>(snapshot: Database, table: string) {
+  return snapshot.prepare(`SELECT * FROM ${table}`).iterate() as IterableIterator<Row>
+}
