@@ -5,12 +5,19 @@ import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.t
 import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
 import { admitWork } from './admitWork.ts'
 import { bindRuntimeAdmission } from './bindRuntimeAdmission.ts'
+import { completionEvidence, completionEvidenceBatch } from './completionEvidence.ts'
 import { addLink, isLinked, linkedWorks } from './linkedWorks.ts'
 import { pendingWork } from './pendingWork.ts'
 
 type Operations = Pick<
   RoutineStoreOperations,
-  'admitWork' | 'bindRuntimeAdmission' | 'linkWork' | 'workForOccurrence' | 'pendingWork'
+  | 'admitWork'
+  | 'bindRuntimeAdmission'
+  | 'linkWork'
+  | 'workForOccurrence'
+  | 'pendingWork'
+  | 'completionEvidence'
+  | 'completionEvidenceBatch'
 >
 
 /** How runs get their works, and where those are found again. */
@@ -18,6 +25,8 @@ export function workOperations(database: RoutineDatabase): Operations {
   return {
     admitWork: (occurrence, works) => admitWork(database, occurrence, works),
     bindRuntimeAdmission: (binding) => bindRuntimeAdmission(database, binding),
+    completionEvidence: (workId) => completionEvidence(database, workId),
+    completionEvidenceBatch: (workIds) => completionEvidenceBatch(database, workIds),
     workForOccurrence: (workspaceId, occurrenceId) =>
       linkedWorks(database, workspaceId, occurrenceId),
     pendingWork: (workspaceId, state) => pendingWork(database, workspaceId, state),
