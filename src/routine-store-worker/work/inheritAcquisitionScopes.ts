@@ -38,14 +38,15 @@ export function inheritAcquisitionScopes(
     )
     if (isSourceCurrent && isBookedElsewhere) throw new RecoveryBookkeepingError()
 
-    const kept = recovered.filter(
-      (one) =>
+    const kept = recovered.flatMap((one) => {
+      const isKept =
         one !== null &&
         sameWorkIdentity(work, one) &&
         isOfSource(retry, one) &&
         isLinked(database, workspaceId, sourceOccurrenceId, one.id) &&
-        coversRecovery(retry, one),
-    ) as WorkRecord[]
+        coversRecovery(retry, one)
+      return isKept ? [one] : []
+    })
     const isMatching =
       isSourceCurrent &&
       source.routineIds.includes(work.routineId) &&
