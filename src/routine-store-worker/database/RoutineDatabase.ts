@@ -121,8 +121,9 @@ export class RoutineDatabase {
 
   /** The runs of a list that can be proven, in its order. */
   readRuns(ids: string[]) {
+    const proven = this.records.provenRuns(ids)
     return [...new Set(ids)].flatMap((id) => {
-      const found = this.#readOrSkip(id)
+      const found = proven.get(id) ?? this.#readOrSkip(id)
       return found ? [{ ...found, run: normalizeDecisionOnlyPartial(found.run) }] : []
     })
   }

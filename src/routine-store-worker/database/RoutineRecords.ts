@@ -50,7 +50,7 @@ const noRecord: Choice = { row: null, value: null, copy: null, damaged: null }
 export class RoutineRecords {
   #database: Database
   #statements: StatementCache
-  #parsed = new ParsedRecords<{ row: Row; value: unknown }>()
+  #parsed = new ParsedRecords<{ row: Row; value: unknown }>(2000)
   #isWriting = false
 
   constructor(database: Database) {
@@ -75,6 +75,29 @@ export class RoutineRecords {
   readRun(id: string): { row: Row; run: RoutineOccurrence } | null {
     const { row, value } = this.#read('run', id)
     return row && { row, run: value as RoutineOccurrence }
+  }
+
+  /**
+   * Those of some runs that were proven before and are committed unchanged. Comparing digests takes a
+   * fraction of reading the texts again, and what has been damaged since is not what is answered.
+   */
+  provenRuns(ids: string[]) {
+    const copies = this.#statements
+      .prepare(
+        `SELECT id, digest FROM routine_record_committed AS copy
+          WHERE kind = 'run' AND id IN (SELECT value FROM json_each(?))
+            AND revision = (SELECT revision FROM routine_record_versions
+              WHERE kind = 'run' AND id = copy.id)
+            AND NOT EXISTS (SELECT 1 FROM routine_record_changes WHERE kind = 'run' AND id = copy.id)
+            AND NOT EXISTS (SELECT 1 FROM quarantine WHERE kind = 'run' AND id = copy.id)`,
+      )
+      .all(JSON.stringify(ids)) as { id: string; digest: string }[]
+    return new Map(
+      copies.flatMap(({ id, digest }) => {
+        const known = this.#parsed.find(`${id}:${digest}`)
+        return known ? [[id, { row: known.row, run: known.value as RoutineOccurrence }]] : []
+      }),
+    )
   }
 
   readConfig<Key extends keyof ConfigValues & string>(key: Key): ConfigValues[Key] | null {

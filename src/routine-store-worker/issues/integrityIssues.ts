@@ -15,10 +15,7 @@ interface Side {
 export function integrityIssues(database: RoutineDatabase, workspaceId: string): RoutineIssue[] {
   const sides = database.sql
     .prepare(
-      `${selectSide} FROM routine_record_committed
-          WHERE kind = 'run' AND workspace = @workspaceId AND id IN ${fencedRuns}
-        UNION ALL ${selectSide} FROM runs
-          WHERE workspace = @workspaceId AND id IN ${fencedRuns}`,
+      `${selectSides('routine_record_committed', 'kind, id')} UNION ALL ${selectSides('runs', 'id')}`,
     )
     .all({ workspaceId }) as Side[]
   return [...new Set(sides.map(({ id }) => id))].flatMap((occurrenceId) => {
@@ -48,8 +45,12 @@ export function integrityIssues(database: RoutineDatabase, workspaceId: string):
   })
 }
 
-const selectSide = `SELECT id, routine, scheduled, (${isActive} OR hot = 1) AS isNeeded`
-const fencedRuns = `(SELECT id FROM quarantine WHERE kind = 'run')`
+/** Few runs are fenced: a cross join has SQLite begin with them. */
+function selectSides(table: string, key: string) {
+  return `SELECT id, routine, scheduled, (${isActive} OR hot = 1) AS isNeeded
+    FROM quarantine CROSS JOIN ${table} USING (${key})
+    WHERE quarantine.kind = 'run' AND workspace = @workspaceId`
+}
 
 function routinesOf(column: unknown) {
   return String(column)

@@ -1,5 +1,4 @@
 import { compareTexts } from '../../shared/compareTexts.ts'
-import { routineIssueSchema } from '../../shared/records/routineOverview.ts'
 import { buildRoutineIssues } from '../../shared/routines/buildRoutineIssues.ts'
 import { isActiveOccurrence } from '../../shared/routines/occurrenceAdmission.ts'
 import { isActive } from '../database/columns.ts'
@@ -15,10 +14,7 @@ export function projectIssues(database: RoutineDatabase, workspaceId: string) {
     workspaceId,
     readRetirements(database, workspaceId),
   )
-  const issues = applySettlements(database, found)
-    .map((issue) => routineIssueSchema.parse(issue))
-    .sort((a, b) => compareTexts(a.id, b.id))
-  return { issues, runs }
+  return { issues: applySettlements(database, found), runs }
 }
 
 /** The runs that an issue rests on, which are marked as hot, and those that have not ended. */

@@ -1,50 +1,60 @@
+import { isDeepStrictEqual } from 'node:util'
 import { SqliteError } from 'better-sqlite3'
+import * as z from 'zod'
+import { compareTexts } from '../../shared/compareTexts.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import { parseJson } from '../../shared/parseJson.ts'
 import { type RoutineIssue, routineIssueSchema } from '../../shared/records/routineOverview.ts'
 import type { IssueProjectionStamp } from '../database/configValues.ts'
 import { isUnreadable } from '../database/integrityError.ts'
+import { ParsedRecords } from '../database/ParsedRecords.ts'
 import { busyTimeoutMs, type RoutineDatabase } from '../database/RoutineDatabase.ts'
 import { projectIssues } from './projectIssues.ts'
 
-interface Row {
-  id: string
-  payload: string
+/** The notices of a workspace as they are saved, in the order of their ids. */
+interface SavedIssues {
+  rows: { id: string; payload: string }[]
+  /** Tells whether the rows are still the ones that were saved. */
+  stamp: IssueProjectionStamp
 }
+
+/** Most changes leave the notices as they are. */
+const parsed = new ParsedRecords<RoutineIssue[]>(2)
 
 /** The notices of a workspace as they were found last; found anew when the saved ones are damaged. */
 export function rawIssues(database: RoutineDatabase, workspaceId: string): RoutineIssue[] {
   if (database.config('workspaceId') !== workspaceId) return []
   const saved = readSaved(database, workspaceId)
-  if (saved) return saved
+  const issues = isStamped(database, saved.stamp) && parseIssues(saved)
+  if (issues) return issues
   if (database.records.isWriting) return reproject(database, workspaceId)
   return repair(database, workspaceId)
 }
 
 /** Finds the notices anew and saves them, inside a write that may have changed them. */
-export function reproject(database: RoutineDatabase, workspaceId: string) {
+export function reproject(database: RoutineDatabase, workspaceId: string): RoutineIssue[] {
   const { issues, runs } = projectIssues(database, workspaceId)
-  saveRows(database, workspaceId, issues)
+  const found = toSaved(
+    workspaceId,
+    issues.map((issue) => ({ id: issue.id, payload: JSON.stringify(issue) })),
+  )
+  save(database, found)
 
   // Each flag that is written makes a new copy of its run, so only those that differ are.
   const named = new Set(issues.flatMap(namedRuns))
   const setHot = database.sql.prepare('UPDATE runs SET hot = ? WHERE id = ?')
   for (const { row, run } of runs) {
     const hot = Number(named.has(run.occurrenceId))
-    if (row.hot !== hot) setHot.run(hot, run.occurrenceId)
+    if (row.hot === hot) continue
+    // Mends the row, should it be damaged: the whole write would fail with it.
+    database.records.readRun(run.occurrenceId)
+    setHot.run(hot, run.occurrenceId)
   }
-  return issues
+  return parseIssues(found) ?? issues
 }
 
 function namedRuns({ occurrenceId, targetRecovery = {} }: RoutineIssue) {
   return [occurrenceId, ...Object.values(targetRecovery).flatMap((one) => one.occurrenceIds)]
-}
-
-function readSaved(database: RoutineDatabase, workspaceId: string) {
-  const rows = readRows(database, workspaceId)
-  if (!isStamped(database, stampOf(workspaceId, rows))) return null
-  const issues = rows.map(({ payload }) => routineIssueSchema.safeParse(parseJson(payload)).data)
-  return issues.every((issue) => issue !== undefined) ? issues : null
 }
 
 /** A read must not wait for another program: while the database is locked, nothing is saved. */
@@ -65,10 +75,9 @@ function isLocked(failure: unknown) {
   return failure instanceof SqliteError && /^SQLITE_(?:BUSY|LOCKED)/.test(failure.code)
 }
 
-function saveRows(database: RoutineDatabase, workspaceId: string, issues: RoutineIssue[]) {
-  const rows = issues.map((issue) => ({ id: issue.id, payload: JSON.stringify(issue) }))
-  const stamp = stampOf(workspaceId, rows)
-  if (stamp.digest !== stampOf(workspaceId, readRows(database, workspaceId)).digest) {
+function save(database: RoutineDatabase, { rows, stamp }: SavedIssues) {
+  const { workspaceId } = stamp
+  if (!isDeepStrictEqual(readSaved(database, workspaceId).rows, rows)) {
     database.sql.prepare('DELETE FROM issues WHERE workspace = ?').run(workspaceId)
     const insert = database.sql.prepare('INSERT INTO issues VALUES (?, ?, ?)')
     for (const { id, payload } of rows) insert.run(workspaceId, id, payload)
@@ -76,15 +85,15 @@ function saveRows(database: RoutineDatabase, workspaceId: string, issues: Routin
   if (!isStamped(database, stamp)) database.put(`issue-projection:${workspaceId}`, stamp)
 }
 
-function readRows(database: RoutineDatabase, workspaceId: string) {
-  return database.sql
-    .prepare('SELECT id, payload FROM issues WHERE workspace = ? ORDER BY id')
-    .all(workspaceId) as Row[]
+function readSaved(database: RoutineDatabase, workspaceId: string) {
+  const read = database.sql.prepare('SELECT id, payload FROM issues WHERE workspace = ?')
+  return toSaved(workspaceId, read.all(workspaceId) as SavedIssues['rows'])
 }
 
-function stampOf(workspaceId: string, rows: Row[]): IssueProjectionStamp {
-  const pairs = rows.map(({ id, payload }) => [id, payload])
-  return { workspaceId, size: rows.length, digest: sha256Hex(JSON.stringify(pairs)) }
+function toSaved(workspaceId: string, unsorted: SavedIssues['rows']): SavedIssues {
+  const rows = unsorted.sort((a, b) => compareTexts(a.id, b.id))
+  const digest = sha256Hex(JSON.stringify(rows.map(({ id, payload }) => [id, payload])))
+  return { rows, stamp: { workspaceId, size: rows.length, digest } }
 }
 
 function isStamped(database: RoutineDatabase, { workspaceId, size, digest }: IssueProjectionStamp) {
@@ -95,4 +104,13 @@ function isStamped(database: RoutineDatabase, { workspaceId, size, digest }: Iss
     if (isUnreadable(failure)) return false
     throw failure
   }
+}
+
+/** Nothing when another release has saved them in another form. */
+function parseIssues({ rows, stamp }: SavedIssues) {
+  const known = parsed.find(stamp.digest)
+  if (known) return known
+  const values = rows.map(({ payload }) => parseJson(payload))
+  const { data } = z.array(routineIssueSchema).safeParse(values)
+  return data && parsed.get(stamp.digest, () => data)
 }

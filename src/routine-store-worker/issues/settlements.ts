@@ -4,6 +4,7 @@ import type { RoutineIssue } from '../../shared/records/routineOverview.ts'
 import { isLater } from '../../shared/routines/IssueEntries.ts'
 import { narrowIssueTargets } from '../../shared/routines/narrowIssueTargets.ts'
 import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
+import { recordManualSettlement } from '../metrics/manualInterventions.ts'
 import { lastSeenAt } from './issueTargets.ts'
 
 /** The issues without what later work is known to have done since they were last seen. */
@@ -32,7 +33,7 @@ export function persistSettlements(
   database: RoutineDatabase,
   settlements: IssueSettlement[],
   issues: RoutineIssue[],
-  _manualRun?: RoutineOccurrence,
+  manualRun?: RoutineOccurrence,
 ) {
   const save = database.sql.prepare(
     `INSERT INTO settlements VALUES (@workspaceId, @issueId, @targetKey, @targetId, @completedAt,
@@ -44,12 +45,13 @@ export function persistSettlements(
   for (const settlement of settlements) {
     const issue = issues.find((one) => settles(settlement, one))
     if (!issue) continue
-    save.run({
+    const { changes } = save.run({
       ...settlement,
       targetKey: JSON.stringify(settlement.targetId),
       time: Date.parse(settlement.completedAt),
       sourceId: issue.occurrenceId,
     })
+    if (changes && manualRun) recordManualSettlement(database, manualRun, settlement, issue)
   }
 }
 

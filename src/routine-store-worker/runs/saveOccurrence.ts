@@ -1,10 +1,13 @@
+import { isDeepStrictEqual } from 'node:util'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import { buildRoutineIssues } from '../../shared/routines/buildRoutineIssues.ts'
+import { isActiveOccurrence } from '../../shared/routines/occurrenceAdmission.ts'
 import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
 import { columnsOf } from '../database/recordRows.ts'
 import { rawIssues, reproject } from '../issues/savedIssues.ts'
 import { settleFromRun } from '../issues/settleFromRun.ts'
+import { recordManualRetry } from '../metrics/manualInterventions.ts'
 import { stopLinkedWork } from '../work/stopLinkedWork.ts'
 import { recordResult } from './resultHeads.ts'
 import { assertDispatchCurrent, assertPreferenceRevision } from './runGuards.ts'
@@ -27,29 +30,39 @@ export function saveOccurrence(
   if (stored?.row.excluded === 1 || isStopped) {
     throw new ProductError('cancelled', 'This routine work has stopped.')
   }
+  if (stored && isOnlyProgress(stored.run, run))
+    return writeRow(database, run, stored.row.hot === 1)
 
   const issues = rawIssues(database, workspaceId)
   settleFromRun(database, run, issues)
-  writeRow(database, run)
+  const mayChangeIssues = issues.length > 0 || buildRoutineIssues([run], workspaceId).length > 0
+  writeRow(database, run, mayChangeIssues)
   recordResult(database, run)
-  if (issues.length || buildRoutineIssues([run], workspaceId).length)
-    reproject(database, workspaceId)
-  else database.sql.prepare('UPDATE runs SET hot = 0 WHERE id = ?').run(occurrenceId)
+  if (mayChangeIssues) reproject(database, workspaceId)
+  recordManualRetry(database, run)
   if (run.state === 'cancelled') {
     stopLinkedWork(database, occurrenceId, 'cancelled', run.completedAt ?? run.scheduledFor)
   }
 }
 
-function writeRow(database: RoutineDatabase, run: RoutineOccurrence) {
+/** A run saves its progress all the time, and nothing else is found by that. */
+function isOnlyProgress(stored: RoutineOccurrence, next: RoutineOccurrence) {
+  const withoutProgress = ({ progress: _, ...run }: RoutineOccurrence) => run
+  return (
+    isActiveOccurrence(next) && isDeepStrictEqual(withoutProgress(stored), withoutProgress(next))
+  )
+}
+
+function writeRow(database: RoutineDatabase, run: RoutineOccurrence, isHot: boolean) {
   database.sql
     .prepare(
       `INSERT INTO runs (id, workspace, state, scheduled, result_time, completed, routine, message,
           hot, payload)
         VALUES (@id, @workspace, @state, @scheduled, @result_time, @completed, @routine, @message,
-          1, @payload)
+          @hot, @payload)
         ON CONFLICT (id) DO UPDATE SET state = @state, scheduled = @scheduled,
-          result_time = @result_time, completed = @completed, message = @message, hot = 1,
+          result_time = @result_time, completed = @completed, message = @message, hot = @hot,
           payload = @payload`,
     )
-    .run({ ...columnsOf(run), payload: JSON.stringify(run) })
+    .run({ ...columnsOf(run), hot: Number(isHot), payload: JSON.stringify(run) })
 }
