@@ -1,0 +1,53 @@
+import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
+import type { RunProfile } from '../../shared/records/runProfiles.ts'
+import type { Scheduling } from '../scheduler/Scheduling.ts'
+import { issueMatchesRetry } from './issueMatchesRetry.ts'
+
+/** A due retry, limited to what may be tried now. Nothing when it has ended instead. */
+export async function checkRetry(
+  scheduling: Scheduling,
+  run: RoutineOccurrence,
+): Promise<RoutineOccurrence | undefined> {
+  if (!run.retry?.supervision) return run
+  const { settings, issues, recovery, captureProfile, workspaceId } = scheduling
+  const preference = await settings.ensureFor(run.routineIds[0]!)
+  if (!preference.enabled) {
+    return end(scheduling, run, 'cancelled', 'Stopped because this routine was disabled.')
+  }
+  if (isOtherAccount(run.requestedProfile, await captureProfile(preference.runProfile))) {
+    const message = 'Stopped because the selected provider or account changed.'
+    return end(scheduling, run, 'cancelled', message)
+  }
+  const open = await issues.listForRecovery(workspaceId, run.routineIds)
+  const issue = open.find((issue) => issueMatchesRetry(run, issue))
+  const authorized = issue && (await recovery.authorize(run, issue))
+  if (authorized) return authorized
+  const message = 'Recovery is waiting for its next eligible turn or is no longer needed.'
+  return end(scheduling, run, 'skipped', message)
+}
+
+async function end(
+  { store, clock, recovery, announce }: Scheduling,
+  run: RoutineOccurrence,
+  state: 'cancelled' | 'skipped',
+  message: string,
+) {
+  const completedAt = clock.now().toISOString()
+  const ended: RoutineOccurrence = { ...run, state, completedAt, attention: 'none', message }
+  await store.recordOccurrence(ended)
+  if (state === 'skipped') await recovery.releaseSkippedAdmission(ended)
+  announce(ended)
+  return undefined
+}
+
+function isOtherAccount(requested: RunProfile | null, current: RunProfile) {
+  if (!requested) return false
+  const { providerId, connectionId, accountScope } = requested
+  return (
+    providerId !== current.providerId ||
+    connectionId !== current.connectionId ||
+    (accountScope !== undefined &&
+      current.accountScope !== undefined &&
+      accountScope !== current.accountScope)
+  )
+}

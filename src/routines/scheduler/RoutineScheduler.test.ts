@@ -1,0 +1,141 @@
+import { setImmediate as eventLoopTurn } from 'node:timers/promises'
+import { expect, test } from 'vitest'
+import { openScheduler } from '../../../test/support/openScheduler.ts'
+import type { Script } from '../../../test/support/ScriptedExecution.ts'
+import { TestClock } from '../../../test/support/TestClock.ts'
+import type { RoutineProgressEvent } from '../../shared/records/routineOverview.ts'
+import { type RoutineId, routineIdSchema } from '../../shared/records/routines.ts'
+
+const second = 1000
+const minute = 60 * second
+
+test.each([
+  { name: 'cancelled by the user', stop: 'cancel', state: 'cancelled', phase: 'cancelled' },
+  { name: 'out of time', stop: 'time-out', state: 'failed', phase: 'failed' },
+])('work that hangs and is $name', async ({ stop, state, phase }) => {
+  const { scheduler, clock, execution, store } = await openScheduler()
+  const events: RoutineProgressEvent[] = []
+  scheduler.notices.on('progress', (event) => events.push(event))
+  let answer = () => {}
+  execution.script = async ({ occurrence }) => {
+    if (occurrence.routineIds[0] !== 'daily-briefing') return undefined
+    return new Promise((resolve) => {
+      answer = () => resolve(undefined)
+    })
+  }
+  scheduler.start()
+  const hanging = await scheduler.runNow('daily-briefing')
+  await clock.advance(second)
+  const next = await scheduler.runNow('email-triage')
+  await clock.advance(minute)
+  expect((await scheduler.queue()).running).toMatchObject([{ routineIds: ['daily-briefing'] }])
+
+  if (stop === 'cancel') expect(await scheduler.cancel(hanging.occurrenceId)).toBe(true)
+  else await clock.advance(30 * minute)
+  await clock.advance(3 * second)
+  expect(await store.occurrence(next.occurrenceId)).toMatchObject({ state: 'completed' })
+  expect(events.at(-1)).toMatchObject({ occurrenceId: hanging.occurrenceId, phase })
+
+  answer()
+  await eventLoopTurn()
+  execution.report({ ...events.at(-1)!, phase: 'completed' })
+  await clock.advance(minute)
+  expect(await store.occurrence(hanging.occurrenceId)).toMatchObject({ state })
+  expect(events.at(-1)).toMatchObject({ phase })
+})
+
+test('what the user asks for during a pause waits, and runs once after it', async () => {
+  const { scheduler, clock, execution, policy } = await openScheduler()
+  scheduler.start()
+  await scheduler.pause()
+  policy.globalPaused = true
+  const [first, second] = await Promise.all([
+    scheduler.runNow('memory-tidy-daily'),
+    scheduler.runNow('memory-tidy-daily'),
+  ])
+  expect(second.occurrenceId).toBe(first.occurrenceId)
+  await clock.advance(minute)
+  expect(await scheduler.queue()).toMatchObject({
+    running: [],
+    queued: [{ occurrence: { occurrenceId: first.occurrenceId }, waitingReason: 'paused' }],
+  })
+  policy.globalPaused = false
+  scheduler.start()
+  await clock.advance(minute)
+  expect(execution.turns).toHaveLength(1)
+})
+
+test('a routine that is switched off ends its own run at once, and no other', async () => {
+  const { scheduler, clock, execution, store } = await openScheduler()
+  execution.script = ({ signal }) =>
+    new Promise((_, reject) => signal.addEventListener('abort', () => reject(signal.reason)))
+  await scheduler.prepareSettings()
+  scheduler.start()
+  await clock.advance(6 * minute)
+  const [run] = execution.turns
+  await scheduler.updatePreference('email-triage', { enabled: false })
+  expect(await store.occurrence(run!.occurrenceId)).toMatchObject({ state: 'running' })
+  await scheduler.updatePreference('calendar-refresh', { enabled: false })
+  await clock.advance(second)
+  expect(await store.occurrence(run!.occurrenceId)).toMatchObject({
+    state: 'cancelled',
+    message: 'Stopped because routine settings changed.',
+  })
+  expect((await scheduler.queue()).running).toEqual([])
+})
+
+test('a routine without its work is never due, and is refused before anything is stored', async () => {
+  const { scheduler, clock, execution, store } = await openScheduler()
+  execution.missing = new Set<RoutineId>(['email-triage', 'calendar-refresh'])
+  await scheduler.prepareSettings()
+  scheduler.start()
+  await clock.advance(130 * minute)
+  await expect(scheduler.runNow('email-triage')).rejects.toThrow(
+    'Email triage is not available yet.',
+  )
+  expect((await store.history('workspace-1', {})).items).toEqual([])
+
+  execution.missing.clear()
+  await clock.advance(minute)
+  expect(execution.turns.map(({ routineIds, trigger }) => [routineIds[0], trigger])).toEqual([
+    ['email-triage', 'catch-up'],
+    ['calendar-refresh', 'catch-up'],
+  ])
+})
+
+test('a crash at any moment loses no run and repeats none', async () => {
+  const { path, scheduler, store } = await openScheduler()
+  await scheduler.prepareSettings()
+  /** Opens the application on another day, a few seconds after five past eight. */
+  const open = async (day: number, seconds: number, lastRequest = Number.POSITIVE_INFINITY) => {
+    const time = Date.parse('2030-05-01T08:05:00Z') + day * 24 * 60 * minute + seconds * second
+    const clock = new TestClock(new Date(time).toISOString())
+    let hasCrashed = false
+    const opened = await openScheduler({
+      path,
+      clock,
+      onRequest(_, count) {
+        hasCrashed ||= count > lastRequest
+        return hasCrashed ? new Promise(() => {}) : undefined
+      },
+    })
+    opened.execution.missing = new Set(routineIdSchema.exclude(['calendar-refresh']).options)
+    opened.execution.script = inThreeTurns
+    opened.scheduler.start()
+    await clock.advance(second)
+    return hasCrashed
+  }
+  for (let day = 1; await open(day, 0, day); day++) {
+    await open(day, 10)
+    const { items } = await store.history('workspace-1', { limit: 500 })
+    expect(items, `after request ${day}`).toHaveLength(day)
+    expect(items[0]).toMatchObject({ state: 'completed', continuation: { batch: 2 } })
+  }
+})
+
+/** Each turn saves how far it has come. */
+const inThreeTurns: Script = async ({ occurrence }) => {
+  const { batch = 0 } = occurrence.continuation ?? {}
+  if (batch === 2) return undefined
+  return { state: 'queued', continuation: { targetIds: [], counts: {}, batch: batch + 1 } }
+}

@@ -1,0 +1,237 @@
+import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import { ProductError } from '../../shared/errors/ProductError.ts'
+import { Notices } from '../../shared/Notices.ts'
+import type { AiProfiles } from '../../shared/records/aiProfiles.ts'
+import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
+import type { RoutineProgressEvent, RoutineRequest } from '../../shared/records/routineOverview.ts'
+import type { RoutineId, RoutinePreferencePatch } from '../../shared/records/routines.ts'
+import type { RunProfile } from '../../shared/records/runProfiles.ts'
+import { BuiltInRoutines, routineTitle } from '../../shared/routines/BuiltInRoutines.ts'
+import { needsReadmission } from '../../shared/routines/occurrenceAdmission.ts'
+import type { AuthorizationChange } from '../RoutineRecovery.ts'
+import { retryForUser } from '../retries/retryForUser.ts'
+import { AwakeTime } from '../schedule/AwakeTime.ts'
+import { nextOccurrencesByRoutine } from '../schedule/dueTimes.ts'
+import { admitRequest } from './admitRequest.ts'
+import { announcedProgress } from './announcedProgress.ts'
+import { cancelWaitingRun } from './cancelWaitingRun.ts'
+import { Faults } from './Faults.ts'
+import { Interruptions } from './Interruptions.ts'
+import { queueView } from './queueView.ts'
+import { RoutineSettings } from './RoutineSettings.ts'
+import { runPass } from './runPass.ts'
+import type { SchedulerNeeds } from './SchedulerNeeds.ts'
+import type { Scheduling } from './Scheduling.ts'
+import { WorkQueue } from './WorkQueue.ts'
+import { waitingRuns } from './waitingRuns.ts'
+
+interface SchedulerNotices {
+  /** How far a run has come; the last one tells how it has ended. */
+  progress(event: RoutineProgressEvent): void
+}
+
+const passEveryMs = 30_000
+const patienceMs = 15_000
+
+/** Decides which routine runs when, and does what the user asks of them. */
+export class RoutineScheduler {
+  readonly notices = new Notices<SchedulerNotices>()
+  #scheduling: Scheduling
+  #ends: (() => void)[] = []
+
+  constructor(needs: SchedulerNeeds) {
+    const announce = (run: RoutineOccurrence) =>
+      this.notices.emit('progress', announcedProgress(run))
+    const turns: Scheduling['turns'] = new Map()
+    this.#scheduling = {
+      ...needs,
+      settings: new RoutineSettings(needs),
+      queue: new WorkQueue(() => this.#pass()),
+      faults: new Faults(),
+      interruptions: new Interruptions({ ...needs, saved: announce }),
+      awake: new AwakeTime(needs.clock),
+      turns,
+      announce,
+      resting: new Set(),
+      prunedAtMs: null,
+      mode: 'paused',
+    }
+    needs.execution.onProgress((event) => {
+      // Work that was stopped may go on for a while, but nobody may take it for running.
+      if (turns.get(event.occurrenceId)?.isCurrent) this.notices.emit('progress', event)
+    })
+  }
+
+  /** Lets routines run from now on. */
+  start() {
+    const { activity, awake, queue } = this.#scheduling
+    if (this.#scheduling.mode === 'working') return
+    this.#scheduling.mode = 'working'
+    this.#ends.push(
+      activity.onResume(() => {
+        awake.resumed()
+        queue.requestPass()
+      }),
+    )
+    this.#passRegularly()
+    queue.requestPass()
+  }
+
+  /** Stops what runs, and keeps it and whatever the user asks for until the next start. */
+  pause() {
+    return this.#stop('paused')
+  }
+
+  /** As `pause`, but nothing new is taken either: the store is being replaced or closed. */
+  hold() {
+    return this.#stop('held')
+  }
+
+  /** For whatever may have changed what can run. Its end can't be waited for: it may need the caller. */
+  requestPass() {
+    this.#scheduling.queue.requestPass()
+  }
+
+  /** Makes the settings that are missing, so that they can be shown before anything runs. */
+  async prepareSettings() {
+    await this.#scheduling.settings.ensure()
+  }
+
+  /** Queues a run, or answers the one that does the same already. */
+  enqueue(request: RoutineRequest) {
+    return this.#request(() => admitRequest(this.#scheduling, request))
+  }
+
+  runNow(routineId: RoutineId, targetIds: string[] = [], rebuild = false) {
+    return this.enqueue({
+      routineId,
+      targetIds,
+      rebuild,
+      origin: 'manual',
+      setup: null,
+      historyRange: null,
+    })
+  }
+
+  retry(occurrenceId: string, stepId?: string) {
+    return this.#request(() => retryForUser(this.#scheduling, occurrenceId, stepId))
+  }
+
+  /** Answers whether there was anything to stop. */
+  async cancel(occurrenceId: string) {
+    const { turns, interruptions } = this.#scheduling
+    const turn = turns.get(occurrenceId)
+    if (turn) {
+      turn.stop('user-cancelled')
+      return true
+    }
+    if (interruptions.holds(occurrenceId)) {
+      await interruptions.cancel(occurrenceId)
+      return true
+    }
+    return this.#request(() => cancelWaitingRun(this.#scheduling, occurrenceId))
+  }
+
+  preferences() {
+    return this.#scheduling.settings.read()
+  }
+
+  updatePreference(routineId: RoutineId, patch: RoutinePreferencePatch) {
+    return this.#request(async () => {
+      const { settings, turns, queue } = this.#scheduling
+      const { previous, current } = await settings.change(routineId, patch)
+      for (const turn of turns.values()) {
+        const isOutdated = needsReadmission(turn.occurrence, previous ?? undefined, current)
+        if (isOutdated) turn.stop('user-cancelled')
+      }
+      queue.requestPass()
+      return current
+    })
+  }
+
+  async aiProfiles(): Promise<AiProfiles['routines']> {
+    const preferences = await this.preferences()
+    return BuiltInRoutines.map(({ id }) => ({
+      routineId: id,
+      title: routineTitle(id),
+      profile: preferences.find(({ routineId }) => routineId === id)?.runProfile ?? null,
+    }))
+  }
+
+  async setAiProfile(routineId: RoutineId, runProfile: RunProfile | null) {
+    await this.updatePreference(routineId, { runProfile })
+  }
+
+  /** When each routine is due next. */
+  async nextOccurrences() {
+    const { clock, timeZone } = this.#scheduling
+    const preferences = await this.preferences()
+    return nextOccurrencesByRoutine(BuiltInRoutines, preferences, timeZone(), clock.now())
+  }
+
+  async queue() {
+    const { workspaceId, store, turns, clock, policy } = this.#scheduling
+    const active = await store.activeOccurrences(workspaceId)
+    const running = active.filter((run) => run.state === 'running' || turns.has(run.occurrenceId))
+    const waiting = await waitingRuns(this.#scheduling)
+    return queueView({ running, waiting, policy: await policy(), now: clock.now() })
+  }
+
+  /** Takes all runs but those under way out of what the user sees and what is retried. */
+  resetTracking() {
+    return this.#request(async () => {
+      const { workspaceId, store, clock, turns, settings } = this.#scheduling
+      await settings.ensure()
+      return store.resetTracking(workspaceId, clock.now().toISOString(), [...turns.keys()])
+    })
+  }
+
+  /** The user has changed an account or what may be done with it. */
+  authorizationChanged(change: AuthorizationChange) {
+    const { recovery, workspaceId, queue } = this.#scheduling
+    this.#request(() => recovery.authorizationChanged(workspaceId, change))
+      .catch((failure) => diagnostics.capture('routine.failed', failure))
+      .finally(() => queue.requestPass())
+  }
+
+  #request<Result>(work: () => Promise<Result>) {
+    return this.#scheduling.queue.request(work)
+  }
+
+  async #pass() {
+    try {
+      await runPass(this.#scheduling)
+    } catch (failure) {
+      diagnostics.capture('routine.failed', failure, { stage: 'storage' })
+    }
+  }
+
+  #passRegularly() {
+    const { clock, resting, queue } = this.#scheduling
+    const stop = clock.after(passEveryMs, () => {
+      this.#ends = this.#ends.filter((end) => end !== stop)
+      resting.clear()
+      queue.requestPass()
+      this.#passRegularly()
+    })
+    this.#ends.push(stop)
+  }
+
+  async #stop(mode: 'paused' | 'held') {
+    const { turns, queue, clock } = this.#scheduling
+    this.#scheduling.mode = mode
+    for (const end of this.#ends.splice(0)) end()
+    for (const turn of turns.values()) turn.stop('scheduler-stopped')
+    let stopWaiting = () => {}
+    const tired = new Promise<never>((_, reject) => {
+      const message = 'A routine is still finishing its checkpoint.'
+      stopWaiting = clock.after(patienceMs, () => reject(new ProductError('conflict', message)))
+    })
+    const endings = [...turns.values()].map(({ ended }) => ended)
+    try {
+      await Promise.race([Promise.all(endings).then(() => queue.idle()), tired])
+    } finally {
+      stopWaiting()
+    }
+  }
+}

@@ -1,0 +1,32 @@
+import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
+import type { Scheduling } from './Scheduling.ts'
+
+/** Ends a run that nobody works on. Answers whether there was anything to end. */
+export async function cancelWaitingRun(
+  { store, clock, announce }: Scheduling,
+  occurrenceId: string,
+) {
+  const run = await store.occurrence(occurrenceId)
+  const isOver =
+    run?.state === 'completed' || run?.state === 'cancelled' || run?.state === 'skipped'
+  if (!run || isOver) return false
+  const cancelled: RoutineOccurrence = {
+    ...run,
+    state: 'cancelled',
+    completedAt: clock.now().toISOString(),
+    attention: 'none',
+    interruptionReason: 'user-cancelled',
+    message: 'Cancelled before execution.',
+  }
+  await store.recordOccurrence(cancelled)
+  diagnostics.withRun(occurrenceId, () =>
+    diagnostics.emit('routine.interrupted', {
+      outcome: 'cancelled',
+      routineId: run.routineIds[0],
+      interruptionReason: 'user-cancelled',
+    }),
+  )
+  announce(cancelled)
+  return true
+}

@@ -1,0 +1,35 @@
+import { planRetries } from '../retries/planRetries.ts'
+import { admitRequest } from './admitRequest.ts'
+import { queueDueRuns } from './queueDueRuns.ts'
+import { queueEvidenceRuns } from './queueEvidenceRuns.ts'
+import type { Scheduling } from './Scheduling.ts'
+import { settleCutOffRuns } from './settleCutOffRuns.ts'
+import { startWaitingRuns } from './startWaitingRuns.ts'
+
+/** What a pass does, in this order. Each reads anew, since requests come in between. */
+const steps: Record<string, (scheduling: Scheduling) => Promise<void>> = {
+  settleCutOffRuns,
+  queueEvidenceRuns,
+  queueDueRuns,
+  planRetries,
+  checkRecommendations,
+  startWaitingRuns,
+}
+
+/** Finds out what is to run, and starts what can. Fails only when nothing can be saved. */
+export async function runPass(scheduling: Scheduling) {
+  const { storage, queue, faults } = scheduling
+  if (scheduling.mode !== 'working' || !(await storage.ensure())) return
+  for (const [name, step] of Object.entries(steps)) {
+    if (scheduling.mode !== 'working') return
+    await faults.apart(name, () => step(scheduling))
+    await queue.letRequestsIn()
+  }
+}
+
+async function checkRecommendations(scheduling: Scheduling) {
+  const { recommendations, policy } = scheduling
+  const { globalPaused, memoryMaintenance } = await policy()
+  if (globalPaused || memoryMaintenance.paused) return
+  await recommendations?.reconcile((request) => admitRequest(scheduling, request))
+}

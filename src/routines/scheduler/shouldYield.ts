@@ -1,0 +1,22 @@
+import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
+import { requeueDispatch } from '../../shared/routines/dispatchTurns.ts'
+import { compareDispatchOrder } from '../schedule/compareDispatchOrder.ts'
+import type { Scheduling } from './Scheduling.ts'
+import { waitingRuns } from './waitingRuns.ts'
+import { isHeldBack, readCircumstances, waitOf } from './waits.ts'
+
+/** Whether another run could start now that would come before the running one, if that queued again. */
+export async function shouldYield(scheduling: Scheduling, running: RoutineOccurrence) {
+  if (scheduling.mode !== 'working') return true
+  const circumstances = await readCircumstances(scheduling)
+  const { now } = circumstances
+  const requeued = requeueDispatch(running, now)
+  const waiting = await waitingRuns(scheduling)
+  return waiting.some(
+    (run) =>
+      compareDispatchOrder(run, requeued, now) < 0 &&
+      !run.dispatch?.dependencyWait &&
+      !isHeldBack(run, circumstances) &&
+      !waitOf(run, circumstances),
+  )
+}

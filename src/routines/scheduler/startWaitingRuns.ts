@@ -1,0 +1,50 @@
+import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
+import { isLocalOnlyContinuation } from '../../shared/records/routines.ts'
+import { isAskedFor } from '../../shared/routines/occurrenceAdmission.ts'
+import { beginTurn } from './beginTurn.ts'
+import { prepareRun } from './prepareRun.ts'
+import { runTurn } from './runTurn.ts'
+import { type Scheduling, saveChange } from './Scheduling.ts'
+import { isSetupCollection, mayRunBeside } from './sideBySide.ts'
+import { Turn } from './Turn.ts'
+import { waitingRuns } from './waitingRuns.ts'
+import { type Circumstances, readCircumstances, runsBesideUser } from './waits.ts'
+
+/** Goes through the waiting runs in their order, until one runs that the next can't run beside. */
+export async function startWaitingRuns(scheduling: Scheduling) {
+  const { queue, faults, turns } = scheduling
+  const circumstances = await readCircumstances(scheduling)
+  for (const waiting of await waitingRuns(scheduling)) {
+    // What comes in between may concern every run that is still to come.
+    if (await queue.letRequestsIn()) return queue.requestPass()
+    if (scheduling.mode !== 'working') return
+    const run = await faults.apart(`run:${waiting.occurrenceId}`, async () => {
+      const ready = await prepareRun(scheduling, waiting, circumstances)
+      if (ready && mayRunBeside(ready, turns)) await start(scheduling, ready, circumstances)
+      return ready
+    })
+    if (run && !mayRunBeside(run, turns) && !isSetupCollection(run)) return
+  }
+}
+
+async function start(scheduling: Scheduling, run: RoutineOccurrence, circumstances: Circumstances) {
+  const { admit, recovery } = scheduling
+  const turn = new Turn(run)
+  const giveWay = () => turn.stop('foreground-requested')
+  const lease = isLocalOnlyContinuation(run)
+    ? { release() {} }
+    : await admit(run, isAskedFor(run) ? undefined : giveWay)
+  if (!lease) {
+    const wait = { state: 'waiting-for-capacity', message: 'Waiting for AI capacity.' } as const
+    await saveChange(scheduling, run, { ...run, ...wait })
+    return
+  }
+  let hasBegun = false
+  try {
+    const isClaimed = !run.retry?.supervision || (await recovery.start(run))
+    hasBegun = isClaimed && (await beginTurn(scheduling, turn, runsBesideUser(run, circumstances)))
+  } finally {
+    if (!hasBegun) lease.release()
+  }
+  if (hasBegun) turn.ended = runTurn(scheduling, turn, lease)
+}

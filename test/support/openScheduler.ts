@@ -1,0 +1,84 @@
+import { setImmediate as eventLoopTurn } from 'node:timers/promises'
+import { RoutineScheduler } from '../../src/routines/scheduler/RoutineScheduler.ts'
+import type { SchedulerNeeds } from '../../src/routines/scheduler/SchedulerNeeds.ts'
+import type { RoutineStore } from '../../src/shared/node/routineStore/RoutineStoreOperations.ts'
+import { openRoutineStore } from './openRoutineStore.ts'
+import { ScriptedExecution } from './ScriptedExecution.ts'
+import { TestClock } from './TestClock.ts'
+
+interface Options {
+  /** An existing database. */
+  path?: string
+  clock?: TestClock
+  /** Called before each request to the store, which waits for the answer. */
+  onRequest?(name: string, count: number): Promise<void> | undefined
+  needs?: Partial<SchedulerNeeds>
+}
+
+/** The scheduler over a real store, with a clock and the work of routines in the test's hands. */
+export async function openScheduler(options: Options = {}) {
+  const { path, clock = new TestClock(), onRequest, needs } = options
+  const opened = await openRoutineStore(path)
+  let requests = 0
+  const store = new Proxy({} as RoutineStore, {
+    get:
+      (_, name: keyof RoutineStore) =>
+      async (...args: never[]) => {
+        requests++
+        await onRequest?.(name, requests)
+        return (opened.store[name] as (...args: never[]) => unknown)(...args)
+      },
+  })
+  const execution = new ScriptedExecution(store)
+  const surroundings = { isOnline: true, activity: 'idle' as const, timeZone: 'Europe/Berlin' }
+  const policy = {
+    version: 'policy-1',
+    globalPaused: false,
+    memoryMaintenance: {
+      mode: 'autonomous' as const,
+      paused: false,
+      runOnOpen: true,
+      runOnChange: true,
+    },
+  }
+  const scheduler = new RoutineScheduler({
+    workspaceId: 'workspace-1',
+    clock,
+    timeZone: () => surroundings.timeZone,
+    store,
+    issues: { listForRecovery: (workspaceId) => store.issues(workspaceId) },
+    storage: { ensure: async () => true, require: async () => {} },
+    execution,
+    recovery: noRecovery,
+    activity: { state: async () => surroundings.activity, onResume: () => () => {} },
+    network: { isOnline: () => surroundings.isOnline },
+    policy: async () => structuredClone(policy),
+    admit: async () => ({ release() {} }),
+    captureProfile: async (profile) =>
+      profile ?? { providerId: 'anthropic', modelId: null, reasoningOptionId: null },
+    isReady: async () => true,
+    isReadyForFirstRun: async () => false,
+    ...needs,
+  })
+  clock.settled = async () => {
+    let before: number
+    do {
+      before = requests
+      await eventLoopTurn()
+    } while (requests !== before)
+  }
+  return { ...opened, store, scheduler, clock, execution, surroundings, policy }
+}
+
+/** Nothing has ever failed. */
+const noRecovery: SchedulerNeeds['recovery'] = {
+  beforeDispatch: async () => null,
+  checkDependency: async () => false,
+  plan: async () => [],
+  admitRetry: async () => {},
+  authorize: async (run) => run,
+  start: async () => true,
+  releaseSkippedAdmission: async () => false,
+  reconcile: async () => {},
+  authorizationChanged: async () => {},
+}
