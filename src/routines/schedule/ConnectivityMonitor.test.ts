@@ -7,8 +7,8 @@ test('changes are told while somebody listens, and a failing question is recorde
   const clock = new TestClock()
   const isOnline = vi.fn(() => true)
   const monitor = new ConnectivityMonitor({ clock, network: { isOnline } })
-  const changes: string[] = []
-  const remove = monitor.onChange(() => changes.push(monitor.state()))
+  const changes: boolean[] = []
+  const remove = monitor.onChange(() => changes.push(monitor.isOnline()))
   const capture = vi.spyOn(diagnostics, 'capture')
 
   await clock.advance(60_000)
@@ -18,9 +18,7 @@ test('changes are told while somebody listens, and a failing question is recorde
     throw new Error('No answer')
   })
   await clock.advance(60_000)
-  isOnline.mockReturnValue(true)
-  await clock.advance(60_000)
-  expect(changes).toEqual(['offline', 'unknown', 'online'])
+  expect(changes).toEqual([false, true])
   expect(capture).toHaveBeenCalledOnce()
 
   remove()

@@ -2,9 +2,6 @@ import type { DesktopNetwork } from '../../platform/Desktop.ts'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import type { SystemClock } from '../../shared/SystemClock.ts'
 
-/** Only `offline` makes runs wait; `unknown` is no reason to. */
-export type Connectivity = 'online' | 'offline' | 'unknown'
-
 interface Needs {
   network: DesktopNetwork
   clock: SystemClock
@@ -16,7 +13,7 @@ const intervalMs = 5_000
 export class ConnectivityMonitor {
   #needs: Needs
   #listeners = new Set<() => void>()
-  #last: Connectivity = 'unknown'
+  #wasOnline = true
   #isFailing = false
   #stop = () => {}
 
@@ -24,23 +21,24 @@ export class ConnectivityMonitor {
     this.#needs = needs
   }
 
-  state(): Connectivity {
+  /** Also true when nobody can tell: a run that fails comes back, one that waits may never start. */
+  isOnline() {
     try {
       const isOnline = this.#needs.network.isOnline()
       this.#isFailing = false
-      return isOnline ? 'online' : 'offline'
+      return isOnline
     } catch (error) {
       if (!this.#isFailing) diagnostics.capture('routine.connectivity-unavailable', error)
       this.#isFailing = true
-      return 'unknown'
+      return true
     }
   }
 
   onChange(listener: () => void) {
     const call = () => listener()
     if (this.#listeners.size === 0) {
-      this.#last = this.state()
-      this.#lookSoon()
+      this.#wasOnline = this.isOnline()
+      this.#lookLater()
     }
     this.#listeners.add(call)
     return () => {
@@ -49,13 +47,13 @@ export class ConnectivityMonitor {
     }
   }
 
-  #lookSoon() {
+  #lookLater() {
     this.#stop = this.#needs.clock.after(intervalMs, () => {
-      // Before the listeners, of whom the last may end the watch.
-      this.#lookSoon()
-      const previous = this.#last
-      this.#last = this.state()
-      if (this.#last !== previous) for (const listener of [...this.#listeners]) listener()
+      // Before the listeners: the last of them may end the watch.
+      this.#lookLater()
+      const wasOnline = this.#wasOnline
+      this.#wasOnline = this.isOnline()
+      if (this.#wasOnline !== wasOnline) for (const listener of [...this.#listeners]) listener()
     })
   }
 }

@@ -113,5 +113,5 @@ function zonedTime(ms: number, timeZone: string) {
 
 /** Runs are named after this text, so it must stay the same for the same moment. */
 function instantText(ms: number) {
-  return Temporal.Instant.fromEpochMilliseconds(ms).toString()
+  return new Date(ms).toISOString().replace('.000Z', 'Z')
 }
