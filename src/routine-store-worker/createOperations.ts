@@ -10,6 +10,7 @@ import { admissionOperations } from './runs/admissionOperations.ts'
 import { historyOperations } from './runs/historyOperations.ts'
 import { preferenceOperations } from './runs/preferenceOperations.ts'
 import { runOperations } from './runs/runOperations.ts'
+import { upkeepOperations } from './upkeep/upkeepOperations.ts'
 import { supervisionOperations } from './work/supervisionOperations.ts'
 import { workOperations } from './work/workOperations.ts'
 import { workspaceValueOperations } from './workspaceValueOperations.ts'
@@ -30,5 +31,6 @@ export function createOperations(database: RoutineDatabase): Partial<RoutineStor
     ...receiptOperations(database),
     ...reviewOperations(database),
     ...stageOperations(database),
+    ...upkeepOperations(database),
   }
 }

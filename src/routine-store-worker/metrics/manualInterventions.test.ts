@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import { makeOccurrence, makeStepReceipt } from '../../../test/support/routineRuns.ts'
-import { makeWork } from '../../../test/support/supervisedWork.ts'
+import { makeEpisode, makeWork } from '../../../test/support/supervisedWork.ts'
 import {
   episodeMeasurement,
-  recoveryEpisodeSchema,
+  type RecoveryEpisode,
 } from '../../shared/node/supervision/recoveryEpisode.ts'
 import type { WorkRecord } from '../../shared/node/supervision/workRecord.ts'
 import { buildRoutineIssues } from '../../shared/routines/buildRoutineIssues.ts'
@@ -23,29 +23,11 @@ const root = makeWork({ state: 'waiting', checkpoint: { occurrenceId: source.occ
 const recovery = (recoveryTarget: string, fields: WorkRecord['checkpoint'] = {}) =>
   makeWork({ checkpoint: { recoveryTarget, issueId: issue.id, stepId, ...fields } })
 
-function makeEpisode(work: WorkRecord, state = 'recovering') {
-  return recoveryEpisodeSchema.parse({
-    id: `${work.id}:${work.generation}`,
-    workspaceId: work.workspaceId,
-    workId: work.id,
-    dependencyKey: 'network',
-    generation: work.generation,
-    revision: 4,
-    policyVersion: 1,
-    evidenceRevision: '',
-    implementationRevision: '',
-    attempts: 0,
-    localAttempts: 0,
-    aiPlans: 0,
-    strategy: 'resume',
+const episodeOf = (work: WorkRecord, state: RecoveryEpisode['state'] = 'recovering') =>
+  makeEpisode({
+    ...{ generation: work.generation, state },
     measurement: episodeMeasurement(work, new Date(seenAt)),
-    failures: [],
-    verifiedProgress: 0,
-    nextEligibleAt: seenAt,
-    state,
-    completedAt: null,
   })
-}
 
 const noted = { manualIntervention: true }
 const chosen = { ...noted, manualChoiceTargets: { a: seenAt } }
@@ -60,13 +42,13 @@ test.each<[string, WorkRecord, string[], object | null]>([
 ])('a manual retry counts for %s', (_, work, targetIds, expected) => {
   const retry = { sourceOccurrenceId: source.occurrenceId, stepId, targetIds, discovery: true }
   const run = makeOccurrence({ routineIds: ['task-capture'], trigger: 'manual', retry })
-  const episode = makeEpisode(work)
+  const episode = episodeOf(work)
   const changed = manualRetryIntervention(run, work, episode, source)
   expect(changed?.work?.checkpoint).toEqual(
     expected ? { ...work.checkpoint, ...expected } : undefined,
   )
   expect(changed?.episode?.measurement?.manualIntervention).toBe(expected ? true : undefined)
-  expect(manualRetryIntervention(run, work, makeEpisode(work, 'resolved'), source)).toBeNull()
+  expect(manualRetryIntervention(run, work, episodeOf(work, 'resolved'), source)).toBeNull()
 })
 
 test.each<[string, WorkRecord, object | null]>([
@@ -78,9 +60,9 @@ test.each<[string, WorkRecord, object | null]>([
   const run = makeOccurrence({ trigger: 'manual', generation: 2 })
   const { workspaceId, id: issueId } = issue
   const settlement = { workspaceId, issueId, targetId: 'a', completedAt: seenAt }
-  const changed = manualSettlementIntervention(run, settlement, issue, work, makeEpisode(work))
+  const changed = manualSettlementIntervention(run, settlement, issue, work, episodeOf(work))
   expect(changed && { ...(changed.work ?? work).checkpoint }).toEqual(
     expected && { ...work.checkpoint, ...expected },
   )
-  expect(changed?.episode?.revision).toBe(expected ? 5 : undefined)
+  expect(changed?.episode?.revision).toBe(expected ? 1 : undefined)
 })

@@ -1,11 +1,10 @@
 import { expect, test } from 'vitest'
 import { openRoutineStore } from '../../../test/support/openRoutineStore.ts'
-import { makeWork } from '../../../test/support/supervisedWork.ts'
+import { makeEpisode, makeWork } from '../../../test/support/supervisedWork.ts'
 import type { OperatingMetricSample } from '../../shared/node/routineStore/operatingMetrics.ts'
 import {
   type EpisodeMeasurement,
   episodeMeasurement,
-  recoveryEpisodeSchema,
 } from '../../shared/node/supervision/recoveryEpisode.ts'
 import type { WorkRecord } from '../../shared/node/supervision/workRecord.ts'
 
@@ -116,12 +115,9 @@ test('recoveries count as free of help only when they ended well and the user di
     const { generation } = work
     const measurement = { ...episodeMeasurement(work, new Date(at(20))), ...measured }
     const isResolved = work.state === 'complete'
-    const episode = recoveryEpisodeSchema.parse({
-      ...{ workspaceId, workId: id, generation, id: `${id}:${generation}`, revision: 0 },
-      ...{ dependencyKey: 'network', policyVersion: 1, evidenceRevision: '' },
-      ...{ implementationRevision: '', attempts: 1, localAttempts: 0, aiPlans: 0 },
-      ...{ strategy: 'resume', measurement, failures: [], verifiedProgress: 0 },
-      ...{ nextEligibleAt: at(30), state: isResolved ? 'resolved' : 'recovering' },
+    const episode = makeEpisode({
+      ...{ id: `${id}:${generation}`, workId: id, generation, measurement },
+      state: isResolved ? 'resolved' : 'recovering',
       completedAt: isResolved ? at(60) : null,
     })
     database.transaction(() => {
