@@ -14,10 +14,12 @@ const ofSameDependency = (kind: string) => `SELECT 1 FROM supervision AS other
 
 /** Finds what is still needed. The rest may go once it is old. */
 const keepRecords = [
+  // Only the texts of old runs are looked at, which is what takes time.
   `INSERT INTO temp.kept_runs SELECT id FROM runs
-    WHERE (${isBefore('completed')}) IS NOT 1 OR hot = 1 OR ${isActive}
-      OR id IN (SELECT id FROM quarantine WHERE kind = 'run')
-      OR NOT json_valid(payload) OR carries_evidence(payload)`,
+    WHERE CASE WHEN ${isBefore('completed')}
+      THEN hot = 1 OR ${isActive} OR id IN (SELECT id FROM quarantine WHERE kind = 'run')
+        OR NOT json_valid(payload) OR carries_evidence(payload)
+      ELSE 1 END`,
   `INSERT INTO temp.kept_works SELECT id FROM supervision AS one
     WHERE kind = 'work' AND ((${isEndedWork}) IS NOT 1 OR ${field('retentionPinned')} = 1
       OR ${isFenced} OR NOT EXISTS (SELECT 1 FROM supervision_committed AS copy
