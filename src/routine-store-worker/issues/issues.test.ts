@@ -1,10 +1,17 @@
+import SqliteDatabase from 'better-sqlite3'
 import { expect, test } from 'vitest'
 import { openRoutineStore } from '../../../test/support/openRoutineStore.ts'
 import { makeOccurrence, makeStepReceipt } from '../../../test/support/routineRuns.ts'
+import { makeWork } from '../../../test/support/supervisedWork.ts'
+import { checkpointProofSchema } from '../../shared/node/supervision/checkpointProofs.ts'
+import { recordDigest } from '../../shared/node/supervision/recordDigest.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import type { StepReceipt } from '../../shared/records/routineProgress.ts'
 import type { SourceAccess } from '../../shared/records/sources.ts'
+import { accessScopeKey } from '../../shared/routines/issueKeys.ts'
 import { problemForFailureCode } from '../../shared/routines/problemForFailureCode.ts'
+import { busyTimeoutMs } from '../database/RoutineDatabase.ts'
+import { addLink } from '../work/linkedWorks.ts'
 
 const workspaceId = 'workspace-1'
 const at = (time: string) => `2030-05-01T${time}:00.000Z`
@@ -68,14 +75,169 @@ test('a notice that the user dismissed stays away until it is seen again', async
   ).rejects.toThrow('This notice has changed.')
 })
 
+const done = { completedTargetIds: ['inbox'] }
+const otherAccess = { access: { ...access, accountId: 'bob' }, observedAt: at('09:00') }
+
 test.each<[string, Partial<StepReceipt>, Partial<RoutineOccurrence>, string[]]>([
-  ['one of its targets done', { completedTargetIds: ['inbox'], ...seenAt('09:00') }, {}, ['sent']],
-  ['all done', { completedTargetIds: ['sent', 'inbox'], ...seenAt('09:00') }, {}, []],
-  ['a claim without proof', { completedTargetIds: ['inbox'] }, {}, ['inbox', 'sent']],
-])('a later run leaves of a notice: %s', async (_, receipt, fields, expected) => {
+  ['one of its targets, done', { ...done, ...seenAt('09:00') }, {}, ['sent']],
+  ['all, done', { completedTargetIds: ['sent', 'inbox'], ...seenAt('09:00') }, {}, []],
+  ['a claim without proof', done, {}, ['inbox', 'sent']],
+  ['a read from before the failure', { ...done, ...seenAt('08:00') }, {}, ['inbox', 'sent']],
+  [
+    'a read of another account',
+    { ...done, verification, sourceObservations: [otherAccess] },
+    {},
+    ['inbox', 'sent'],
+  ],
+  [
+    'a run through another AI provider',
+    { ...done, ...seenAt('09:00') },
+    { requestedProfile: { providerId: 'openai', modelId: null, reasoningOptionId: null } },
+    ['inbox', 'sent'],
+  ],
+])('what a later run leaves of a notice: %s', async (_, receipt, fields, expected) => {
   const { store } = await openRoutineStore()
   await store.recordOccurrence(makeRun('first', '08:00', failure))
   await store.recordOccurrence(makeRun('second', '09:00', receipt, fields))
   const issues = await store.issues(workspaceId)
   expect(issues.flatMap(({ targetIds }) => targetIds)).toEqual(expected)
+})
+
+test.each([
+  ['a whole run', {}, 0],
+  ['a run of some targets', { targetIds: ['inbox'] }, 1],
+])('%s can settle a notice without targets', async (_, fields, count) => {
+  const { store } = await openRoutineStore()
+  await store.recordOccurrence(makeRun('first', '08:00', { ...failure, failedTargetIds: [] }))
+  await store.recordOccurrence(makeRun('second', '09:00', seenAt('09:00'), fields))
+  expect(await store.issues(workspaceId)).toHaveLength(count)
+})
+
+test('a supervised retry settles what it recovers, though it was bound to an AI account since', async () => {
+  const { store, database } = await openRoutineStore()
+  const selection = {
+    providerId: 'anthropic',
+    connectionId: 'c',
+    modelId: null,
+    reasoningOptionId: null,
+  }
+  const profile = { ...selection, accountScope: 'ann' }
+  const first = makeRun('first', '08:00', failure, { requestedProfile: selection })
+  await store.recordOccurrence(first)
+  const [issue] = await store.issues(workspaceId)
+  const own = makeWork({
+    id: 'own',
+    routineId: 'email-triage',
+    generation: 0,
+    expectedRevisions: { runtimeConnection: 'c', runtimeAccount: 'ann' },
+    checkpoint: { occurrenceId: 'retry' },
+  })
+  const recoverySource = {
+    occurrenceId: 'first',
+    scope: accessScopeKey(first),
+    workIds: ['recovery'],
+    roots: [{ id: 'own', generation: 0 }],
+  }
+  const recovery = {
+    ...own,
+    id: 'recovery',
+    checkpoint: {
+      issueId: issue?.id,
+      stepId: 'email-triage',
+      recoveryTarget: 'inbox',
+      runtimeBinding: { selection, profile, observedAt: at('08:30'), recoverySource },
+    },
+  }
+  database.transaction(() => {
+    for (const work of [own, recovery]) {
+      database.supervision.save('work', work)
+      addLink(database, workspaceId, 'retry', work.id)
+    }
+  })
+  const receipt = { ...done, ...seenAt('09:00'), verification: { ...verification, workId: 'own' } }
+  await store.recordOccurrence(
+    makeRun('retry', '09:00', receipt, {
+      requestedProfile: profile,
+      retry: {
+        sourceOccurrenceId: 'first',
+        stepId: 'email-triage',
+        targetIds: ['inbox'],
+        automatic: true,
+        supervision: { workIds: ['recovery'], strategy: 'resume' },
+      },
+    }),
+  )
+  expect(await store.issues(workspaceId)).toMatchObject([{ targetIds: ['sent'] }])
+})
+
+test('what earlier turns of a step have proven counts with its last one', async () => {
+  const { store, database } = await openRoutineStore()
+  await store.recordOccurrence(makeRun('first', '08:00', failure))
+  const work = makeWork({ generation: 0 })
+  const proof = checkpointProofSchema.parse({
+    workId: work.id,
+    workspaceId,
+    generation: 0,
+    receipt: makeStepReceipt('email-triage', {
+      completedAt: at('08:30'),
+      sourceObservations: seenAt('08:30').sourceObservations,
+      ...done,
+    }),
+  })
+  const id = recordDigest(proof)
+  database.transaction(() => database.supervision.save('work', work))
+  const last = makeRun('second', '09:00', {
+    ...seenAt('09:00'),
+    completedTargetIds: ['sent'],
+    priorProof: { id, pages: 1 },
+  })
+  await expect(store.recordOccurrence(last)).rejects.toThrow('Checkpoint proof is unavailable.')
+  database.sql
+    .prepare('INSERT INTO receipt_proofs VALUES (?, ?, ?, ?, ?)')
+    .run(id, workspaceId, work.id, 'damaged', JSON.stringify(proof))
+  await store.recordOccurrence(last)
+  expect(await store.issues(workspaceId)).toEqual([])
+})
+
+test('notices that were changed behind the back of the store are found anew, also while it is locked', async () => {
+  const { store, database, path } = await openRoutineStore()
+  await store.recordOccurrence(makeRun('first', '08:00', failure))
+  const issues = await store.issues(workspaceId)
+  const revision = await store.revision()
+  database.sql.exec(`UPDATE issues SET payload = replace(payload, 'inbox', 'other')`)
+
+  const other = new SqliteDatabase(path)
+  other.exec('BEGIN IMMEDIATE')
+  const start = performance.now()
+  expect(await store.issues(workspaceId)).toEqual(issues)
+  expect(performance.now() - start).toBeLessThan(busyTimeoutMs / 2)
+  other.exec('ROLLBACK')
+  other.close()
+  expect(await store.revision()).toBe(revision)
+
+  expect(await store.issues(workspaceId)).toEqual(issues)
+  expect(await store.revision()).toBe(revision + 1)
+  await store.issues(workspaceId)
+  expect(await store.revision()).toBe(revision + 1)
+})
+
+test('a run that is damaged beyond repair while it waits is told of in a notice', async () => {
+  const { store, database } = await openRoutineStore()
+  await store.recordOccurrence(makeOccurrence({ occurrenceId: 'waiting' }))
+  await store.recordOccurrence(makeOccurrence({ occurrenceId: 'done', state: 'completed' }))
+  const damage = `UPDATE runs SET payload = 'x';
+    UPDATE routine_record_committed SET record = '' WHERE kind = 'run'`
+  database.sql.exec(damage)
+  expect(await store.activeOccurrences(workspaceId)).toEqual([])
+  expect((await store.history(workspaceId, {})).items).toEqual([])
+  const [issue, ...others] = await store.issues(workspaceId)
+  expect(others).toEqual([])
+  expect(issue).toMatchObject({
+    id: 'store-integrity:waiting',
+    routineId: 'calendar-refresh',
+    problem: { code: 'integrity' },
+  })
+  const { id: issueId, occurrenceId, lastSeenAt } = issue!
+  await store.dismissIssue(workspaceId, { issueId, occurrenceId, lastSeenAt })
+  expect(await store.issues(workspaceId)).toMatchObject([{ dismissed: true }])
 })
