@@ -2,8 +2,8 @@ import { setImmediate } from 'node:timers/promises'
 import { serveRequests } from '../platform/service/serveRequests.ts'
 import { ProductError } from '../shared/errors/ProductError.ts'
 import { healthProtocol } from '../shared/health/healthProtocol.ts'
-import type { MemoryDocument } from '../shared/memory/memoryDocument.ts'
 import { sourceSnapshotHash } from '../shared/node/health/sourceSnapshotHash.ts'
+import { MemoryCopy } from './MemoryCopy.ts'
 import { evaluateMemoryHealth } from './rules/evaluateMemoryHealth.ts'
 import { HealthReportStore, type StoreLocation } from './store/HealthReportStore.ts'
 import { isCarriedOut } from './store/judgments.ts'
@@ -11,8 +11,7 @@ import { isDamage } from './store/openHealthDatabase.ts'
 
 // The process that checks the memory of one workspace and keeps what it finds.
 
-/** As the main process last sent them, by path. */
-const documents = new Map<string, MemoryDocument>()
+const memory = new MemoryCopy()
 let location: StoreLocation | undefined
 let store: HealthReportStore | undefined
 
@@ -27,21 +26,20 @@ serveRequests('health', {
     },
 
     updateDocuments({ changed, removedPaths }) {
-      for (const path of removedPaths) documents.delete(path)
-      for (const document of changed) documents.set(document.path, document)
+      memory.update(changed, removedPaths)
       return null
     },
 
     scan: inStore(async ({ findings, exceptions, snapshots }, scan, { signal, report }) => {
-      const memory = [...documents.values()]
-      if (sourceSnapshotHash(memory) !== scan.sourceSnapshotHash) return null
+      const { documents } = memory
+      if (sourceSnapshotHash(documents) !== scan.sourceSnapshotHash) return null
       const known = await exceptions.read()
       const found = evaluateMemoryHealth(memory, scan.facts, new Date())
       // Only now can the process hear that the user has stopped the scan.
       await setImmediate()
       signal.throwIfAborted()
       report(found.length)
-      const saved = findings.save(scan, found, { exceptions: known, documents: memory.length })
+      const saved = findings.save(scan, found, { exceptions: known, documents: documents.length })
       snapshots.saveLater(saved.runId, () =>
         JSON.stringify({ report: saved, findings: findings.all() }),
       )

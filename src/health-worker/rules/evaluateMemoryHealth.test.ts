@@ -1,7 +1,7 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { memoryDocument } from '../../../test/support/memoryDocument.ts'
-import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import type { WorkspaceFacts } from '../../shared/health/healthProtocol.ts'
+import { createLinkResolver } from '../../shared/memory/LinkResolver.ts'
 import { evaluateMemoryHealth } from './evaluateMemoryHealth.ts'
 
 const now = new Date('2030-05-01T12:00:00Z')
@@ -18,7 +18,8 @@ const facts: WorkspaceFacts = {
 
 function evaluate(files: Record<string, string>, changes: Partial<WorkspaceFacts> = {}) {
   const documents = Object.entries(files).map(([path, text]) => memoryDocument(path, text))
-  return evaluateMemoryHealth(documents, { ...facts, ...changes }, now)
+  const links = createLinkResolver(documents)
+  return evaluateMemoryHealth({ documents, links }, { ...facts, ...changes }, now)
 }
 
 /** A document with this front matter, which links to something, so that it is no lonely note. */
@@ -188,21 +189,14 @@ test('a missing target is one finding for all who mention it, and stays the same
   expect(later!.groupRevision).not.toBe(active!.groupRevision)
 })
 
-test('a finding out of bounds is left out and recorded, and the others are there', () => {
-  const recorded: unknown[] = []
-  diagnostics.install({ emit() {}, capture: (event) => recorded.push(event) })
-  onTestFinished(() => diagnostics.install({ emit() {}, capture() {} }))
-  const row = Array.from({ length: 5000 }, (_, number) => number).join(',')
-  const documents = Object.fromEntries(
+test('a group that is too large for one finding is told in part', () => {
+  const files = Object.fromEntries(
     Array.from({ length: 120 }, (_, number) => [`Notes/${number}.md`, page('id: same')]),
   )
-  const all = evaluate({ 'Notes/Numbers.md': `[[${row}]] [[Nobody]]`, ...documents })
-  expect(all.map(({ ruleId, subjects }) => [ruleId, subjects.length])).toEqual([
-    ['memory.link.unresolved', 1],
+  expect(evaluate(files).map(({ ruleId, subjects }) => [ruleId, subjects.length])).toEqual([
     ['memory.id.duplicate', 100],
     ['memory.content.exact-duplicate', 100],
   ])
-  expect(recorded).toEqual(['maintenance.failed'])
 })
 
 test('the system’s own files are checked, too', () => {

@@ -1,10 +1,9 @@
 import { compareTexts } from '../../shared/compareTexts.ts'
-import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import type { WorkspaceFacts } from '../../shared/health/healthProtocol.ts'
 import { isLeftAlone } from '../../shared/health/isLeftAlone.ts'
-import { createLinkResolver } from '../../shared/memory/LinkResolver.ts'
+import type { LinkResolver } from '../../shared/memory/LinkResolver.ts'
 import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
-import { type HealthFinding, healthFindingSchema } from '../../shared/records/memoryHealth.ts'
+import type { HealthFinding } from '../../shared/records/memoryHealth.ts'
 import { buildFinding, evidence, type Proposal } from './buildFinding.ts'
 import { coverageRules, executiveNameKeys } from './coverageRules.ts'
 import { duplicateRules } from './duplicateRules.ts'
@@ -17,13 +16,12 @@ import { workspaceRules } from './workspaceRules.ts'
 
 /** All that the rules find wrong or doubtful in a memory, each fault once. */
 export function evaluateMemoryHealth(
-  memory: Iterable<MemoryDocument>,
+  memory: { documents: MemoryDocument[]; links: LinkResolver },
   facts: WorkspaceFacts,
   now: Date,
 ): HealthFinding[] {
-  const documents = [...memory].sort((a, b) => compareTexts(a.path, b.path))
-  const resolver = createLinkResolver(documents)
-  const links = checkLinks(documents, resolver)
+  const documents = memory.documents.toSorted((a, b) => compareTexts(a.path, b.path))
+  const links = checkLinks(documents, memory.links)
   const places = {
     journalFolder: facts.journalFolder,
     byPath: new Map(documents.map((document) => [document.path.toLowerCase(), document])),
@@ -43,7 +41,7 @@ export function evaluateMemoryHealth(
         ...journalRule(document, places),
         ...meetingLineRule(document, lineCounts),
         ...statusRules(document, links.linked.has(document), now),
-        ...coverageRules(document, resolver, executiveNames),
+        ...coverageRules(document, memory.links, executiveNames),
       ]),
     ...duplicateRules(documents),
     ...facts.nameClashes.map((paths) => pathCollision(paths, places.byPath)),
@@ -56,11 +54,7 @@ function buildFindings(proposals: Proposal[], now: string) {
   const findings = new Map<string, HealthFinding>()
   for (const proposal of proposals) {
     const finding = buildFinding(proposal, now)
-    if (findings.has(finding.fingerprint)) continue
-    // One strange document must not stop the check of all others.
-    const { success, error } = healthFindingSchema.safeParse(finding)
-    if (success) findings.set(finding.fingerprint, finding)
-    else diagnostics.capture('maintenance.failed', error, { outcome: 'partial' })
+    if (!findings.has(finding.fingerprint)) findings.set(finding.fingerprint, finding)
   }
   return [...findings.values()]
 }

@@ -1,3 +1,4 @@
+import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { type HealthScan, healthRuleSetVersion } from '../../shared/health/healthProtocol.ts'
 import { findingBasis, repairAttemptKey } from '../../shared/node/health/findingIdentity.ts'
@@ -13,6 +14,7 @@ import {
   type HealthQueryPage,
   type HealthReport,
   healthEvidenceClassSchema,
+  healthFindingSchema,
   healthImpactSchema,
   healthReportSchema,
 } from '../../shared/records/memoryHealth.ts'
@@ -263,7 +265,11 @@ export class FindingStore {
             : null,
       }
       const json = ruleText(finding)
-      if (known?.json !== json || !isSameLife(known, life)) insert.run(rowOf(finding, json, life))
+      if (known?.json === json && isSameLife(known, life)) continue
+      // One strange document must not stop the check of all others.
+      const { error } = healthFindingSchema.safeParse(finding)
+      if (error) diagnostics.capture('maintenance.failed', error, { outcome: 'partial' })
+      else insert.run(rowOf(finding, json, life))
     }
 
     const settle = this.#database.prepare(

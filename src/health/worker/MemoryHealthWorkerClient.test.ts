@@ -2,12 +2,14 @@ import { execFileSync } from 'node:child_process'
 import { readdir, readFile, writeFile } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import Database from 'better-sqlite3'
-import { expect, onTestFinished, test, vi } from 'vitest'
+import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { makeTestFolder } from '../../../test/support/makeTestFolder.ts'
 import { memoryDocument } from '../../../test/support/memoryDocument.ts'
 import { Services } from '../../platform/system/Services.ts'
+import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import { findingBasis, repairAttemptKey } from '../../shared/node/health/findingIdentity.ts'
+import type { DiagnosticRecord } from '../../shared/records/diagnostics.ts'
 import type { HealthAdjudication } from '../../shared/records/healthAdjudication.ts'
 import type {
   HealthException,
@@ -27,8 +29,9 @@ const facts = {
   currentNow: 'Then',
 }
 
+beforeAll(() => void execFileSync(process.execPath, ['scripts/build.js']))
+
 async function openHealth() {
-  execFileSync(process.execPath, ['scripts/build.js'])
   const services = new Services(resolve('dist'))
   const forks = vi.spyOn(services, 'fork')
   const workspaceRoot = await makeTestFolder()
@@ -228,6 +231,19 @@ test('a judgment settles a finding until its document changes', async () => {
   await scan([memoryDocument(lonely.path, 'Still no links'), broken])
   expect(await lives()).toMatchObject({ 'relationship.orphan': ['open', 'reopened'] })
   expect(await reviews()).toMatchObject({ awaitingAI: 1, unresolved: 1, cleared: 0 })
+})
+
+test('a finding out of bounds is left out and recorded, and the others are there', async () => {
+  const recorded: unknown[] = []
+  const receive = (record: unknown) => recorded.push((record as DiagnosticRecord).event)
+  diagnostics.install({ emit() {}, capture() {}, receive })
+  onTestFinished(() => diagnostics.install({ emit() {}, capture() {} }))
+  const { health, scan } = await openHealth()
+  const row = '1 '.repeat(7500)
+  await scan([memoryDocument('Notes/Numbers.md', `[[${row}]] [[Nobody]]`)])
+  const { items } = await health.query({ ruleIds: ['memory.link.unresolved'] })
+  expect(items.map(({ linkTarget }) => linkTarget)).toEqual(['Nobody'])
+  await expect.poll(() => recorded).toContain('maintenance.failed')
 })
 
 test('findings are searched as plain text and come in pages', async () => {

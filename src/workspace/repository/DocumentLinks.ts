@@ -1,11 +1,8 @@
 import { isDeepStrictEqual } from 'node:util'
-import {
-  createLinkResolver,
-  documentLinkKeys,
-  type LinkResolver,
-} from '../../shared/memory/LinkResolver.ts'
+import { createLinkResolver, type LinkResolver } from '../../shared/memory/LinkResolver.ts'
 import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import { LongWork } from '../../shared/node/LongWork.ts'
+import { hasSameLinkKeys } from '../../shared/node/memory/hasSameLinkKeys.ts'
 import type { DocumentChanges, DocumentTable } from './DocumentTable.ts'
 import { pathKey } from './memoryPaths.ts'
 
@@ -66,9 +63,4 @@ export class DocumentLinks {
     }
     return backlinks
   }
-}
-
-function hasSameLinkKeys(before: MemoryDocument, after: MemoryDocument) {
-  const keysOf = (document: MemoryDocument) => ({ ...documentLinkKeys(document), document: null })
-  return isDeepStrictEqual(keysOf(before), keysOf(after))
 }
