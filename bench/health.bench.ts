@@ -1,18 +1,16 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
-import { monitorEventLoopDelay } from 'node:perf_hooks'
 import Database from 'better-sqlite3'
 import { MemoryHealthWorkerClient } from '../src/health/worker/MemoryHealthWorkerClient.ts'
 import { evaluateMemoryHealth } from '../src/health-worker/rules/evaluateMemoryHealth.ts'
 import { Services } from '../src/platform/system/Services.ts'
 import type { WorkspaceFacts } from '../src/shared/health/healthProtocol.ts'
 import { createLinkResolver } from '../src/shared/memory/LinkResolver.ts'
-import type { MemoryDocument } from '../src/shared/memory/memoryDocument.ts'
 import { sha256Hex } from '../src/shared/node/sha256Hex.ts'
 import { MemoryRepository } from '../src/workspace/repository/MemoryRepository.ts'
 import { makeWorkspace } from './makeWorkspace.ts'
-import { medianTimes, report, timeOf } from './report.ts'
+import { medianTimes, report } from './report.ts'
 
 // A repair holds the workspace until a scan has proven it, so the user waits for each scan.
 const root = mkdtempSync(join(tmpdir(), 'tavrin-bench-'))
@@ -58,8 +56,8 @@ const health = new MemoryHealthWorkerClient(new Services(resolve('dist')), {
   deviceKey: 'bench',
   snapshotFolder: join(root, 'snapshots'),
 })
-const scan = (memory: MemoryDocument[]) =>
-  health.scan(memory, {
+const scan = () =>
+  health.scan(documents, {
     runId: crypto.randomUUID(),
     workspaceId: 'bench',
     trigger: 'repair',
@@ -69,32 +67,32 @@ const scan = (memory: MemoryDocument[]) =>
     facts,
     invalidation: null,
   })
-await health.current()
-const delay = monitorEventLoopDelay({ resolution: 1 })
-delay.enable()
-console.log(
-  'first scan',
-  await timeOf(() => void 0),
-  await timeOf(async () => void (await scan(documents))),
-  'longest hold',
-  delay.max / 1e6,
-)
-for (let i = 0; i < 5; i++) {
-  delay.reset()
-  const changed = documents.map((d, index) =>
-    index === i ? { ...d, revision: sha256Hex(`${i}`) } : d,
-  )
-  console.log(
-    'scan',
-    await timeOf(async () => void (await scan(changed))),
-    'longest hold',
-    delay.max / 1e6,
-  )
+// The first finds everything new, the second finds it all again.
+await scan()
+await scan()
+
+let round = 0
+const scanAfterChange = async () => {
+  const document = documents[++round]!
+  documents[round] = { ...document, revision: sha256Hex(`${round}`) }
+  await scan()
 }
-for (const text of ['m', 'mi', 'missing 99', 'zzzz', ''])
-  console.log('query', text, await timeOf(async () => void (await health.query({ text }))))
-console.log('repairable', await timeOf(async () => void (await health.repairableFindings(1))))
-const db = new Database(join(root, '.tav/health/bench/health.sqlite'))
-console.log(db.prepare('select count(*), sum(length(json)) from findings').get())
+const [scanning, scanFloor] = await medianTimes(7, scanAfterChange, resolveAndHash)
+report('A scan after a change, saved, against resolving and hashing', scanning, scanFloor, 3)
+
+const database = new Database(join(root, '.tav/health/bench/health.sqlite'), { readonly: true })
+const rows = database.prepare(
+  'SELECT json FROM findings WHERE instr(searchable, ?) ORDER BY position, rule_id, fingerprint LIMIT 51',
+)
+for (const text of ['missing 99', 'nowhere']) {
+  const search = () => health.query({ text }).then(() => {})
+  const [page, bare] = await medianTimes(15, search, () => void rows.all(text))
+  report(`Findings with “${text}”, against the bare rows`, page, bare, 2)
+}
+const next = () => health.repairableFindings(1).then(() => {})
+const [choosing, query] = await medianTimes(15, next, () => void rows.all('duplicate'))
+report('Choosing the next repair, against one search', choosing, query, 2)
+
+database.close()
 await health.dispose()
 rmSync(root, { recursive: true })

@@ -237,6 +237,10 @@ export class FindingStore {
         .all(),
     )
     const insert = this.#database.prepare(insertion)
+    const live = this.#database.prepare(
+      `UPDATE findings SET ${lifeFields.map((field) => `${field} = @${field}`).join(', ')}
+       WHERE fingerprint = @fingerprint`,
+    )
 
     for (const finding of findings) {
       const { fingerprint } = finding
@@ -265,7 +269,10 @@ export class FindingStore {
             : null,
       }
       const json = ruleText(finding)
-      if (known?.json === json && isSameLife(known, life)) continue
+      if (known?.json === json) {
+        if (!isSameLife(known, life)) live.run({ fingerprint, ...life })
+        continue
+      }
       // One strange document must not stop the check of all others.
       const { error } = healthFindingSchema.safeParse(finding)
       if (error) diagnostics.capture('maintenance.failed', error, { outcome: 'partial' })

@@ -5,19 +5,19 @@ import { writeFileAtomically } from '../../shared/node/storage/writeFileAtomical
 
 const mostFiles = 20
 const mostBytes = 64 * 1024 * 1024
-/** A pass of repairs scans after each of them, and only its last result is worth a file. */
-const quietMs = 20_000
-
 /**
  * Keeps the results of the last scans as files of this computer, for whoever looks into a problem.
  * Nothing in the application reads them, so no failure here matters to a scan.
  */
 export class ScanSnapshots {
   #folder: string
+  #quietMs: number
   #timer: NodeJS.Timeout | undefined
 
-  constructor(folder: string) {
+  /** A pass of repairs scans after each of them, and only its last result is worth a file. */
+  constructor(folder: string, quietMs = 20_000) {
     this.#folder = folder
+    this.#quietMs = quietMs
   }
 
   /** Writes the result unless another scan follows soon. */
@@ -30,7 +30,7 @@ export class ScanSnapshots {
       } catch (failure) {
         diagnostics.capture('maintenance.snapshot-failed', failure)
       }
-    }, quietMs)
+    }, this.#quietMs)
   }
 
   end() {
