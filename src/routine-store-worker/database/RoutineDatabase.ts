@@ -134,6 +134,12 @@ export class RoutineDatabase {
     return found?.row.excluded === 0 ? found.run : null
   }
 
+  /** As `readTrackedRun`, and nothing for one that can't be proven either. */
+  findTrackedRun(id: string) {
+    const found = this.#readOrSkip(id)
+    return found?.row.excluded === 0 ? found.run : null
+  }
+
   #readOrSkip(id: string) {
     try {
       return this.records.readRun(id)

@@ -1,5 +1,6 @@
 import * as z from 'zod'
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import { isSameJson } from '../../shared/isSameJson.ts'
 import {
   type EffectReceipt,
   effectReceiptSchema,
@@ -24,7 +25,7 @@ export function admitReceipts(
   for (const receipt of batchSchema.parse(proposed)) {
     const { mutationId } = receipt.mutation
     const other = found.get(mutationId)
-    if (other && JSON.stringify(other) !== JSON.stringify(receipt)) {
+    if (other && !isSameJson(other, receipt)) {
       throw new ProductError(
         'uncertain-outcome',
         'Routine receipt identity has conflicting evidence.',
@@ -51,7 +52,7 @@ export function admitReceipts(
 function proven(database: RoutineDatabase, { workId, basis, mutation }: EffectReceipt) {
   const intent = readIntent(database, workId, mutation.mutationId)
   if (!intent) return []
-  if (JSON.stringify(intent.effect.mutation) !== JSON.stringify(mutation)) {
+  if (!isSameJson(intent.effect.mutation, mutation)) {
     throw new ProductError(
       'uncertain-outcome',
       'Routine receipt identity differs from its write intent.',

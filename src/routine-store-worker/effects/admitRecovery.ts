@@ -1,5 +1,6 @@
 import * as z from 'zod'
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import { isSameJson } from '../../shared/isSameJson.ts'
 import {
   type CanonicalRecoveryRecord,
   canonicalRecoveryId,
@@ -58,7 +59,7 @@ function isNextOfDocument(database: RoutineDatabase, work: WorkRecord, record: D
     return (
       mutation.documentId === documentId &&
       intent.sequence <= work.effectSummary.count &&
-      isSame(readIntent(database, work.id, mutation.mutationId), intent)
+      isSameJson(readIntent(database, work.id, mutation.mutationId), intent)
     )
   }
   const isOrdered =
@@ -68,7 +69,7 @@ function isNextOfDocument(database: RoutineDatabase, work: WorkRecord, record: D
   const isGrown =
     !stored ||
     (stored.kind === 'document' &&
-      isSame(stored.first, first) &&
+      isSameJson(stored.first, first) &&
       last.sequence >= stored.last.sequence &&
       count >= stored.count)
   return isOrdered && isGrown && [first, last, ...(boundary ? [boundary] : [])].every(isRecorded)
@@ -82,7 +83,7 @@ function isNextOfRollback(database: RoutineDatabase, work: WorkRecord, record: R
   const isNext = stored
     ? stored.kind === 'rollback' &&
       stored.originalMutationId === originalMutationId &&
-      isSame(stored.effect.mutation, effect.mutation) &&
+      isSameJson(stored.effect.mutation, effect.mutation) &&
       (stored.status === 'prepared' || stored.status === status)
     : status === 'prepared' && effect.phase === 'prepared'
   return (
@@ -102,10 +103,6 @@ function isReverse(original: EffectIntent['effect'], undo: EffectIntent['effect'
     undo.mutation.beforeRevision === original.mutation.afterRevision &&
     undo.mutation.afterRevision === original.mutation.beforeRevision
   )
-}
-
-function isSame(a: unknown, b: unknown) {
-  return JSON.stringify(a) === JSON.stringify(b)
 }
 
 function inconsistent() {

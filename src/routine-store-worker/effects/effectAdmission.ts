@@ -1,4 +1,5 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import { isSameJson } from '../../shared/isSameJson.ts'
 import type { WriteIntentAction } from '../../shared/node/supervision/workEffects.ts'
 import type { WorkRecord } from '../../shared/node/supervision/workRecord.ts'
 
@@ -20,8 +21,7 @@ export function assertEffectAdmission(
   change?: WriteIntentAction,
 ) {
   const isCounted =
-    stored.effect === next.effect &&
-    JSON.stringify(stored.effectSummary) === JSON.stringify(next.effectSummary)
+    stored.effect === next.effect && isSameJson(stored.effectSummary, next.effectSummary)
   if (!isCounted) {
     throw new ProductError(
       'uncertain-outcome',

@@ -1,3 +1,4 @@
+import { isSameJson } from '../../shared/isSameJson.ts'
 import {
   type EffectReceipt,
   type EffectReceiptQuery,
@@ -41,7 +42,7 @@ export function saveEffectReceipts(database: RoutineDatabase, receipts: EffectRe
   for (const receipt of receipts) {
     const stored = find(database, idOf(receipt))
     if (!stored) saveEvidence(database, effectReceipts, receipt)
-    else if (JSON.stringify(stored) !== JSON.stringify(receipt)) {
+    else if (!isSameJson(stored, receipt)) {
       throw evidenceUnavailable(effectReceipts)
     }
   }

@@ -1,4 +1,5 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import { isSameJson } from '../../shared/isSameJson.ts'
 import {
   type CaptureBatchRequest,
   captureBatchRequestSchema,
@@ -21,7 +22,6 @@ import type { CheckpointProofReference } from '../../shared/records/routineProgr
 import { captureBatchHasMore } from '../../shared/records/taskCapture.ts'
 import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
 import { saveOccurrence } from '../runs/saveOccurrence.ts'
-import { isSameJson } from '../work/workGuards.ts'
 import { addReceiptProof } from './receiptProof.ts'
 import { stageOwner } from './stageOwner.ts'
 

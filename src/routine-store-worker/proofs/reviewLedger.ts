@@ -1,4 +1,5 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import { isSameJson } from '../../shared/isSameJson.ts'
 import { recordDigest } from '../../shared/node/supervision/recordDigest.ts'
 import {
   acceptReviewProof,
@@ -12,7 +13,6 @@ import type { WorkRecord } from '../../shared/node/supervision/workRecord.ts'
 import { parseJson } from '../../shared/parseJson.ts'
 import type { MemoryReviewBatch } from '../../shared/records/memoryReviews.ts'
 import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
-import { isSameJson } from '../work/workGuards.ts'
 import { type ProofRow, proofRow } from './proofRow.ts'
 
 const maximumBatches = 100

@@ -1,4 +1,5 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import { isSameJson } from '../../shared/isSameJson.ts'
 import type { RoutineStoreOperations } from '../../shared/node/routineStore/RoutineStoreOperations.ts'
 import { reviewProofRequestSchema } from '../../shared/node/supervision/reviewProofs.ts'
 import { executionOwnerSchema } from '../../shared/node/supervision/stageSnapshots.ts'
@@ -65,7 +66,7 @@ function findDonatedBatches(database: RoutineDatabase, stage: OwnedStage): Memor
       const { batchId, contextHash, workspaceSnapshotHash } = batch
       const key = JSON.stringify([batchId, contextHash, workspaceSnapshotHash])
       const other = found.get(key)
-      if (other && JSON.stringify(other) !== JSON.stringify(batch)) {
+      if (other && !isSameJson(other, batch)) {
         throw new ProductError('conflict', 'Distinct saved reviews need separate recovery turns.')
       }
       found.set(key, batch)

@@ -44,7 +44,7 @@ export function* findDonors(
   for (const recovered of recoveredWorks(database, stage)) {
     const { sourceOccurrenceId } = recovered.checkpoint
     if (typeof sourceOccurrenceId !== 'string') continue
-    const source = database.readTrackedRun(sourceOccurrenceId)
+    const source = database.findTrackedRun(sourceOccurrenceId)
     for (const origin of reusableStageOrigins(stage.work, stage.run, source, [recovered], kind)) {
       if (!isLinked(database, workspaceId, sourceOccurrenceId, origin.workId)) continue
       const [work] = database.supervision.readMany('work', [origin.workId])

@@ -1,3 +1,4 @@
+import { isSameJson } from '../../shared/isSameJson.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
 
@@ -11,6 +12,6 @@ export function evidenceControlsMatch(
   return (
     preference?.enabled === true &&
     sourceControls !== undefined &&
-    JSON.stringify(preference.runProfile) === JSON.stringify(sourceControls.runProfile)
+    isSameJson(preference.runProfile, sourceControls.runProfile)
   )
 }

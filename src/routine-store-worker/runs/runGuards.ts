@@ -1,4 +1,5 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import { isSameJson } from '../../shared/isSameJson.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import type { RoutinePreference } from '../../shared/records/routines.ts'
 
@@ -30,8 +31,8 @@ export function assertDispatchCurrent(
   }
   if (stored?.runtimeBinding) {
     const isKept =
-      isSame(stored.runtimeBinding, next.runtimeBinding) &&
-      isSame(next.requestedProfile, stored.runtimeBinding.profile)
+      isSameJson(stored.runtimeBinding, next.runtimeBinding) &&
+      isSameJson(next.requestedProfile, stored.runtimeBinding.profile)
     if (!isKept) {
       throw new ProductError('cancelled', 'The admitted provider identity cannot be changed.')
     }
@@ -39,8 +40,4 @@ export function assertDispatchCurrent(
   if (stored && (stored.dispatch?.turn ?? 0) > (next.dispatch?.turn ?? 0)) {
     throw new ProductError('cancelled', 'This routine dispatch has ended.')
   }
-}
-
-function isSame(a: unknown, b: unknown) {
-  return JSON.stringify(a) === JSON.stringify(b)
 }

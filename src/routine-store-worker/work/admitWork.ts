@@ -1,4 +1,5 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import { isSameJson } from '../../shared/isSameJson.ts'
 import { usesRunProfile } from '../../shared/node/supervision/workIdentity.ts'
 import {
   canGoOn,
@@ -16,12 +17,7 @@ import { evidenceControlsMatch } from '../runs/evidenceControls.ts'
 import { saveOccurrence } from '../runs/saveOccurrence.ts'
 import { inheritAcquisitionScopes } from './inheritAcquisitionScopes.ts'
 import { addLink } from './linkedWorks.ts'
-import {
-  assertAcquisitionScopesKept,
-  assertRuntimeBindingKept,
-  isSameJson,
-  isSameScope,
-} from './workGuards.ts'
+import { assertAcquisitionScopesKept, assertRuntimeBindingKept, isSameScope } from './workGuards.ts'
 
 /** Saves a run with its works: new ones, or those that it takes over for its next turn. */
 export function admitWork(

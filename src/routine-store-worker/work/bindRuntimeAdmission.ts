@@ -1,4 +1,5 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import { isSameJson } from '../../shared/isSameJson.ts'
 import {
   assertRecoveryScope,
   coversRecovery,
@@ -17,7 +18,7 @@ import { accessScopeKey } from '../../shared/routines/issueKeys.ts'
 import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
 import { saveOccurrence } from '../runs/saveOccurrence.ts'
 import { isRootOf, linkedWorks, rootWorks } from './linkedWorks.ts'
-import { acquisitionScopesOf, isSameJson } from './workGuards.ts'
+import { acquisitionScopesOf } from './workGuards.ts'
 
 /**
  * Binds a run and all its works to the AI account that was found for them, before they read anything.

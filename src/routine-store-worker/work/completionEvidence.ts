@@ -1,7 +1,6 @@
 import * as z from 'zod'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { CompletionEvidence } from '../../shared/node/routineStore/RoutineStoreOperations.ts'
-import { isUnreadable } from '../database/integrityError.ts'
 import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
 import { matchesRecoveryTarget } from '../issues/matchesRecoveryTarget.ts'
 
@@ -36,9 +35,9 @@ export function completionEvidence(
   if (own) return evidenceOf(own)
   if (recoveryTarget === null || typeof sourceOccurrenceId !== 'string') return null
 
-  const source = readRun(database, sourceOccurrenceId)
+  const source = database.findTrackedRun(sourceOccurrenceId)
   const other = settlements.find(({ source_id, issue_id }) =>
-    matchesRecoveryTarget(work, source, readRun(database, source_id), issue_id),
+    matchesRecoveryTarget(work, source, database.findTrackedRun(source_id), issue_id),
   )
   return other ? evidenceOf(other) : null
 }
@@ -66,15 +65,5 @@ function evidenceOf({ source_id, completed_at, target_key }: Settlement): Comple
   return {
     revision: JSON.stringify([source_id, completed_at, target_key]),
     completedAt: completed_at,
-  }
-}
-
-/** A run that can't be proven proves nothing itself. */
-function readRun(database: RoutineDatabase, id: string) {
-  try {
-    return database.readTrackedRun(id)
-  } catch (failure) {
-    if (isUnreadable(failure)) return null
-    throw failure
   }
 }

@@ -1,4 +1,5 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import { isSameJson } from '../../shared/isSameJson.ts'
 import { acquisitionScopesSchema } from '../../shared/node/supervision/acquisitionScope.ts'
 import { assertAcquisitionScopeChange } from '../../shared/node/supervision/mergeAcquisitionScope.ts'
 import { sameAccountWorkIdentity } from '../../shared/node/supervision/workIdentity.ts'
@@ -39,8 +40,4 @@ export function assertAcquisitionScopesKept(stored: Checkpoint, next: Checkpoint
     }
     assertAcquisitionScopeChange(scope, changed)
   }
-}
-
-export function isSameJson(a: unknown, b: unknown) {
-  return JSON.stringify(a) === JSON.stringify(b)
 }
