@@ -51,9 +51,11 @@ export class RoutineDatabase {
 
   /**
    * Runs a change that happens whole or not at all. Readers are told of it by the revision, except
-   * when the body answers false: then there was nothing to do.
+   * when the body answers false: then there was nothing to do. A change that is not durable saves a
+   * wait for the disk: until the next one is made, a power failure takes it back.
    */
-  transaction<Result>(body: () => Result, { isShown = true } = {}): Result {
+  transaction<Result>(body: () => Result, { isShown = true, isDurable = true } = {}): Result {
+    if (!isDurable) this.sql.pragma('synchronous = NORMAL')
     this.sql.exec('BEGIN IMMEDIATE')
     try {
       this.records.beginWrite()
@@ -70,6 +72,7 @@ export class RoutineDatabase {
       throw failure
     } finally {
       this.records.endWrite()
+      if (!isDurable) this.sql.pragma('synchronous = FULL')
     }
   }
 

@@ -47,30 +47,35 @@ export function commitSupervision(database: RoutineDatabase, commit: Supervision
   const guards = parseRevisionGuards(commit)
   assertDemandGuards(commit)
   const { work, episode, incident } = records
+  // A change of memory was announced durably: whether it was made is found in the document as well.
+  const isDurable = commit.effectChange?.action !== 'commit'
 
-  return database.transaction(() => {
-    const guarded = readGuardedRuns(database, commit.expectedDemand)
-    const prioritized = guarded && prioritize(guarded, commit.dispatchDemand)
-    if (!guarded || prioritized === null) return false
+  return database.transaction(
+    () => {
+      const guarded = readGuardedRuns(database, commit.expectedDemand)
+      const prioritized = guarded && prioritize(guarded, commit.dispatchDemand)
+      if (!guarded || prioritized === null) return false
 
-    const isCurrent = guards.every(({ kind, id, revision }) => {
-      // Read first, so that a damaged record is mended before it is compared.
-      database.supervision.read(kind, id)
-      return database.supervision.revisionOf(kind, id) === revision
-    })
-    if (!isCurrent || !followsRevisions(database, commit, records)) return false
-    const admitted = work && followStored(database, work, commit)
-    if (admitted === null) return false
-    if (episode && !isOfCurrentWork(database, episode, work)) return false
+      const isCurrent = guards.every(({ kind, id, revision }) => {
+        // Read first, so that a damaged record is mended before it is compared.
+        database.supervision.read(kind, id)
+        return database.supervision.revisionOf(kind, id) === revision
+      })
+      if (!isCurrent || !followsRevisions(database, commit, records)) return false
+      const admitted = work && followStored(database, work, commit)
+      if (admitted === null) return false
+      if (episode && !isOfCurrentWork(database, episode, work)) return false
 
-    bindOneWorkspace(database, [work, episode, incident, ...guarded])
-    if (prioritized) saveOccurrence(database, prioritized)
-    admitted?.save()
-    if (admitted) database.supervision.save('work', admitted.work)
-    if (episode) database.supervision.save('episode', episode)
-    if (incident) database.supervision.save('incident', incident)
-    return true
-  })
+      bindOneWorkspace(database, [work, episode, incident, ...guarded])
+      if (prioritized) saveOccurrence(database, prioritized)
+      admitted?.save()
+      if (admitted) database.supervision.save('work', admitted.work)
+      if (episode) database.supervision.save('episode', episode)
+      if (incident) database.supervision.save('incident', incident)
+      return true
+    },
+    { isDurable },
+  )
 }
 
 function parseRecords({ work, episode, incident }: SupervisionCommit): Records {

@@ -6,6 +6,7 @@ import type { MemoryMutation } from '../../shared/memory/memoryDocument.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import { readRecordFile } from '../../shared/node/storage/readRecordFile.ts'
 import {
+  type MutationJournal,
   type MutationRecord,
   memoryEffectSchema,
   mutationRecordSchema,
@@ -38,7 +39,8 @@ export class MutationHistory {
 
   /**
    * Records a change that is about to be made: were it recorded afterwards, a full disk or a crash
-   * could leave one that nobody can undo. The journal of routine work may refuse it.
+   * could leave one that nobody can undo. The journal of routine work may refuse it; the record that
+   * is left then belongs to no change, as after a crash.
    */
   async prepare(planned: PlannedMutation): Promise<MutationRecord> {
     const prepared = {
@@ -47,16 +49,10 @@ export class MutationHistory {
       occurredAt: new Date().toISOString(),
     }
     const journal = currentJournal()
-    if (journal) {
-      const { operation, beforePath, afterPath } = prepared
-      const mutation = mutationResult(prepared)
-      const phase = 'prepared'
-      const effect = { operation, beforePath, afterPath, mutation, phase }
-      await journal.prepare(memoryEffectSchema.parse(effect))
-    }
     await finishAll([
+      journal && announce(journal, prepared),
+      journal && this.appendLedger('mutation-intent', prepared, { isDurable: false }),
       writeTextFile(this.#recordPath(prepared.mutationId), JSON.stringify(prepared, null, 2)),
-      journal && this.appendLedger('mutation-intent', prepared),
     ])
     await assertMutationScopeCurrent()
     return prepared
@@ -98,9 +94,9 @@ export class MutationHistory {
 
   /**
    * Adds a line to the account of everything that was done. Only people read it, so a line that cannot
-   * be written makes no change fail.
+   * be written makes no change fail. One that is not durable is safe with the next that is.
    */
-  async appendLedger(type: string, value: unknown) {
+  async appendLedger(type: string, value: unknown, { isDurable = true } = {}) {
     const entry = { schemaVersion: 1, type, value, occurredAt: new Date().toISOString() }
     try {
       const file = await openInFolder(this.#productPath('actions', 'ledger.jsonl'), 'a+')
@@ -110,7 +106,7 @@ export class MutationHistory {
         // A crash or a full disk may have left half a line, which would spoil this one, too.
         const start = buffer.toString() === '\n' ? '' : '\n'
         await file.appendFile(`${start}${JSON.stringify(entry)}\n`)
-        await file.sync()
+        if (isDurable) await file.sync()
       } finally {
         await file.close()
       }
@@ -126,6 +122,13 @@ export class MutationHistory {
   #contentPath(revision: string) {
     return this.#productPath('history', 'content', `${revision}.md`)
   }
+}
+
+async function announce(journal: MutationJournal, prepared: MutationRecord) {
+  const { operation, beforePath, afterPath } = prepared
+  const mutation = mutationResult(prepared)
+  const effect = { operation, beforePath, afterPath, mutation, phase: 'prepared' }
+  await journal.prepare(memoryEffectSchema.parse(effect))
 }
 
 async function confirmToJournal(mutation: MemoryMutation) {
