@@ -17,7 +17,7 @@ export interface Circumstances {
   available: ReadonlySet<RoutineId>
   /** The routines whose scheduled runs have what they need. */
   ready: ReadonlySet<RoutineId>
-  /** The routines that may run for the first time now, without waiting for their schedule. */
+  /** The routines that may run for the first time now, online and without waiting for their schedule. */
   readyForFirstRun: ReadonlySet<RoutineId>
   /** When the user last cleared what is known of earlier runs. */
   trackingResetAt: string | null
