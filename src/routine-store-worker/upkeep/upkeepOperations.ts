@@ -5,8 +5,10 @@ import { pruneSamples } from '../metrics/pruneSamples.ts'
 import { pruneEvidence } from '../proofs/pruneEvidence.ts'
 import { pruneResultHeads } from '../runs/resultHeads.ts'
 import { pruneRecords } from './pruneRecords.ts'
+import { restoreSnapshot } from './restoreSnapshot.ts'
+import { writeSnapshot } from './writeSnapshot.ts'
 
-type Operations = Pick<RoutineStoreOperations, 'prune'>
+type Operations = Pick<RoutineStoreOperations, 'prune' | 'snapshot' | 'restore'>
 
 /** What keeps the database small, and takes it to another place. */
 export function upkeepOperations(database: RoutineDatabase): Operations {
@@ -27,5 +29,8 @@ export function upkeepOperations(database: RoutineDatabase): Operations {
         return count
       })
     },
+
+    snapshot: (path) => writeSnapshot(database, path),
+    restore: (path, workspaceId) => restoreSnapshot(database, path, workspaceId),
   }
 }

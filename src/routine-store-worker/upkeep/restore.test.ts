@@ -1,0 +1,103 @@
+import { readdir, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { expect, test } from 'vitest'
+import { makeTestFolder } from '../../../test/support/makeTestFolder.ts'
+import { openRoutineStore } from '../../../test/support/openRoutineStore.ts'
+import { makeOccurrence } from '../../../test/support/routineRuns.ts'
+import { makeEpisode, makeWork } from '../../../test/support/supervisedWork.ts'
+import type { WorkRecord } from '../../shared/node/supervision/workRecord.ts'
+
+const workspaceId = 'workspace-1'
+const run = makeOccurrence({
+  routineIds: ['task-capture'],
+  state: 'running',
+  startedAt: '2030-05-01T08:00:00.000Z',
+  dispatch: { queuedAt: '2030-05-01T08:00:00.000Z', startedAt: null, turn: 1 },
+})
+const { occurrenceId } = run
+const work = makeWork({
+  generation: 0,
+  stage: 'analysis',
+  state: 'pending',
+  expectedRevisions: { memoryJournal: '1' },
+  checkpoint: { occurrenceId, dispatchTurn: 1, executionToken: 'turn-1' },
+})
+
+async function openWith(fields: Partial<WorkRecord> = {}) {
+  const open = await openRoutineStore()
+  const snapshot = join(await makeTestFolder(), 'operations.sqlite')
+  await open.store.initializePreferences(workspaceId, [])
+  await open.store.admitWork(run, [{ ...work, ...fields }])
+  return { ...open, snapshot }
+}
+
+test('a run that was cancelled since goes on after a restore, with its work', async () => {
+  const { store, snapshot } = await openWith()
+  await store.snapshot(snapshot)
+  expect(await readdir(dirname(snapshot))).toEqual(['operations.sqlite'])
+
+  const cancelled = { ...run, state: 'cancelled' as const, completedAt: run.startedAt }
+  await store.recordOccurrence(cancelled)
+  const revision = await store.revision()
+  await store.restore(snapshot, workspaceId)
+  expect(await readdir(dirname(snapshot))).toEqual(['operations.sqlite'])
+  expect(await store.revision()).toBe(revision + 1)
+
+  // Cancelling had raised the generation of the work, but not that of the workspace.
+  const generation = await store.generation(workspaceId)
+  expect(generation).toBe(2)
+  const restored = await store.occurrence(occurrenceId)
+  expect(restored).toMatchObject({ state: 'queued', generation, dispatch: { turn: 2 } })
+  const [goingOn] = await store.pendingWork(workspaceId)
+  expect(goingOn).toMatchObject({ state: 'pending', generation, stage: 'analysis' })
+  await expect(store.recordOccurrence(run)).rejects.toMatchObject({ code: 'cancelled' })
+  await store.recordOccurrence({ ...restored!, state: 'running' })
+})
+
+test('a run that may have changed documents is blocked, and a notice says so', async () => {
+  const { store, database, snapshot } = await openWith({ stage: 'commit' })
+  const episode = makeEpisode({ dependencyKey: 'admitted:work-1' })
+  database.transaction(() => database.supervision.save('episode', episode))
+  await store.snapshot(snapshot)
+  await store.restore(snapshot, workspaceId)
+  expect(await store.occurrence(occurrenceId)).toMatchObject({ state: 'blocked' })
+  expect(await store.latestResults()).toHaveLength(1)
+  expect(await store.issues(workspaceId)).toMatchObject([{ occurrenceId }])
+  expect(await store.readSupervision('episode', 'work-1:1')).toMatchObject({ state: 'reconcile' })
+})
+
+test('a store that is damaged beyond repair is mended by a restore, also on a new computer', async () => {
+  const { store, database, snapshot } = await openWith()
+  await store.snapshot(snapshot)
+  database.sql.exec(`
+    UPDATE config SET payload = 'x' WHERE key <> 'supervision-write-scope';
+    UPDATE routine_record_committed SET digest = '';
+    UPDATE supervision SET payload = 'x'; UPDATE supervision_committed SET digest = ''`)
+  await expect(store.revision()).rejects.toMatchObject({ code: 'uncertain-outcome' })
+  await store.restore(snapshot, workspaceId)
+  expect(await store.activeOccurrences(workspaceId)).toHaveLength(1)
+
+  const fresh = await openRoutineStore()
+  const empty = join(await makeTestFolder(), 'previous.sqlite')
+  await fresh.store.snapshot(empty)
+  await store.snapshot(snapshot)
+  await fresh.store.restore(snapshot, workspaceId)
+  expect(await fresh.store.pendingWork(workspaceId)).toHaveLength(1)
+  await fresh.store.restore(empty, workspaceId)
+  expect(await fresh.store.preferencesInitialized(workspaceId)).toBe(false)
+  expect(await fresh.store.generation(workspaceId)).toBeGreaterThan(1)
+  await fresh.store.initializePreferences(workspaceId, [])
+})
+
+test('a snapshot that is damaged or of another workspace changes nothing', async () => {
+  const { store, snapshot } = await openWith()
+  await store.snapshot(snapshot)
+  const revision = await store.revision()
+  await expect(store.restore(snapshot, 'workspace-2')).rejects.toThrow('another workspace')
+  await writeFile(snapshot, 'x'.repeat(10_000))
+  await expect(store.restore(snapshot, workspaceId)).rejects.toMatchObject({
+    code: 'validation-failed',
+    message: 'Routine snapshot is damaged.',
+  })
+  expect(await store.revision()).toBe(revision)
+})
