@@ -54,6 +54,8 @@ test('what a user would call right is left alone', () => {
     'Tasks/Call again.md': page('recordRole: obligation', 'Call [[Nobody]]'),
     'Notes/Priorities.md': page('workingPicture: true', '[[Nobody]]'),
     'Notes/Meeting template.md': page('tags: 7', '[[]] [[{{name}}]]'),
+    'Templates/Person.md': '[[{{project}}]]',
+    'People/Bob.md': '![[Portrait.png]] ![[Files/Contract 1.2.pdf]]',
     'Sources/Book.source.md': '[[Nobody]]',
   }
   expect(found(files)).toEqual([])

@@ -27,7 +27,7 @@ export function checkLinks(documents: MemoryDocument[], resolver: LinkResolver) 
     for (const link of document.links) {
       const target = resolver.resolve(link, document)
       if (target) linked.add(target)
-      if (target || !isChecked || isLibraryLink(link)) continue
+      if (target || !isChecked || isLibraryLink(link) || isAttachment(link)) continue
       const candidates = resolver.candidates(link)
       const key = linkKey(link, document.path)
       if (candidates.length > 1) proposals.push(ambiguousLink(document, link, key, candidates))
@@ -54,6 +54,13 @@ function refer<T extends MissingTarget>(targets: Map<string, T>, key: string, ta
 
 function isLibraryLink(link: string) {
   return /^\s*library:[a-z\d][\w-]{0,199}\s*(?:\||$)/i.test(link)
+}
+
+/** Pictures and other files lie beside the memories of many programs, and are none themselves. */
+function isAttachment(link: string) {
+  return /\.(?:png|jpe?g|gif|svg|webp|heic|pdf|mp[34]|m4a|wav|mov|webm|docx?|xlsx?|pptx?|csv|txt|zip|canvas|base)$/i.test(
+    link,
+  )
 }
 
 /** The author names documents that are still to be written. */

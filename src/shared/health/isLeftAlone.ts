@@ -10,6 +10,8 @@ export function isLeftAlone({ path, frontmatter }: Pick<MemoryDocument, 'path' |
   return (
     declaresTask(frontmatter) ||
     frontmatter.workingPicture === true ||
-    ['source', 'template'].includes(classifyArtifactRole(path, frontmatter))
+    ['source', 'template'].includes(classifyArtifactRole(path, frontmatter)) ||
+    // Other programs keep them there, under any name.
+    /(?:^|[\\/])templates?[\\/]/i.test(path)
   )
 }
