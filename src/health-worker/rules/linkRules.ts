@@ -1,6 +1,7 @@
 import { isLeftAlone } from '../../shared/health/isLeftAlone.ts'
 import { scopeOfDocuments } from '../../shared/health/scopeOfDocuments.ts'
 import { linkKey } from '../../shared/health/textKeys.ts'
+import { isProspective } from '../../shared/memory/documentRoles.ts'
 import type { LinkResolver } from '../../shared/memory/LinkResolver.ts'
 import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import { referenceGroupRevision } from '../../shared/node/health/findingIdentity.ts'
@@ -61,11 +62,6 @@ function isAttachment(link: string) {
   return /\.(?:png|jpe?g|gif|svg|webp|heic|pdf|mp[34]|m4a|wav|mov|webm|docx?|xlsx?|pptx?|csv|txt|zip|canvas|base)$/i.test(
     link,
   )
-}
-
-/** The author names documents that are still to be written. */
-function isProspective({ frontmatter }: MemoryDocument) {
-  return frontmatter.linkPolicy === 'prospective' || frontmatter.prospectiveLinks === true
 }
 
 const placeholderNames = ['', 'name', 'person', 'project', 'meeting', 'note', 'moc']

@@ -67,6 +67,11 @@ export function isFinalizedMeeting(kind: MemoryKind, { status, finalized }: Fron
   return kind === 'meeting' && (status === 'finalized' || finalized === true)
 }
 
+/** Whether the author means links to documents that are still to be written. */
+export function isProspective({ frontmatter }: Pick<Described, 'frontmatter'>) {
+  return frontmatter.linkPolicy === 'prospective' || frontmatter.prospectiveLinks === true
+}
+
 /** How the user describes the current state in words. */
 export function narrativeStatus({ frontmatter }: Pick<Described, 'frontmatter'>) {
   return firstText(frontmatter, ['narrativeStatus', 'statusNarrative', 'currentState'])

@@ -1,5 +1,5 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
-import { declaresTask } from '../../shared/memory/documentRoles.ts'
+import { declaresTask, isProspective } from '../../shared/memory/documentRoles.ts'
 import { createLinkResolver } from '../../shared/memory/LinkResolver.ts'
 import type { Frontmatter, MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import { extractWikiLinks } from '../../shared/memory/wikiLinks.ts'
@@ -28,8 +28,7 @@ export async function assertNewLinksResolve(
   document: MemoryDocument,
   listTargets: () => Promise<MemoryDocument[]>,
 ) {
-  const { linkPolicy, prospectiveLinks } = document.frontmatter
-  if (linkPolicy === 'prospective' || prospectiveLinks === true) return
+  if (isProspective(document)) return
   const links = extractWikiLinks(text).filter((link) => !document.links.includes(link))
   if (!links.length) return
   const resolver = createLinkResolver(await listTargets())
