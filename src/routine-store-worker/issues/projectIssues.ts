@@ -6,7 +6,7 @@ import { committedRuns, type RoutineDatabase } from '../database/RoutineDatabase
 import { readRetirements } from './retirements.ts'
 import { applySettlements } from './settlements.ts'
 
-/** The notices of a workspace as its runs tell them now, and the runs that were looked at. */
+/** The notices of a workspace as its runs tell them now, in the order of their ids, and the runs that were looked at. */
 export function projectIssues(database: RoutineDatabase, workspaceId: string) {
   const runs = relevantRuns(database, workspaceId)
   const found = buildRoutineIssues(
@@ -14,11 +14,12 @@ export function projectIssues(database: RoutineDatabase, workspaceId: string) {
     workspaceId,
     readRetirements(database, workspaceId),
   )
-  return { issues: applySettlements(database, found), runs }
+  const issues = applySettlements(database, found).sort((a, b) => compareTexts(a.id, b.id))
+  return { issues, runs }
 }
 
 /** The runs that an issue rests on, which are marked as hot, and those that have not ended. */
-export function relevantRuns(database: RoutineDatabase, workspaceId: string) {
+function relevantRuns(database: RoutineDatabase, workspaceId: string) {
   // One query for each index: joined by OR or a plain UNION, SQLite goes through every run.
   const queries = ['runs', committedRuns].flatMap((table) => [
     `SELECT id FROM ${table} WHERE workspace = @workspaceId AND hot = 1`,

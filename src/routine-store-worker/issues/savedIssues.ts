@@ -11,9 +11,14 @@ import { ParsedRecords } from '../database/ParsedRecords.ts'
 import { busyTimeoutMs, type RoutineDatabase } from '../database/RoutineDatabase.ts'
 import { projectIssues } from './projectIssues.ts'
 
+interface Row {
+  id: string
+  payload: string
+}
+
 /** The notices of a workspace as they are saved, in the order of their ids. */
 interface SavedIssues {
-  rows: { id: string; payload: string }[]
+  rows: Row[]
   /** Tells whether the rows are still the ones that were saved. */
   stamp: IssueProjectionStamp
 }
@@ -24,7 +29,7 @@ const parsed = new ParsedRecords<RoutineIssue[]>(2)
 /** The notices of a workspace as they were found last; found anew when the saved ones are damaged. */
 export function rawIssues(database: RoutineDatabase, workspaceId: string): RoutineIssue[] {
   if (database.config('workspaceId') !== workspaceId) return []
-  const saved = readSaved(database, workspaceId)
+  const saved = withStamp(workspaceId, readRows(database, workspaceId))
   const issues = isStamped(database, saved.stamp) && parseIssues(saved)
   if (issues) return issues
   if (database.records.isWriting) return reproject(database, workspaceId)
@@ -34,10 +39,8 @@ export function rawIssues(database: RoutineDatabase, workspaceId: string): Routi
 /** Finds the notices anew and saves them, inside a write that may have changed them. */
 export function reproject(database: RoutineDatabase, workspaceId: string): RoutineIssue[] {
   const { issues, runs } = projectIssues(database, workspaceId)
-  const found = toSaved(
-    workspaceId,
-    issues.map((issue) => ({ id: issue.id, payload: JSON.stringify(issue) })),
-  )
+  const rows = issues.map((issue) => ({ id: issue.id, payload: JSON.stringify(issue) }))
+  const found = withStamp(workspaceId, rows)
   save(database, found)
 
   // Each flag that is written makes a new copy of its run, so only those that differ are.
@@ -77,7 +80,7 @@ function isLocked(failure: unknown) {
 
 function save(database: RoutineDatabase, { rows, stamp }: SavedIssues) {
   const { workspaceId } = stamp
-  if (!isDeepStrictEqual(readSaved(database, workspaceId).rows, rows)) {
+  if (!isDeepStrictEqual(readRows(database, workspaceId), rows)) {
     database.sql.prepare('DELETE FROM issues WHERE workspace = ?').run(workspaceId)
     const insert = database.sql.prepare('INSERT INTO issues VALUES (?, ?, ?)')
     for (const { id, payload } of rows) insert.run(workspaceId, id, payload)
@@ -85,13 +88,12 @@ function save(database: RoutineDatabase, { rows, stamp }: SavedIssues) {
   if (!isStamped(database, stamp)) database.put(`issue-projection:${workspaceId}`, stamp)
 }
 
-function readSaved(database: RoutineDatabase, workspaceId: string) {
+function readRows(database: RoutineDatabase, workspaceId: string) {
   const read = database.sql.prepare('SELECT id, payload FROM issues WHERE workspace = ?')
-  return toSaved(workspaceId, read.all(workspaceId) as SavedIssues['rows'])
+  return (read.all(workspaceId) as Row[]).sort((a, b) => compareTexts(a.id, b.id))
 }
 
-function toSaved(workspaceId: string, unsorted: SavedIssues['rows']): SavedIssues {
-  const rows = unsorted.sort((a, b) => compareTexts(a.id, b.id))
+function withStamp(workspaceId: string, rows: Row[]): SavedIssues {
   const digest = sha256Hex(JSON.stringify(rows.map(({ id, payload }) => [id, payload])))
   return { rows, stamp: { workspaceId, size: rows.length, digest } }
 }
