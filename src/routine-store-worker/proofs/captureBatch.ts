@@ -44,8 +44,8 @@ export function checkpointCaptureBatch(
     const proof: CheckpointProof = { workId, workspaceId, generation, receipt: request.receipt }
     const reference = addReceiptProof(database, work, proof)
     const queued = queueNextBatch(run, publication, request)
-    saveOccurrence(database, queued)
     database.supervision.save('work', awaitNextBatch(work, run, publication, reference, request))
+    saveOccurrence(database, queued)
     return queued
   })
 }

@@ -67,11 +67,12 @@ export function commitSupervision(database: RoutineDatabase, commit: Supervision
       if (episode && !isOfCurrentWork(database, episode, work)) return false
 
       bindOneWorkspace(database, [work, episode, incident, ...guarded])
-      if (prioritized) saveOccurrence(database, prioritized)
       admitted?.save()
       if (admitted) database.supervision.save('work', admitted.work)
       if (episode) database.supervision.save('episode', episode)
       if (incident) database.supervision.save('incident', incident)
+      // Last, since a run that is saved may leave a mark in the works that it concerns.
+      if (prioritized) saveOccurrence(database, prioritized)
       return true
     },
     { isDurable },
