@@ -23,7 +23,7 @@ export interface Proposal
   /** Tells the findings of one rule about the same documents apart. */
   key?: string
   /** Identifies the finding by itself, while the documents that it is about come and go. */
-  groupKeys?: string[]
+  groupKey?: string
 }
 
 interface SystemFile {
@@ -35,12 +35,12 @@ const mostShown = 100
 
 /** A finding as it is when first seen. */
 export function buildFinding(proposal: Proposal, now: string): HealthFinding {
-  const { ruleId, subjects, key = '', groupKeys, fixId = null, adjudicatable = false } = proposal
+  const { ruleId, subjects, key = '', groupKey, fixId = null, adjudicatable = false } = proposal
   const { title, explanation, linkTarget, referenceCount, groupRevision } = proposal
   const paths = subjects.map(({ path }) => path.toLowerCase()).sort()
   return {
     schemaVersion: 1,
-    fingerprint: findingFingerprint(ruleId, ...(groupKeys ?? [...paths, key])),
+    fingerprint: findingFingerprint(ruleId, ...(groupKey ? [groupKey] : [...paths, key])),
     ruleId,
     ruleVersion: 1,
     ...findingTraits[ruleId],

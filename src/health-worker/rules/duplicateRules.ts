@@ -87,11 +87,11 @@ function exactDuplicate(key: string, subjects: MemoryDocument[]): Proposal {
   }
 }
 
-/** A checklist in three project folders is no copy; two files side by side are, and imported ones. */
+/** A checklist in three project folders is no copy. Files side by side are, and what imports doubled. */
 function areObviousCopies(documents: MemoryDocument[]) {
   const folders = new Set(documents.map(({ path }) => path.slice(0, path.lastIndexOf('/') + 1)))
-  const originals = documents.filter(({ path }) => !path.includes('(imported '))
-  return folders.size === 1 || originals.length <= 1
+  const originals = documents.filter(({ path }) => !/\(imported [^/]*$/.test(path))
+  return folders.size === 1 || originals.length === 1
 }
 
 function likelyDuplicate(key: string, subjects: MemoryDocument[]): Proposal {

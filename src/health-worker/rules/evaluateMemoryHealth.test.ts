@@ -117,6 +117,8 @@ test.each<{ name: string; files: Record<string, string>; findings: string[][] }>
     files: {
       'Projects/One/Launch.md': page('owner: Ada', 'The same checklist'),
       'Projects/Two/Launch.md': page('owner: Ada', 'The same checklist'),
+      'Projects/One/Budget (imported 1).md': page('owner: Ada', 'The same budget'),
+      'Projects/Two/Budget (imported 1).md': page('owner: Ada', 'The same budget'),
       'People/Ada.md': page('type: person', 'Knows ships'),
       'Old/Ada (imported 2).md': page('type: person\naliases: [Ada]', 'Knows ships'),
       'Notes/Plan.md': page('title: Plan', 'Go'),
@@ -129,6 +131,11 @@ test.each<{ name: string; files: Record<string, string>; findings: string[][] }>
       ['id.duplicate', 'Tasks/Call copy.md', 'Tasks/Call.md'],
       ['content.exact-duplicate', 'Notes/Plan 2.md', 'Notes/Plan.md'],
       ['content.exact-duplicate', 'Projects/One/Launch.md', 'Projects/Two/Launch.md'],
+      [
+        'content.exact-duplicate',
+        'Projects/One/Budget (imported 1).md',
+        'Projects/Two/Budget (imported 1).md',
+      ],
       [
         'content.exact-duplicate',
         'Old/Ada (imported 2).md',

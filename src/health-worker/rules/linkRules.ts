@@ -113,7 +113,7 @@ function missingTarget(
     subjects: references,
     evidence: references.slice(0, 100).map(({ path }) => evidence('link', path, 'wikilink', link)),
     scope,
-    groupKeys: [key],
+    groupKey: key,
     linkTarget: link,
     referenceCount: count,
     groupRevision: referenceGroupRevision(references),
