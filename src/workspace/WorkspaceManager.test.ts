@@ -270,6 +270,13 @@ test('repair restores the managed parts and keeps what the user wrote', async ()
   await manager.repairManagedInstructions(root)
   expect(await read('CLAUDE.md')).toBe(`<!-- TAV:MANAGED:END -->\nMine\n\n${block}\n`)
 
+  // Without its end, nobody can tell the block from what the user wrote below it.
+  await write('CLAUDE.md', '<!-- TAV:MANAGED:START -->\nMine\n')
+  for (const _ of ['first', 'again']) {
+    await manager.repairManagedInstructions(root)
+    expect(await read('CLAUDE.md')).toBe(`<!-- TAV:MANAGED:START -->\nMine\n\n${block}\n`)
+  }
+
   await rm(join(root, 'vault/People'), { recursive: true })
   await write('vault/People', 'a file')
   await expect(manager.repairManagedInstructions(root)).rejects.toThrow(

@@ -24,15 +24,21 @@ export function withoutManagedBlock(text: string) {
   return partsAround(text)?.join('') ?? text
 }
 
+/** A marker may have lost its partner. What the user wrote between such a one and the next stays. */
 function partsAround(text: string) {
-  const start = text.indexOf(managedBlockStart)
-  const end = text.indexOf(managedBlockEnd)
-  if (start === -1 || end < start) return undefined
-  return [text.slice(0, start), text.slice(end + managedBlockEnd.length)]
+  let end = text.indexOf(managedBlockEnd)
+  while (end !== -1) {
+    const before = text.slice(0, end)
+    const start = before.lastIndexOf(managedBlockStart)
+    if (start > before.lastIndexOf(managedBlockEnd))
+      return [text.slice(0, start), text.slice(end + managedBlockEnd.length)]
+    end = text.indexOf(managedBlockEnd, end + 1)
+  }
+  return undefined
 }
 
 export function hasManagedBlock(text: string) {
-  return text.includes(managedBlockStart) && text.includes(managedBlockEnd)
+  return partsAround(text) !== undefined
 }
 
 function managedBlock(instructionsPath: string) {

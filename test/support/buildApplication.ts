@@ -25,6 +25,7 @@ async function buildVariant(mainEntry: string, bridgeEntry: string) {
     'conversation-import-worker.js',
     'document-worker.js',
     'routine-store-worker.js',
+    'health-worker.js',
   ]
   for (const name of unchanged) symlinkSync(`../${name}`, join(folder, name))
   const program = join(folder, 'main.js')

@@ -1,33 +1,77 @@
+import { join } from 'node:path'
+import { cleanUpMemory } from '../../health/repairs/cleanUpMemory.ts'
+import type { Desktop } from '../../platform/Desktop.ts'
+import { ProductError } from '../../shared/errors/ProductError.ts'
+import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
 import type { ShellState } from '../ShellState.ts'
 import type { RegisterChannel } from './registerChannel.ts'
-import { inWorkspace, noWorkspace, refuse, registerWaiting } from './waiting.ts'
+import { inWorkspace, refuse, registerWaiting } from './waiting.ts'
 
-/** The user's own choices are recorded with the routines before anything is changed. */
-const noManualChoices = inWorkspace(refuse('runtime-unavailable', 'Local routines are not ready.'))
+interface Needs extends Pick<Desktop, 'application' | 'dialogs'> {
+  shell: ShellState
+  memory: MemoryRepository
+}
 
 export function registerHealthChannels(
   register: RegisterChannel,
-  { shell }: { shell: ShellState },
+  { shell, memory, application, dialogs }: Needs,
 ) {
-  registerWaiting(register, shell, {
-    'health.current': noWorkspace,
-    'health.run': noWorkspace,
-    'health.cancel': noWorkspace,
-    'health.query': noWorkspace,
-    'health.finding': noWorkspace,
-    'health.subject': noWorkspace,
-    'health.cleanup': noWorkspace,
-    'health.repair': noManualChoices,
-    'health.resolve': noManualChoices,
-    'health.repairs': noWorkspace,
-    'health.undoRepair': noWorkspace,
-    'health.adjudicate': noManualChoices,
-    'health.exceptions': noWorkspace,
-    'health.exception.create': noManualChoices,
-    'health.exception.remove': noManualChoices,
-    'health.export': noWorkspace,
-    'health.exportPreview': noWorkspace,
-    'health.assertions': noWorkspace,
-    'health.activity': noWorkspace,
+  const health = () => shell.workspace.require('health')
+
+  register('health.current', () => health().worker.current())
+  register('health.run', () => health().scans.run({ trigger: 'manual' }))
+  register('health.cancel', async ({ runId }) => ({
+    cancelled: await health().scans.cancel(runId),
+  }))
+
+  register('health.query', (query) => health().worker.query(query))
+  register('health.finding', ({ fingerprint }) => health().worker.finding(fingerprint))
+  register('health.subject', async ({ fingerprint, path }) => {
+    const { subjects } = await health().worker.finding(fingerprint)
+    if (subjects.some((subject) => subject.path === path)) return memory.readByPath(path)
+    throw new ProductError('validation-failed', 'Choose a memory belonging to this finding.')
   })
+
+  register('health.cleanup', () => {
+    const { authority } = shell.workspace.require('policy')
+    return cleanUpMemory({
+      ...health(),
+      async isAllowed() {
+        const { globalPaused, memoryMaintenance } = await authority.readPolicy()
+        const { paused, mode } = memoryMaintenance
+        return !globalPaused && !paused && mode !== 'observe'
+      },
+    })
+  })
+  register('health.repair', ({ fingerprint }) =>
+    health().repairs.repair(fingerprint, { isChosen: true }),
+  )
+  register('health.resolve', (choice) => health().repairs.resolve(choice))
+  register('health.repairs', () => health().repairs.recent())
+  register('health.undoRepair', ({ receiptId }) => health().repairs.undo(receiptId))
+
+  register('health.exceptions', () => health().exceptions.list())
+  register('health.exception.create', (request) => health().exceptions.create(request))
+  register('health.exception.remove', async ({ exceptionId }) => ({
+    removed: await health().exceptions.remove(exceptionId),
+  }))
+
+  register('health.exportPreview', ({ format }) => health().exports.preview(format))
+  register('health.export', async ({ format }) => {
+    const { exports } = health()
+    const extension = format === 'json' ? 'json' : 'md'
+    const path = await dialogs.save({
+      title: 'Export redacted Memory Health report',
+      defaultPath: join(application.folders.documents, `memory-health.${extension}`),
+      filters: [{ name: 'Memory Health report', extensions: [extension] }],
+    })
+    if (path !== null) await exports.write(format, path)
+    return { exported: path !== null, path }
+  })
+
+  register('health.assertions', () => health().worker.assertions())
+  register('health.activity', ({ limit }) => health().worker.activity(limit))
+
+  const noReviews = refuse('runtime-unavailable', 'AI review of memory is not ready.')
+  registerWaiting(register, shell, { 'health.adjudicate': inWorkspace(noReviews) })
 }

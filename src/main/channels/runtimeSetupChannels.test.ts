@@ -133,8 +133,10 @@ describe.each([
     const started = await startWithWorkspace(profile)
     const { request, run, home } = started
     const programs = () => {
-      const stores = findProcesses(home, 'Tavrin Routines')
-      return findProcesses(home).filter((id) => !stores.includes(id))
+      const others = ['Tavrin Routines', 'Tavrin Memory Health'].flatMap((title) =>
+        findProcesses(home, title),
+      )
+      return findProcesses(home).filter((id) => !others.includes(id))
     }
     const thinking = readAll(await run('Think forever'))
     agents.order(accountCheck, { delay: 2000 })

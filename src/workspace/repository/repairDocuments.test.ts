@@ -32,7 +32,7 @@ test('links change in many files at once, and nothing else in them does', async 
   expect(await memory.undoUnchanged(tokens)).toMatchObject({ kept: ['A.md'], mutations: [{}] })
   expect([await read('A.md'), await read('B.md')]).toEqual(['Edited', table])
   expect(memory.snapshot().find(({ path }) => path === 'B.md')!.links).toEqual(['Acme'])
-  expect(await memory.undoUnchanged(tokens)).toEqual({ kept: ['A.md'], mutations: [] })
+  expect(await memory.undoUnchanged(tokens)).toMatchObject({ kept: ['A.md'], mutations: [] })
 })
 
 test('every kind of change is undone when it was made, and passed over when it was not', async () => {

@@ -49,15 +49,21 @@ export async function undoBatch(memory: OpenMemory, tokens: string[]) {
 
 /**
  * Takes back each of these changes whose document still is as the change left it, in the order given.
- * The others have been edited since, and keep that: their paths are given, too.
+ * The others have been edited since, and keep that: their paths are given, too. So is how many tokens
+ * have no record, as those of changes that a crash or a full disk kept from being made.
  */
 export async function undoUnchanged(memory: OpenMemory, tokens: string[]) {
   const mutations: MemoryMutation[] = []
   const kept = new Set<string>()
   const written: string[] = []
+  let unrecorded = 0
   try {
     for (const token of tokens) {
-      const record = await findRecord(memory, token)
+      const record = await memory.history.find(token)
+      if (!record) {
+        unrecorded += 1
+        continue
+      }
       const path = record.afterPath ?? record.beforePath!
       if (await isAsBefore(memory, record)) continue
       try {
@@ -76,7 +82,7 @@ export async function undoUnchanged(memory: OpenMemory, tokens: string[]) {
   } finally {
     await memory.index.refreshSaved(written)
   }
-  return { mutations, kept: [...kept] }
+  return { mutations, kept: [...kept], unrecorded }
 }
 
 /** Whether a change was never made, or somebody has taken it back already. */

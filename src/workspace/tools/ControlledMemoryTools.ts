@@ -82,8 +82,13 @@ export class ControlledMemoryTools {
     this.#memory = memory
   }
 
+  /** Answers what takes it out again. */
   configureHealth(service: HealthService, linter: AssertionLinter, store: AssertionStore) {
-    this.#health = { service, linter, store }
+    const health = { service, linter, store }
+    this.#health = health
+    return () => {
+      if (this.#health === health) this.#health = undefined
+    }
   }
 
   configureLibrary(library: Library) {
@@ -120,7 +125,7 @@ export class ControlledMemoryTools {
         ...(await this.#memory.list()),
         document,
       ])
-      await this.#adviseOn('memory_create', context, path || title, null, markdown)
+      this.#adviseOn('memory_create', context, path || title, null, markdown)
       return this.#memory.create(request)
     }),
     memory_patch: tool(given.memory_patch, async (request, context) => {
@@ -129,7 +134,7 @@ export class ControlledMemoryTools {
       const current = await this.#readEditable(documentId, context)
       const frontmatter = { ...current.frontmatter, ...request.frontmatter }
       await this.#checkLinks(markdown, { ...current, frontmatter })
-      await this.#adviseOn('memory_patch', context, documentId, current.markdown, markdown)
+      this.#adviseOn('memory_patch', context, documentId, current.markdown, markdown)
       return this.#memory.patch(request)
     }),
     memory_verify: tool(given.memory_verify, async (request, context) => {
@@ -144,7 +149,7 @@ export class ControlledMemoryTools {
     memory_append: tool(given.memory_append, async (request, context) => {
       const { documentId, content, expectedRevision } = request
       await this.#checkLinks(content, await this.#readEditable(documentId, context))
-      await this.#adviseOn('memory_append', context, documentId, '', content)
+      this.#adviseOn('memory_append', context, documentId, '', content)
       return this.#memory.append(documentId, content, expectedRevision)
     }),
     memory_move: tool(given.memory_move, async ({ documentId, destination, expectedRevision }) => {
@@ -187,8 +192,8 @@ export class ControlledMemoryTools {
     return assertNewLinksResolve(text, document, () => this.#memory.list())
   }
 
-  /** Keeps what the text states without proof for the user to look at. Never stops the write. */
-  async #adviseOn(
+  /** Keeps what the text states without proof for the user to look at. The write never waits for it. */
+  #adviseOn(
     toolName: MemoryToolName,
     { runId }: MemoryToolContext,
     targetKey: string,
@@ -200,9 +205,9 @@ export class ControlledMemoryTools {
     try {
       const request = { runId, toolName, targetKey, currentMarkdown, proposedMarkdown }
       const findings = linter.inspect(request)
-      if (findings.length) await store.recordAssertions(findings)
+      if (findings.length) store.recordAssertions(findings).catch(recordFailure)
     } catch (failure) {
-      diagnostics.capture('maintenance.failed', failure)
+      recordFailure(failure)
     }
   }
 
@@ -217,6 +222,10 @@ export class ControlledMemoryTools {
     if (this.#library) return this.#library
     throw new ProductError('runtime-unavailable', 'Library is not open')
   }
+}
+
+function recordFailure(failure: unknown) {
+  diagnostics.capture('maintenance.failed', failure)
 }
 
 function tool<Arguments extends z.ZodType>(

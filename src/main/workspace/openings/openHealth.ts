@@ -1,6 +1,68 @@
-export type WorkspaceHealth = object
+import { join } from 'node:path'
+import { HealthExceptions } from '../../../health/HealthExceptions.ts'
+import { HealthExports } from '../../../health/HealthExports.ts'
+import type { HealthPorts } from '../../../health/HealthPorts.ts'
+import { inspectAssertions } from '../../../health/inspectAssertions.ts'
+import { HealthRepairs } from '../../../health/repairs/HealthRepairs.ts'
+import { HealthScans } from '../../../health/scans/HealthScans.ts'
+import { MemoryHealthWorkerClient } from '../../../health/worker/MemoryHealthWorkerClient.ts'
+import { diagnostics } from '../../../shared/diagnostics/DiagnosticsFacade.ts'
+import { sha256Hex } from '../../../shared/node/sha256Hex.ts'
+import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
+
+export interface WorkspaceHealth {
+  worker: MemoryHealthWorkerClient
+  scans: HealthScans
+  repairs: HealthRepairs
+  exceptions: HealthExceptions
+  exports: HealthExports
+  /** Whoever has something for memory health puts it here, and takes it out at its end. */
+  ports: HealthPorts
+}
 
 /** Looks after the memory. Without it nothing is checked or tidied. */
-export async function openHealth(): Promise<WorkspaceHealth> {
-  return {}
+export async function openHealth(opening: WorkspaceOpening): Promise<WorkspaceHealth> {
+  const { folder: workspace, manifest, application } = opening
+  const { desktop, deviceKey, memory, memoryTools, manager, userData, sendToWindow } = application
+  const { workspaceId } = manifest
+  const worker = new MemoryHealthWorkerClient(desktop.services, {
+    workspaceRoot: workspace,
+    deviceKey,
+    snapshotFolder: join(userData('health-snapshots'), sha256Hex(workspaceId)),
+  })
+  opening.onEnd(() => worker.dispose())
+  const ports: HealthPorts = {}
+  const policy = () => opening.require('policy').authority.readPolicy()
+  const scans = new HealthScans({
+    workspace,
+    memory,
+    worker,
+    policy,
+    clock: desktop.clock,
+    ports,
+    announce: (progress) => sendToWindow('health.progress', progress),
+  })
+  opening.onEnd(() => scans.close())
+  const repairs = new HealthRepairs({
+    workspace,
+    deviceKey,
+    memory,
+    manager,
+    worker,
+    scans,
+    policy,
+    ports,
+  })
+  // Nobody may see half a repair. What can't be taken back now is tried again before the next one.
+  await repairs.recover().catch((failure) => diagnostics.capture('maintenance.failed', failure))
+  opening.onEnd(memoryTools.configureHealth(scans, { inspect: inspectAssertions }, worker))
+  scans.invalidateSoon('open')
+  return {
+    worker,
+    scans,
+    repairs,
+    exceptions: new HealthExceptions({ workspaceId, worker, scans, ports }),
+    exports: new HealthExports(worker),
+    ports,
+  }
 }

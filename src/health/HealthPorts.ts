@@ -1,0 +1,14 @@
+/** What the user decides about, so that routine work on the same can make way. */
+export interface HealthChoice {
+  workspaceId: string
+  /** The fingerprint of the finding. */
+  targetId: string
+}
+
+/** What other subsystems give memory health, each as soon as it exists. */
+export interface HealthPorts {
+  /** Decides anew what is due. Without it, a changed memory is checked at once. */
+  scheduler?: { evidenceChanged(): void | Promise<void> }
+  /** Hears of what the user decides before it is done, and may fail to stop it. */
+  choices?: { beforeChoice(choice: HealthChoice): void | Promise<void> }
+}

@@ -1,0 +1,415 @@
+import { randomUUID } from 'node:crypto'
+import { join } from 'node:path'
+import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import { ProductError } from '../../shared/errors/ProductError.ts'
+import { isLeftAlone } from '../../shared/health/isLeftAlone.ts'
+import type { MemoryDocument, MemoryMutation } from '../../shared/memory/memoryDocument.ts'
+import { productFolder } from '../../shared/memory/workspaceLayout.ts'
+import { repairAttemptKey } from '../../shared/node/health/findingIdentity.ts'
+import { removeFileSafely } from '../../shared/node/storage/removeFileSafely.ts'
+import type { WorkspacePolicy } from '../../shared/records/actionPolicy.ts'
+import type { MutationJournal } from '../../shared/records/memoryChanges.ts'
+import type {
+  HealthFinding,
+  HealthResolutionChoice,
+  RepairReceipt,
+  RepairReceiptSummary,
+} from '../../shared/records/memoryHealth.ts'
+import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
+import type { WorkspaceManager } from '../../workspace/WorkspaceManager.ts'
+import type { HealthPorts } from '../HealthPorts.ts'
+import { noteActivity } from '../noteActivity.ts'
+import type { HealthScans } from '../scans/HealthScans.ts'
+import type { MemoryHealthWorkerClient } from '../worker/MemoryHealthWorkerClient.ts'
+import { applyFix, type RepairTools } from './applyFix.ts'
+import { applyResolution, type Resolution } from './applyResolution.ts'
+import { ManagedFiles } from './ManagedFiles.ts'
+import { RepairUnderWay, readInterruptedRepair } from './RepairUnderWay.ts'
+
+interface Needs {
+  workspace: string
+  deviceKey: string
+  memory: MemoryRepository
+  manager: Pick<WorkspaceManager, 'repairManagedInstructions'>
+  worker: MemoryHealthWorkerClient
+  scans: HealthScans
+  policy: () => Promise<WorkspacePolicy>
+  ports: HealthPorts
+}
+
+export interface Repair {
+  fingerprint: string
+  /** Makes the changes. Those of memory documents are noted by themselves. */
+  write(finding: HealthFinding, subjects: MemoryDocument[], tools: RepairTools): Promise<void>
+  /** The user asked for this very repair. */
+  isChosen?: boolean
+  /** Fails when the repair is no longer wanted. Asked before each change, never while undoing. */
+  assertCurrent?(): void | Promise<void>
+}
+
+/** By itself, a repair keeps nobody from saving for more than a moment. */
+const mostDocumentsByItself = 50
+const mostDocuments = 10_000
+
+/** These say nothing about the repair: it may be tried again. */
+const interruptions = ['cancelled', 'runtime-unavailable', 'policy-blocked']
+
+/** Changes memory to clear findings, and takes such changes back. */
+export class HealthRepairs {
+  #needs: Needs
+  #managedFiles: ManagedFiles
+  /** Where the repair under way notes its changes. */
+  #notesPath: string
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+    const { workspace, deviceKey } = needs
+    this.#managedFiles = new ManagedFiles(workspace)
+    this.#notesPath = join(workspace, productFolder, 'health', deviceKey, 'repair-under-way.jsonl')
+  }
+
+  /** Makes the repair that the rule of a finding has for it. */
+  repair(fingerprint: string, options: Pick<Repair, 'isChosen' | 'assertCurrent'> = {}) {
+    const write: Repair['write'] = (finding, subjects, tools) => {
+      if (finding.fixId && finding.evidenceClass === 'certain')
+        return applyFix(tools, finding, subjects)
+      throw new ProductError('unsupported', 'This finding has no deterministic repair')
+    }
+    return this.perform({ fingerprint, write, ...options })
+  }
+
+  /** Repairs a finding as the user chose, if the memories still are as the user saw them. */
+  resolve({ fingerprint, subjects: seen, ...resolution }: HealthResolutionChoice) {
+    const write: Repair['write'] = (finding, subjects, tools) => {
+      const isSeen = ({ path, revision }: MemoryDocument) =>
+        seen.some((subject) => subject.path === path && subject.revision === revision)
+      if (seen.length === subjects.length && subjects.every(isSeen))
+        return applyResolution(tools, finding, subjects, resolution)
+      throw supportChangedError()
+    }
+    return this.perform({ fingerprint, write, isChosen: true })
+  }
+
+  /** The same for a choice of the AI. */
+  applyJudgment(
+    fingerprint: string,
+    resolution: Resolution,
+    assertCurrent?: Repair['assertCurrent'],
+  ) {
+    const write: Repair['write'] = (finding, subjects, tools) =>
+      applyResolution(tools, finding, subjects, resolution)
+    return this.perform({ fingerprint, write, assertCurrent })
+  }
+
+  /**
+   * The way of every repair: looks whether it may be made, lets it write, has a scan prove that the
+   * finding is gone, and leaves a receipt that can undo it. After any failure all goes back, and the
+   * receipt says so. Only a repair that may not even begin fails.
+   */
+  perform(repair: Repair) {
+    return this.#needs.scans.inTurn(() => this.#perform(repair))
+  }
+
+  async #perform(repair: Repair) {
+    const { worker, scans, memory } = this.#needs
+    const { fingerprint, isChosen = false } = repair
+    // The last one may have failed when it could not be taken back either, as on a full disk.
+    if (await this.recover()) await scans.check({ trigger: 'repair' })
+    const { finding, policy } = await this.#findOpen(fingerprint)
+    const subjects = await this.#readSubjects(finding)
+    if (isChosen) await worker.leaveToUser(fingerprint, false)
+    const receiptId = randomUUID()
+    const record = { receiptId, findingFingerprint: fingerprint }
+    const notes = await RepairUnderWay.begin(this.#notesPath, record)
+    const mutations: MemoryMutation[] = []
+    const receipt = {
+      schemaVersion: 1 as const,
+      ...record,
+      policyVersion: policy.version,
+      mutations,
+    }
+    try {
+      const tools = {
+        workspace: this.#needs.workspace,
+        memory,
+        manager: this.#needs.manager,
+        managedFiles: this.#managedFiles,
+        most: isChosen ? mostDocuments : mostDocumentsByItself,
+      }
+      await this.#write(repair, notes, mutations, (beforeChange) =>
+        repair.write(finding, subjects, { ...tools, beforeChange }),
+      )
+      const changedPaths = pathsOf(finding, mutations)
+      const { runId } = await scans.check({ trigger: 'repair', changedPaths })
+      if (await this.#isOpen(fingerprint)) {
+        const message = 'The repair did not satisfy its postcondition'
+        throw new ProductError('validation-failed', message)
+      }
+      const succeeded: RepairReceipt = {
+        ...receipt,
+        attemptKey: repairAttemptKey(finding),
+        status: 'succeeded',
+        undoTokens: notes.tokens,
+        postconditionPassed: true,
+        occurredAt: new Date().toISOString(),
+        message: `Repair completed and validated by health run ${runId}.`,
+      }
+      await worker.recordRepair(succeeded)
+      await notes.end()
+      await noteActivity(worker, {
+        type: 'repair',
+        outcome: 'completed',
+        title: 'Memory Health repair completed',
+        detail: succeeded.message,
+        runId,
+        findingFingerprint: fingerprint,
+      })
+      return succeeded
+    } catch (failure) {
+      return this.#rollBack(finding, receipt, notes, failure)
+    }
+  }
+
+  /** Writes in the workspace's turn, which others get back before the scan. */
+  #write(
+    { fingerprint, isChosen, assertCurrent }: Repair,
+    notes: RepairUnderWay,
+    mutations: MemoryMutation[],
+    write: (beforeChange: RepairTools['beforeChange']) => Promise<void>,
+  ) {
+    const { memory, ports, scans } = this.#needs
+    let choice: Promise<void> | undefined
+    const makeWay = async () => {
+      const { workspaceId } = memory.manifest
+      if (isChosen) await ports.choices?.beforeChoice({ workspaceId, targetId: fingerprint })
+    }
+    const assertWanted = async () => {
+      scans.assertOpen()
+      await assertCurrent?.()
+    }
+    const beforeChange = async (undoToken?: string) => {
+      await assertWanted()
+      choice ??= makeWay()
+      await choice
+      await assertWanted()
+      if (undoToken) await notes.note(undoToken)
+    }
+    const journal = (outer: MutationJournal | undefined): MutationJournal => ({
+      async prepare(effect) {
+        await outer?.prepare(effect)
+        await beforeChange(effect.mutation.mutationId)
+      },
+      async committed(mutation) {
+        mutations.push(mutation)
+        await outer?.committed(mutation)
+      },
+      async assertCurrent() {
+        await assertWanted()
+        await outer?.assertCurrent?.()
+      },
+    })
+    return memory.withWrite(() => memory.withMutationJournal(journal, () => write(beforeChange)))
+  }
+
+  async #rollBack(
+    finding: HealthFinding,
+    begun: Pick<
+      RepairReceipt,
+      'schemaVersion' | 'receiptId' | 'findingFingerprint' | 'policyVersion' | 'mutations'
+    >,
+    notes: RepairUnderWay,
+    failure: unknown,
+  ) {
+    const { worker, scans } = this.#needs
+    const isUndone = await this.#takeBack(notes.tokens).then(
+      async ({ kept }) => {
+        await notes.end()
+        return !kept.length
+      },
+      async (undoFailure) => {
+        diagnostics.capture('maintenance.failed', undoFailure)
+        await notes.leave()
+        return false
+      },
+    )
+    if (notes.tokens.length) {
+      const changedPaths = pathsOf(finding, begun.mutations)
+      await scans
+        .check({ trigger: 'repair', changedPaths })
+        .catch((scanFailure) => diagnostics.capture('maintenance.failed', scanFailure))
+    }
+    const isInterrupted = !(failure instanceof ProductError) || interruptions.includes(failure.code)
+    const reason = failure instanceof Error && failure.message
+    const receipt: RepairReceipt = {
+      ...begun,
+      ...(!isInterrupted && { attemptKey: repairAttemptKey(finding) }),
+      status: isUndone ? 'rolled-back' : 'failed',
+      undoTokens: notes.tokens,
+      postconditionPassed: false,
+      occurredAt: new Date().toISOString(),
+      message: isUndone
+        ? (reason || 'Repair failed and was rolled back.').slice(0, 2000)
+        : 'The repair could not finish and automatic undo was blocked by changed files. Original versions are retained in repair history; review the affected files before retrying.',
+    }
+    await worker.recordRepair(receipt)
+    await noteActivity(worker, {
+      type: 'rollback',
+      outcome: 'failed',
+      title: 'Memory Health repair rolled back',
+      detail: receipt.message,
+      findingFingerprint: finding.fingerprint,
+    })
+    return receipt
+  }
+
+  /**
+   * Takes a repair back. Documents that were edited since keep that, and the receipt names them. What
+   * the user took back is left to the user.
+   */
+  undo(receiptId: string, { isChosen = true } = {}) {
+    const { worker, scans, memory, ports } = this.#needs
+    return scans.inTurn(async () => {
+      const repair = await worker.repair(receiptId)
+      const { findingFingerprint, undoTokens } = repair
+      if (isChosen) {
+        const { workspaceId } = memory.manifest
+        await ports.choices?.beforeChoice({ workspaceId, targetId: findingFingerprint })
+        await worker.leaveToUser(findingFingerprint, true)
+      }
+      const { kept, unrecorded } = await this.#takeBack(undoTokens)
+      if (unrecorded) throw new ProductError('not-found', 'Undo record not found')
+      const names = kept.slice(0, 10).join(', ')
+      const receipt: RepairReceipt = {
+        ...repair,
+        receiptId: randomUUID(),
+        status: kept.length ? 'failed' : 'rolled-back',
+        occurredAt: new Date().toISOString(),
+        message: kept.length
+          ? `The repair was undone, except where you have made changes since: ${names}.`
+          : `Undid repair ${receiptId}.`,
+      }
+      await worker.recordRepair(receipt)
+      await noteActivity(worker, {
+        type: 'rollback',
+        outcome: 'completed',
+        title: 'Memory Health repair undone',
+        detail: receipt.message,
+        findingFingerprint,
+      })
+      await scans
+        .check({ trigger: 'repair' })
+        .catch((failure) => diagnostics.capture('maintenance.failed', failure))
+      return receipt
+    })
+  }
+
+  async recent(): Promise<RepairReceiptSummary[]> {
+    const receipts = await this.#needs.worker.recentRepairs(20)
+    return receipts.map(
+      ({ receiptId, findingFingerprint, status, occurredAt, mutations, undoTokens }) => ({
+        receiptId,
+        findingFingerprint,
+        status,
+        occurredAt,
+        // Files that are no memories have tokens alone.
+        mutationCount: Math.max(mutations.length, undoTokens.length),
+        canUndo: status === 'succeeded' && undoTokens.length > 0,
+      }),
+    )
+  }
+
+  /**
+   * Takes back what a crash left of a repair. To be called before anybody sees the memory. Answers
+   * whether there was anything.
+   */
+  async recover() {
+    const interrupted = await readInterruptedRepair(this.#notesPath)
+    if (!interrupted) return false
+    const { worker } = this.#needs
+    const { receiptId, tokens } = interrupted
+    // The crash may have come after its receipt was written: then all was done.
+    const isDone = await worker.repair(receiptId).then(
+      ({ status }) => status === 'succeeded',
+      () => false,
+    )
+    if (!isDone) await this.#takeBack(tokens)
+    await removeFileSafely(this.#notesPath)
+    return !isDone
+  }
+
+  /**
+   * Undoes changes, newest first, where nobody has edited since. The journal refuses nothing: what made
+   * the repair stop, such as a conversation that began, must not keep half of it in the documents.
+   */
+  async #takeBack(undoTokens: string[]) {
+    const { memory } = this.#needs
+    const newestFirst = undoTokens.toReversed()
+    const managed = newestFirst.filter(ManagedFiles.owns)
+    const refusingNothing = (outer: MutationJournal | undefined): MutationJournal => ({
+      prepare: async (effect) => {
+        await Promise.resolve(outer?.prepare(effect)).catch(() => {})
+      },
+      committed: async (mutation) => {
+        await Promise.resolve(outer?.committed(mutation)).catch(() => {})
+      },
+    })
+    const undo = async () => {
+      const undone = await memory.undoUnchanged(
+        newestFirst.filter((token) => !ManagedFiles.owns(token)),
+      )
+      for (const token of managed) undone.kept.push(...(await this.#managedFiles.undo(token)))
+      return undone
+    }
+    return memory.withWrite(() => memory.withMutationJournal(refusingNothing, undo))
+  }
+
+  async #findOpen(fingerprint: string) {
+    const finding = await this.#needs.worker.finding(fingerprint)
+    if (finding.state !== 'open')
+      throw new ProductError('unsupported', 'This finding has no deterministic repair')
+    const policy = await this.#needs.policy()
+    if (policy.globalPaused || policy.memoryMaintenance.paused) {
+      const message =
+        'Memory maintenance is paused. Resume it in Settings before applying this repair.'
+      throw new ProductError('policy-blocked', message)
+    }
+    return { finding, policy }
+  }
+
+  async #isOpen(fingerprint: string) {
+    try {
+      const { state } = await this.#needs.worker.finding(fingerprint)
+      return state !== 'resolved' && state !== 'suppressed'
+    } catch (failure) {
+      if (failure instanceof ProductError && failure.code === 'not-found') return false
+      throw failure
+    }
+  }
+
+  /** The documents of a finding, which must be as they were when it was found. */
+  async #readSubjects(finding: HealthFinding) {
+    const documents: MemoryDocument[] = []
+    for (const { documentId, path, revision } of finding.subjects) {
+      if (!documentId) continue
+      const document = await this.#needs.memory.readByPath(path).catch(() => undefined)
+      if (document?.revision !== revision) throw supportChangedError()
+      documents.push(document)
+    }
+    if (finding.ruleId !== 'memory.id.duplicate' && documents.some(isLeftAlone)) {
+      const message =
+        'Memory Health leaves tasks, priorities, sources and templates as they are. Change them yourself.'
+      throw new ProductError('policy-blocked', message)
+    }
+    return documents
+  }
+}
+
+function supportChangedError() {
+  const message = 'Supporting memory changed. Reopen the finding before resolving it.'
+  return new ProductError('conflict', message)
+}
+
+function pathsOf({ subjects }: HealthFinding, mutations: MemoryMutation[]) {
+  const changed = mutations.flatMap(({ affectedPaths }) => affectedPaths)
+  return [...new Set([...subjects.map(({ path }) => path), ...changed])]
+}

@@ -1,0 +1,102 @@
+import { asMap } from '../../shared/asMap.ts'
+import { ProductError } from '../../shared/errors/ProductError.ts'
+import { isLeftAlone } from '../../shared/health/isLeftAlone.ts'
+import { textList } from '../../shared/memory/classifyMemoryDocument.ts'
+import { setFrontmatterFields } from '../../shared/memory/editFrontmatter.ts'
+import { readFrontmatter } from '../../shared/memory/frontmatter.ts'
+import type { Frontmatter, MemoryDocument } from '../../shared/memory/memoryDocument.ts'
+import { replaceLinks } from '../../shared/memory/replaceLinks.ts'
+import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
+import { linkPath } from './linkPath.ts'
+
+interface Consolidation {
+  documents: MemoryDocument[]
+  retainedPath: string
+  /** The new text of the retained document, when the copies differ. */
+  retainedBody?: string
+  /** How many documents may change. */
+  most: number
+}
+
+/**
+ * Makes one document of several. The others go to the trash, links to them lead to the one that
+ * stays, and it remembers their names and fields.
+ */
+export async function consolidateCopies(
+  memory: MemoryRepository,
+  { documents, retainedPath, retainedBody, most }: Consolidation,
+) {
+  const retained = documents.find(({ path }) => path === retainedPath)
+  if (!retained) throw new ProductError('validation-failed', 'The retained memory is missing.')
+  const removed = documents.filter((document) => document !== retained)
+  const removedPaths = new Set(removed.map(({ path }) => path))
+
+  const referring = new Map<string, MemoryDocument>()
+  for (const { id } of removed) {
+    const { items } = await memory.listRelationships(id)
+    for (const { document, directions } of items)
+      if (directions.includes('backlink')) referring.set(document.path, document)
+  }
+  referring.delete(retained.path)
+  // The names that the retained document takes over lead there from the others.
+  const changed = [...referring.values()].filter(
+    (document) => !removedPaths.has(document.path) && !isLeftAlone(document),
+  )
+  assertWithinLimit(changed.length + documents.length, most)
+
+  const withNewLinks = (document: MemoryDocument) => (text: string) =>
+    replaceLinks(text, (target) => {
+      const found = memory.resolveLink(target, document)
+      if (!found || !removedPaths.has(found.path)) return target
+      return target === found.id ? retained.id : linkPath(retained.path)
+    })
+  const retain = (text: string) => {
+    const { bodyOffset } = readFrontmatter(text)
+    const body = retainedBody === undefined ? text : text.slice(0, bodyOffset) + retainedBody
+    return setFrontmatterFields(withNewLinks(retained)(body), mergedFields(retained, documents))
+  }
+  await memory.repairTexts([
+    { path: retained.path, expectedRevision: retained.revision, renew: retain },
+    ...changed.map((document) => ({
+      path: document.path,
+      expectedRevision: document.revision,
+      renew: withNewLinks(document),
+    })),
+  ])
+  for (const { id, revision } of removed) await memory.trash(id, revision)
+}
+
+/** A repair of many documents keeps the user from saving, so it never begins by itself. */
+export function assertWithinLimit(documents: number, most: number) {
+  if (documents <= most) return
+  const message =
+    'This repair exceeds the bounded file limit. Split the duplicate group before retrying.'
+  throw new ProductError('policy-blocked', message, { documents, most })
+}
+
+/** What the retained document keeps of all: their names, their ids, and the fields of each. */
+function mergedFields(retained: MemoryDocument, documents: MemoryDocument[]): Frontmatter {
+  const names = documents.flatMap(({ path, title, frontmatter }) => [
+    path,
+    path.slice(path.lastIndexOf('/') + 1).replace(/\.md$/i, ''),
+    title,
+    ...textList(frontmatter.aliases),
+    ...textList(frontmatter.importedSourcePath),
+    ...textList(frontmatter.alias),
+    ...textList(asMap(frontmatter.importProvenance)?.originalPath),
+  ])
+  const ids = documents.flatMap(({ id, frontmatter }) => [
+    id,
+    ...textList(frontmatter.consolidatedIds),
+  ])
+  const copies = documents.flatMap(({ path, revision, frontmatter }) => {
+    const { consolidatedCopies, ...fields } = frontmatter
+    const earlier = Array.isArray(consolidatedCopies) ? consolidatedCopies : []
+    return [...earlier, { path, revision, frontmatter: fields }]
+  })
+  return {
+    aliases: [...new Set(names)],
+    consolidatedIds: [...new Set(ids)].filter((id) => id !== retained.id),
+    consolidatedCopies: copies,
+  }
+}

@@ -1,0 +1,211 @@
+import { execFileSync } from 'node:child_process'
+import { mkdir, readdir, readFile, rename, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { beforeAll, expect, onTestFinished, test } from 'vitest'
+import { ProductError } from '../src/shared/errors/ProductError.ts'
+import { setFileReplacer } from '../src/shared/node/storage/fileReplacer.ts'
+import { readManifest } from '../src/workspace/readManifest.ts'
+import { identity, makeHome, startWorkspaceShell } from './support/startWorkspaceShell.ts'
+
+beforeAll(() => {
+  // The rules run in a process of their own.
+  execFileSync(process.execPath, ['scripts/build.js'])
+})
+
+/** A workspace with these documents, checked by the running services. */
+async function openWorkspace(documents: Record<string, string>, given?: string) {
+  const home = given ?? (await makeHome())
+  const path = join(home, 'Harbor')
+  const application = await startWorkspaceShell(home)
+  const { request } = application
+  await request('workspace.create', { path, personalization: identity })
+  const file = (name: string) => join(path, 'vault', name)
+  const write = async (name: string, text: string) => {
+    await mkdir(dirname(file(name)), { recursive: true })
+    await writeFile(file(name), text)
+  }
+  for (const [name, text] of Object.entries(documents)) await write(name, text)
+  await application.services.memory.rebuildDerivedState()
+  const open = async () => {
+    const { items } = await request('health.query', { states: ['open'], limit: 100 })
+    return items
+  }
+  return {
+    ...application,
+    path,
+    write,
+    read: (name: string) => readFile(file(name), 'utf8'),
+    open,
+    async find(ruleId: string) {
+      const finding = (await open()).find((finding) => finding.ruleId === ruleId)
+      expect(finding, ruleId).toBeDefined()
+      return finding!
+    },
+    /** Every file that is the user's, by its path. */
+    async files() {
+      const names = await readdir(file(''), { recursive: true, withFileTypes: true })
+      const paths = names
+        .filter((entry) => entry.isFile())
+        .map((entry) => join(entry.parentPath, entry.name))
+      paths.push(join(path, 'CLAUDE.md'))
+      const texts = await Promise.all(
+        paths.sort().map(async (name) => [name, await readFile(name, 'utf8')]),
+      )
+      return Object.fromEntries(texts) as Record<string, string>
+    },
+  }
+}
+
+const copy = '---\ntitle: Launch # ours\nphone: 0301234567\n---\n\nThe launch.\n'
+
+test('safe cleanup repairs whatever a rule can, and every repair can be undone, byte for byte', async () => {
+  const { request, services, files, open, path, write } = await openWorkspace({
+    'Journal/2027/1/2027-01-05.md': '---\ntype: journal\ndate: "2027-01-05"\n---\n\n- Rain\n',
+    'Journal/2027/02/2027-02-03.md': '---\ntype: journal\ndate: "2027-02-03"\n---\n\n- Sun\n',
+    'Journal/2027/2/2027-02-03.md': '---\ntype: journal\ndate: "2027-02-03"\n---\n\n- Wind\n',
+    'Meetings/Board.md':
+      '---\nid: board\ntype: meeting\nstatus: finalized\n---\n\nWe met. [[Launch (imported 1)]]\n',
+    'Notes/Launch.md': copy,
+    'Notes/Launch (imported 1).md': copy,
+    'Notes/Mine.md':
+      '---\nnote: a: b # broken\n---\n\n| [[Launch (imported 1)]] |\n\nSee [[Launch (imported 1)]].\n',
+  })
+  await writeFile(join(path, 'CLAUDE.md'), '<!-- TAV:MANAGED:START -->\nMine\n')
+  await write('Instructions/protocol.md', 'Old rules, and my own')
+  // The application follows what other programs write.
+  const protocol = () => services.memory.readByPath('Instructions/protocol.md')
+  const isSeen = async () =>
+    services.memory.snapshot().some(({ revision }) => revision === written.revision)
+  const written = await protocol()
+  await expect.poll(isSeen).toBe(true)
+  const indexes = join(path, '.tav/indexes')
+  for (const name of await readdir(indexes)) await writeFile(join(indexes, name), '{}')
+  const before = await files()
+
+  await request('health.run', {})
+  const fixable = (await open()).filter(({ fixId }) => fixId).map(({ fixId }) => fixId)
+  expect(fixable.sort()).toEqual([
+    'consolidate-exact-duplicates',
+    'rebuild-derived-index',
+    'regenerate-now',
+    'repair-journal-route',
+    'repair-journal-route',
+    'repair-meeting-breadcrumb',
+    'restore-managed-protocol',
+  ])
+  const cleaned = await request('health.cleanup', {})
+  expect(cleaned).toMatchObject({ repairFailed: 0 })
+  expect((await open()).filter(({ fixId }) => fixId)).toEqual([])
+  expect((await files())[join(path, 'vault/Notes/Mine.md')]).toBe(
+    '---\nnote: a: b # broken\n---\n\n| [[Notes/Launch]] |\n\nSee [[Notes/Launch|Launch (imported 1)]].\n',
+  )
+
+  const repairs = await request('health.repairs', {})
+  for (const { receiptId, canUndo } of repairs)
+    if (canUndo) {
+      const { message } = await request('health.undoRepair', { receiptId })
+      expect(message).toMatch(/^Undid repair/)
+    }
+  const after = await files()
+  expect(after).toEqual(before)
+})
+
+/** A document and its copy, to which so many others link. */
+function linkedCopies(links: number) {
+  const documents: Record<string, string> = {
+    'Notes/Launch.md': copy,
+    'Notes/Launch (imported 1).md': copy,
+  }
+  for (let index = 0; index < links; index++)
+    documents[`Notes/Page ${index}.md`] = `Page ${index} is on [[Launch (imported 1)]].\n`
+  return documents
+}
+
+test('what the user edited and undid stays so, through settings, restarts and cleanups', async () => {
+  const home = await makeHome()
+  const first = await openWorkspace(linkedCopies(2), home)
+  const { request, read, write, services, shell, files } = first
+  await request('health.run', {})
+  const { fingerprint } = await first.find('memory.content.exact-duplicate')
+  const before = await files()
+  const repair = await request('health.repair', { fingerprint })
+  expect(repair).toMatchObject({ status: 'succeeded' })
+  expect(await read('Notes/Page 1.md')).toBe('Page 1 is on [[Notes/Launch|Launch (imported 1)]].\n')
+
+  const edited = `${await read('Notes/Page 1.md')}Mine.\n`
+  await write('Notes/Page 1.md', edited)
+  const undone = await request('health.undoRepair', { receiptId: repair.receiptId })
+  expect(undone.message).toContain('Notes/Page 1.md')
+  const after = { ...before, [join(first.path, 'vault/Notes/Page 1.md')]: edited }
+  expect(await files()).toEqual(after)
+
+  const policy = await request('policy.get', {})
+  await request('policy.update', { ...policy, communicationDailyLimit: 7 })
+  await first.quit()
+  const second = await startWorkspaceShell(home)
+  await second.request('workspace.open', {
+    path: first.path,
+    workspaceId: (await readManifest(first.path)).workspaceId,
+  })
+  await second.request('health.cleanup', {})
+  const now = join(first.path, 'vault/Now.md')
+  expect({ ...(await files()), [now]: '' }).toEqual({ ...after, [now]: '' })
+  // Asked for again, it is made again.
+  expect(await second.request('health.repair', { fingerprint })).toMatchObject({
+    status: 'succeeded',
+  })
+  void [services, shell]
+})
+
+test('a repair that fails leaves every document as it was', async () => {
+  const { request, services, shell, find, files } = await openWorkspace(linkedCopies(50))
+  const { repairs } = shell.workspace.require('health')
+  await request('health.run', {})
+  const { fingerprint } = await find('memory.content.exact-duplicate')
+  const before = await files()
+
+  const useless = await repairs.perform({
+    fingerprint,
+    async write() {
+      const page = await services.memory.readByPath('Notes/Page 1.md')
+      await services.memory.append(page.id, 'No help', page.revision)
+    },
+  })
+  expect(useless).toMatchObject({
+    status: 'rolled-back',
+    message: 'The repair did not satisfy its postcondition',
+  })
+  expect(await files()).toEqual(before)
+
+  // As when the user begins a conversation, which ends the turn of a routine.
+  let changes = 0
+  const interrupted = await repairs.repair(fingerprint, {
+    isChosen: true,
+    assertCurrent() {
+      changes += 1
+      if (changes > 100) throw new ProductError('cancelled', 'The user needs the place.')
+    },
+  })
+  expect(interrupted).toMatchObject({ status: 'rolled-back', message: 'The user needs the place.' })
+  expect(interrupted.mutations.length).toBeGreaterThan(5)
+  expect(await files()).toEqual(before)
+
+  let room = 100
+  const isFull = () => {
+    room -= 1
+    return room < 0
+  }
+  setFileReplacer({
+    async replace(temporary, target) {
+      if (isFull()) throw Object.assign(new Error('No space left'), { code: 'ENOSPC' })
+      await rename(temporary, target)
+    },
+  })
+  onTestFinished(() => setFileReplacer({ replace: rename }))
+  expect(await request('health.repair', { fingerprint })).toMatchObject({ status: 'failed' })
+  room = Number.POSITIVE_INFINITY
+  expect(await repairs.recover()).toBe(true)
+  expect(await files()).toEqual(before)
+  await request('health.run', {})
+  expect(await request('health.repair', { fingerprint })).toMatchObject({ status: 'succeeded' })
+})
