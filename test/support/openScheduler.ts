@@ -56,8 +56,6 @@ export async function openScheduler(options: Options = {}) {
     admit: async () => ({ release() {} }),
     captureProfile: async (profile) =>
       profile ?? { providerId: 'anthropic', modelId: null, reasoningOptionId: null },
-    isReady: async () => true,
-    isReadyForFirstRun: async () => false,
     ...needs,
   })
   clock.settled = async () => {

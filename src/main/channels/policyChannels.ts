@@ -13,6 +13,8 @@ export function registerPolicyChannels(register: RegisterChannel, { shell, sendT
   register('policy.update', async (change) => {
     const policy = await authority().updatePolicy(change)
     announceAccessChange(sendToWindow)
+    // A pause may have ended.
+    shell.workspace.opening?.services.routines?.scheduler.requestPass()
     return policy
   })
 }

@@ -1,4 +1,10 @@
+import { ProductError } from '../../shared/errors/ProductError.ts'
+import type { RoutineOverview } from '../../shared/records/routineOverview.ts'
+import { BuiltInRoutines } from '../../shared/routines/BuiltInRoutines.ts'
+import { groupIssuesByIncident } from '../../shared/routines/issueAttention.ts'
 import type { ShellState } from '../ShellState.ts'
+import { readRoutinePolicy } from '../workspace/readRoutinePolicy.ts'
+import type { WorkspaceOpening } from '../workspace/WorkspaceOpening.ts'
 import type { RegisterChannel } from './registerChannel.ts'
 import { noRoutines, noWorkspace, refuse, registerWaiting } from './waiting.ts'
 
@@ -9,23 +15,50 @@ export function registerRoutineChannels(
   { shell }: { shell: ShellState },
 ) {
   const { workspace } = shell
-  register('routines.storage.status', () => workspace.require('routines').gates.read())
-  register('routines.storage.recheck', () => workspace.require('routines').gates.recheck())
+  const routines = () => {
+    workspace.requireWorkspaceId()
+    return workspace.opening?.services.routines ?? noRoutines()
+  }
+  const scheduler = () => routines().scheduler
+  const store = () => routines().client.store
+
+  register('routines.overview', () => {
+    routines()
+    return readOverview(workspace.opening!)
+  })
+  register('routines.queue', () => scheduler().queue())
+  register('routines.preference.update', ({ routineId, ...patch }) => {
+    if (patch.enabled) refuseWithoutService(routineId)
+    return scheduler().updatePreference(routineId, patch)
+  })
+  register('routines.runNow', ({ routineId, targetIds, rebuild }) =>
+    scheduler().runNow(routineId, targetIds, rebuild),
+  )
+  register('routines.retry', ({ occurrenceId, stepId }) => scheduler().retry(occurrenceId, stepId))
+  register('routines.cancel', async ({ occurrenceId }) => ({
+    cancelled: await scheduler().cancel(occurrenceId),
+  }))
+  register('routines.tracking.reset', () => scheduler().resetTracking())
+
+  register('routines.occurrence', ({ occurrenceId }) => store().occurrence(occurrenceId))
+  register('routines.issue.dismiss', async (dismissal) => {
+    await store().dismissIssue(workspace.requireWorkspaceId(), dismissal)
+    return { dismissed: true }
+  })
+  register('routines.history', (query) => store().history(workspace.requireWorkspaceId(), query))
+  register('routines.history.clear', () => store().clearHistory(workspace.requireWorkspaceId()))
+
+  register('routines.storage.status', () => routines().gates.read())
+  register('routines.storage.recheck', async () => {
+    const { gates, scheduler } = routines()
+    const status = await gates.recheck()
+    if (status.state === 'ready') scheduler.requestPass()
+    return status
+  })
 
   registerWaiting(register, shell, {
-    'routines.overview': noRoutines,
-    'routines.queue': noRoutines,
-    'routines.preference.update': noRoutines,
-    'routines.runNow': noRoutines,
-    'routines.retry': noRoutines,
-    'routines.cancel': noRoutines,
-    'routines.occurrence': noWorkspace,
-    'routines.issue.dismiss': noWorkspace,
-    'routines.tracking.reset': noRoutines,
-    'routines.history': noWorkspace,
     'routines.history.inspect': noHistory,
     'routines.history.undo': noHistory,
-    'routines.history.clear': noWorkspace,
     'routines.decisions': noRoutines,
     'routines.decision.resolve': noWorkspace,
     'routines.decision.undo': noWorkspace,
@@ -34,4 +67,45 @@ export function registerRoutineChannels(
     'routines.decisions.apply': noWorkspace,
     'routines.decisions.undo': noWorkspace,
   })
+}
+
+async function readOverview(opening: WorkspaceOpening): Promise<RoutineOverview> {
+  const { client, scheduler } = opening.require('routines')
+  const { workspaceId } = opening.manifest
+  const [preferences, nextOccurrences, active, latestResults, issues, policy] = await Promise.all([
+    scheduler.preferences(),
+    scheduler.nextOccurrences(),
+    client.store.activeOccurrences(workspaceId),
+    client.store.latestResults(),
+    client.store.issues(workspaceId),
+    readRoutinePolicy(opening),
+  ])
+  if (opening.signal.aborted) throw new ProductError('cancelled', 'The workspace changed.')
+  return {
+    definitions: [...BuiltInRoutines],
+    preferences,
+    nextOccurrences,
+    active,
+    latestResults,
+    issues,
+    attentionCount: groupIssuesByIncident(issues).length,
+    // The recommendations of memory reviews come later.
+    pendingDecisionCount: 0,
+    decisionsUnavailable: true,
+    blockedDecisionCount: 0,
+    globallyPaused: policy.globalPaused,
+    maintenancePaused: policy.memoryMaintenance.paused,
+  }
+}
+
+/** The LinkedIn services are switched on elsewhere, and don't exist yet. */
+function refuseWithoutService(routineId: string) {
+  const names: Record<string, string> = {
+    'linkedin-content-pulse': 'LinkedIn Diriruz Odero',
+    'linkedin-messages': 'LinkedIn Messages',
+  }
+  const name = names[routineId]
+  if (!name) return
+  const message = `Enable ${name} in Tools & Connectors first.`
+  throw new ProductError('policy-blocked', message)
 }

@@ -152,7 +152,8 @@ async function createServices({ desktop, shell, shutDown, log }: Given) {
     routines: {
       async pauseRoutines(paused) {
         const scheduler = shell.workspace.opening?.services.routines?.scheduler
-        await (paused ? scheduler?.quiesce() : scheduler?.start())
+        if (paused) await scheduler?.pause()
+        else scheduler?.start()
       },
       stop: () => shutDown.shutdownApplication(),
     },

@@ -44,6 +44,8 @@ export class RoutineScheduler {
       this.notices.emit('progress', announcedProgress(run))
     const turns: Scheduling['turns'] = new Map()
     this.#scheduling = {
+      isReady: async () => true,
+      isReadyForFirstRun: async () => false,
       ...needs,
       settings: new RoutineSettings(needs),
       queue: new WorkQueue(() => this.#pass()),

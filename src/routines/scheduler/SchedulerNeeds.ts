@@ -34,10 +34,10 @@ export interface SchedulerNeeds {
   admit(run: RoutineOccurrence, onWanted?: () => void): Promise<CapacityLease | null>
   /** The profile for a run that starts later; without one, that of background work. */
   captureProfile(profile: RunProfile | null): Promise<RunProfile>
-  /** Whether the routine's scheduled runs have what they need. */
-  isReady(routineId: RoutineId): Promise<boolean>
-  /** Whether the routine may run for the first time now, without waiting for its schedule. */
-  isReadyForFirstRun(routineId: RoutineId, profile: RunProfile | null): Promise<boolean>
+  /** Whether the routine's scheduled runs have what they need. Otherwise they have. */
+  isReady?(routineId: RoutineId): Promise<boolean>
+  /** Whether the routine may run for the first time now. Otherwise it waits for its schedule. */
+  isReadyForFirstRun?(routineId: RoutineId, profile: RunProfile | null): Promise<boolean>
 
   setup?: SetupWork
   /** Names what has come in since a routine last ran, for those that also run then. */

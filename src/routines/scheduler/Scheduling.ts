@@ -10,6 +10,8 @@ import type { WorkQueue } from './WorkQueue.ts'
 
 /** What the parts of the scheduler share. */
 export interface Scheduling extends SchedulerNeeds {
+  isReady: NonNullable<SchedulerNeeds['isReady']>
+  isReadyForFirstRun: NonNullable<SchedulerNeeds['isReadyForFirstRun']>
   settings: RoutineSettings
   queue: WorkQueue
   faults: Faults

@@ -32,10 +32,7 @@ export class AiProfileDefaults {
   }
 
   async read(): Promise<AiProfiles> {
-    const [defaults, routines = []] = await Promise.all([
-      this.#needs.read(),
-      this.#needs.routines()?.aiProfiles(),
-    ])
+    const [defaults, routines] = await Promise.all([this.#needs.read(), this.#readRoutines()])
     return { ...defaults, routines }
   }
 
@@ -56,6 +53,16 @@ export class AiProfileDefaults {
       }
     }
     return { state: { ...defaults, routines }, failedRoutineIds }
+  }
+
+  /** They are kept elsewhere, and must not hold up the choice for conversations. */
+  async #readRoutines() {
+    try {
+      return (await this.#needs.routines()?.aiProfiles()) ?? []
+    } catch (failure) {
+      diagnostics.capture('storage.failed', failure, { stage: 'storage' })
+      return []
+    }
   }
 }
 

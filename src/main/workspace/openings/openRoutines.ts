@@ -1,31 +1,29 @@
+import type { RoutineScheduler } from '../../../routines/scheduler/RoutineScheduler.ts'
 import { RoutinePreferencesFile } from '../../../routines/store/RoutinePreferencesFile.ts'
 import { RoutineStorageGates } from '../../../routines/store/RoutineStorageGates.ts'
 import { RoutineStoreClient } from '../../../routines/store/RoutineStoreClient.ts'
 import { routineDatabasePath } from '../../../routines/store/routineDatabasePath.ts'
-import type { RoutineProfiles } from '../../../runtime/profiles/AiProfileDefaults.ts'
 import { localDateContext } from '../../../shared/localDateContext.ts'
 import { inBackground } from '../../inBackground.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
+import { createScheduler } from './createScheduler.ts'
 
 export interface WorkspaceRoutines {
   /** What the routines must not lose. */
   client: RoutineStoreClient
   gates: RoutineStorageGates
-  scheduler?: RoutineScheduler
-}
-
-/** Runs the routines of the open workspace. */
-export interface RoutineScheduler extends RoutineProfiles {
-  start(): Promise<void>
-  /** Begins no further routine, and resolves when those under way have ended. */
-  quiesce(): Promise<void>
+  scheduler: RoutineScheduler
 }
 
 /** Comes last, for routines use everything else. Without it nothing happens by itself. */
 export async function openRoutines(opening: WorkspaceOpening): Promise<WorkspaceRoutines> {
-  const { client, gates } = openStore(opening)
-  inBackground(gates.execution.ensure(), 'routine.failed')
-  return { client, gates }
+  const store = openStore(opening)
+  const scheduler = createScheduler(opening, store)
+  // The window shows the settings also while routines are paused.
+  store.gates.prepareExecution = () => scheduler.prepareSettings()
+  inBackground(store.gates.execution.ensure(), 'routine.failed')
+  if (!opening.application.residentMode()?.routinesPaused) scheduler.start()
+  return { ...store, scheduler }
 }
 
 function openStore(opening: WorkspaceOpening) {

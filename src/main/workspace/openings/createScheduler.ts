@@ -1,0 +1,80 @@
+import type { RoutineExecution } from '../../../routines/RoutineExecution.ts'
+import type { RoutineRecovery } from '../../../routines/RoutineRecovery.ts'
+import { RoutineScheduler } from '../../../routines/scheduler/RoutineScheduler.ts'
+import type { RoutineStorageGates } from '../../../routines/store/RoutineStorageGates.ts'
+import type { RoutineStoreClient } from '../../../routines/store/RoutineStoreClient.ts'
+import type { CapacityPurpose } from '../../../runtime/registry/AiCapacityArbiter.ts'
+import type { RoutineOccurrence } from '../../../shared/records/routineOccurrence.ts'
+import { readRoutinePolicy } from '../readRoutinePolicy.ts'
+import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
+
+interface Store {
+  client: RoutineStoreClient
+  gates: RoutineStorageGates
+}
+
+/** Starts nothing yet. */
+export function createScheduler(opening: WorkspaceOpening, { client, gates }: Store) {
+  const { application, manifest, signal } = opening
+  const { desktop, shell, runtime, sendToWindow } = application
+  const { clock, activity, network } = desktop
+  const { aiDefaults, workspace } = shell
+  const scheduler = new RoutineScheduler({
+    workspaceId: manifest.workspaceId,
+    clock,
+    activity,
+    network,
+    timeZone: () => workspace.timezone(),
+    store: client.store,
+    issues: client.issues,
+    storage: gates.execution,
+    execution: noWork,
+    recovery: nothingFailed,
+    policy: () => readRoutinePolicy(opening),
+    admit: (run, onWanted) =>
+      runtime.capacity.acquireRunCapacity(
+        purposeOf(run),
+        run.requestedProfile ?? aiDefaults.backgroundProfile,
+        onWanted && { onWanted },
+      ),
+    captureProfile: (profile) =>
+      runtime.registry.captureProfile(profile ?? aiDefaults.backgroundProfile),
+  })
+  // The store is closed after it, since it ends what was made before it later.
+  opening.onEnd(() => scheduler.hold())
+  opening.onEnd(
+    runtime.notices.on('accountChanged', (providerId) =>
+      scheduler.authorizationChanged({ providerId }),
+    ),
+  )
+  scheduler.notices.on('progress', (event) => {
+    if (!signal.aborted) sendToWindow('routines.progress', event)
+  })
+  return scheduler
+}
+
+function purposeOf({ trigger, routineIds }: RoutineOccurrence): CapacityPurpose {
+  const isSource = routineIds[0] === 'email-triage' || routineIds[0] === 'calendar-refresh'
+  if (trigger === 'setup' && isSource && routineIds.length === 1) return 'setup-source'
+  return trigger === 'manual' ? 'manual-maintenance' : 'scheduled-routine'
+}
+
+/** No routine has its work yet, so none is ever due. */
+const noWork: RoutineExecution = {
+  handles: () => false,
+  run: async ({ occurrence }) => occurrence,
+  onProgress: () => () => {},
+}
+
+/** Nothing can fail where nothing runs. */
+const nothingFailed: RoutineRecovery = {
+  beforeDispatch: async () => null,
+  checkDependency: async () => false,
+  plan: async () => [],
+  admitRetry: async () => {},
+  authorize: async () => null,
+  start: async () => false,
+  releaseSkippedAdmission: async () => false,
+  reconcile: async () => {},
+  authorizationChanged: async () => {},
+}
