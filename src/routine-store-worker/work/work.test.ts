@@ -1,3 +1,4 @@
+import { readFile, writeFile } from 'node:fs/promises'
 import { expect, test, vi } from 'vitest'
 import { openRoutineStore } from '../../../test/support/openRoutineStore.ts'
 import { makeOccurrence } from '../../../test/support/routineRuns.ts'
@@ -121,6 +122,28 @@ test('a damaged latest failure is never replaced by an older one', async () => {
     'Saved dependency evidence could not be verified.',
   )
   expect(await store.listSupervision('episode', 'mail')).toMatchObject([{ id: 'older' }])
+})
+
+test.each([
+  ['record', 0],
+  ['copy', 1],
+])('a work is still found, and mended, after bytes of its %s have changed', async (_, side) => {
+  const { path, store, database } = await openRoutineStore()
+  const marked = { ...work, sourceScope: 'marked' }
+  await store.admitWork(run, [marked, { ...work, id: 'work-2' }])
+  database.sql.pragma('wal_checkpoint(TRUNCATE)')
+  database.close()
+  const bytes = await readFile(path)
+  const first = bytes.indexOf('"marked"')
+  const place = side ? bytes.indexOf('"marked"', first + 1) : first
+  // Its state is in the indexes, which still tell the old one.
+  bytes.write('"garble"', bytes.indexOf('"active"', place))
+  await writeFile(path, bytes)
+
+  const reopened = await openRoutineStore(path)
+  expect(await reopened.store.pendingWork(workspaceId)).toHaveLength(2)
+  const commit = { work: { ...marked, revision: 1 }, expectedRevisions: { 'work:work-1': 0 } }
+  expect(await reopened.store.commitSupervision(commit)).toBe(true)
 })
 
 test('nothing is looked for by going through all records', async () => {
