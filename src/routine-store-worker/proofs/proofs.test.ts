@@ -1,15 +1,14 @@
 import { expect, test } from 'vitest'
+import { makePublication } from '../../../test/support/captures.ts'
 import { openRoutineStore } from '../../../test/support/openRoutineStore.ts'
 import { makeOccurrence, makeStepReceipt } from '../../../test/support/routineRuns.ts'
 import { makeWork } from '../../../test/support/supervisedWork.ts'
 import { captureBatchTarget } from '../../shared/node/supervision/captureProofs.ts'
-import { capturePublicationSchema } from '../../shared/node/supervision/capturePublication.ts'
 import type { ExecutionOwner } from '../../shared/node/supervision/stageSnapshots.ts'
 import type { WorkRecord } from '../../shared/node/supervision/workRecord.ts'
 import type { MemoryReviewBatch } from '../../shared/records/memoryReviews.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import type { RoutineId } from '../../shared/records/routines.ts'
-import { captureReceiptSchema } from '../../shared/records/taskCapture.ts'
 import { restoredProofs } from './restoredProofs.ts'
 
 const hex = (digit: string) => digit.repeat(64)
@@ -198,40 +197,12 @@ test('a retry takes the judgments over, unless they differ', async () => {
 
 test('a capture goes on batch by batch, each proven by the one before', async () => {
   const { store, database, run, work } = await openWithWork()
-  const [from, through] = ['2030-04-01T00:00:00.000Z', '2030-05-01T00:00:00.000Z']
   let owner = ownerOf(work)
   let captureBatch: { proof: { id: string; pages: number } } | undefined
   for (const index of [0, 1]) {
     const batch = { plan: hex('e'), index, total: 3 }
-    const captureReceipt = captureReceiptSchema.parse({
-      schemaVersion: 1,
-      receiptId: `receipt-${index}`,
-      sources: [],
-      historical: false,
-      startedAt: from,
-      completedAt: through,
-      durationMilliseconds: 1,
-      observedReads: 0,
-      proposed: 0,
-      automaticallyAdded: 0,
-      reviewQueued: 0,
-      batch,
-      outcome: 'succeeded',
-      errorCode: null,
-      sourceRange: { from, through },
-    })
-    const publication = capturePublicationSchema.parse({
-      kind: 'task-capture',
-      from,
-      through,
-      setup: false,
-      savedEvidenceOnly: false,
-      sourceRevisions: [],
-      receipt: captureReceipt,
-      effectiveProfile: null,
-      fallbackReason: null,
-      recoveryKey: null,
-    })
+    const publication = makePublication(batch)
+    const { from, through, receipt: captureReceipt } = publication
     const stored = (await store.readSupervision('work', work.id)) as WorkRecord
     const running: WorkRecord = {
       ...stored,

@@ -1,5 +1,6 @@
 import * as z from 'zod'
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import { isSameJson } from '../../shared/isSameJson.ts'
 import {
   captureBatchProven,
   captureBatchVerified,
@@ -48,7 +49,7 @@ export class SavedCaptures {
     for (const parent of own ? [] : await this.#provenParents(owner)) {
       const batch = await this.#provenBatch(parent)
       if (!batch) continue
-      if (progress && !isSame(progress.receipt, batch.receipt)) {
+      if (progress && !isSameJson(progress.receipt, batch.receipt)) {
         throw uncertain('Capture parents have different verified progress.')
       }
       this.#owner.relyOn(parent)
@@ -66,7 +67,7 @@ export class SavedCaptures {
     for (const work of [owner, ...(await this.#recoveredCaptures(owner))]) {
       const publication = await this.#unplaced(owner, work)
       if (!publication) continue
-      if (loaded && !isSame(loaded, publication)) {
+      if (loaded && !isSameJson(loaded, publication)) {
         throw uncertain('Distinct saved source batches need separate recovery turns.')
       }
       loaded = publication
@@ -201,7 +202,7 @@ function assertKind({ routineId }: WorkRecord, kind: RoutineId) {
 /** Only the next batch may take the place of one that is placed; a new plan starts from its first. */
 function assertMayReplace({ checkpoint }: WorkRecord, next: CapturePublication) {
   const { publication } = checkpoint
-  if (publication === undefined || isSame(publication, next)) return
+  if (publication === undefined || isSameJson(publication, next)) return
   const saved = capturePublicationSchema.safeParse(publication).data
   const placed = captureBatchCheckpointSchema.safeParse(checkpoint.captureBatch).data
   const before = saved?.receipt.batch
@@ -220,10 +221,6 @@ function assertMayReplace({ checkpoint }: WorkRecord, next: CapturePublication) 
       : after.index === 0)
   if (isNextBatch) return
   throw uncertain('The saved publication cannot be replaced by different results.')
-}
-
-function isSame(one: unknown, other: unknown) {
-  return JSON.stringify(one) === JSON.stringify(other)
 }
 
 function stopped() {

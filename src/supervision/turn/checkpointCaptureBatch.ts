@@ -1,4 +1,5 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import { isSameJson } from '../../shared/isSameJson.ts'
 import { captureBatchCheckpointSchema } from '../../shared/node/supervision/capturePublication.ts'
 import { recordDigest } from '../../shared/node/supervision/recordDigest.ts'
 import type { WorkRecord } from '../../shared/node/supervision/workRecord.ts'
@@ -77,6 +78,6 @@ function isCheckpointed(
     typeof publication === 'object' &&
     publication !== null &&
     batch?.publication === recordDigest(publication) &&
-    stepReceipts.some((saved) => JSON.stringify(saved) === JSON.stringify(receipt))
+    stepReceipts.some((saved) => isSameJson(saved, receipt))
   )
 }

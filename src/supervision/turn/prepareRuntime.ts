@@ -2,6 +2,7 @@ import type { RuntimeRegistry } from '../../runtime/registry/RuntimeRegistry.ts'
 import { runRoutineStage } from '../../runtime/stages/runRoutineStage.ts'
 import { AgentRunBudgets, hasTimeForStage } from '../../runtime/stages/stageBudgets.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import { isSameJson } from '../../shared/isSameJson.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import { type RuntimeBinding, runtimeBindingSchema } from '../../shared/records/runProfiles.ts'
 import { rootWorks } from './runWorks.ts'
@@ -97,5 +98,5 @@ function isSameTurn(stored: RoutineOccurrence, { generation, dispatch }: Routine
 function isBound({ runtimeBinding }: RoutineOccurrence, binding: RuntimeBinding) {
   if (!runtimeBinding) return false
   const { recoverySource: _, ...bound } = runtimeBinding
-  return JSON.stringify(bound) === JSON.stringify(binding)
+  return isSameJson(bound, binding)
 }

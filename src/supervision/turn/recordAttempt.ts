@@ -1,4 +1,5 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import { isSameJson } from '../../shared/isSameJson.ts'
 import { recordDigest } from '../../shared/node/supervision/recordDigest.ts'
 import { canGoOn, type WorkRecord } from '../../shared/node/supervision/workRecord.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
@@ -163,5 +164,5 @@ function attemptOf({ stepReceipts }: RoutineOccurrence) {
 
 function isSameRecord(work: WorkRecord, next: WorkRecord) {
   const { revision, nextEligibleAt } = work
-  return JSON.stringify(work) === JSON.stringify({ ...next, revision, nextEligibleAt })
+  return isSameJson(work, { ...next, revision, nextEligibleAt })
 }
