@@ -410,7 +410,7 @@ export class RoutineRecords {
   }
 
   #run(sql: string, ...parameters: unknown[]) {
-    this.#database.prepare(sql).run(...parameters)
+    this.#statements.prepare(sql).run(...parameters)
   }
 }
 

@@ -1,8 +1,8 @@
 import type { Database, Statement } from 'better-sqlite3'
 
-const maximumStatements = 16
+const maximumStatements = 32
 
-/** Keeps the latest statements of a reader prepared. */
+/** Keeps the latest statements prepared. */
 export class StatementCache {
   #database: Database
   #statements = new Map<string, Statement>()
