@@ -139,3 +139,20 @@ const inThreeTurns: Script = async ({ occurrence }) => {
   if (batch === 2) return undefined
   return { state: 'queued', continuation: { targetIds: [], counts: {}, batch: batch + 1 } }
 }
+
+test('while the store is replaced nothing is taken, and then all goes on as before', async () => {
+  const { scheduler, clock, execution } = await openScheduler()
+  await scheduler.prepareSettings()
+  scheduler.start()
+  const goOn = await scheduler.hold()
+  await scheduler.pause()
+  scheduler.start()
+  await expect(scheduler.runNow('memory-tidy-daily')).rejects.toThrow(
+    'Routine admission is waiting for the workspace change.',
+  )
+  await clock.advance(10 * minute)
+  expect(execution.turns).toEqual([])
+  goOn()
+  await clock.advance(second)
+  expect(execution.turns).toHaveLength(1)
+})

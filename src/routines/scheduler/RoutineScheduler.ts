@@ -38,6 +38,8 @@ export class RoutineScheduler {
   readonly notices = new Notices<SchedulerNotices>()
   #scheduling: Scheduling
   #ends: (() => void)[] = []
+  #isPaused = true
+  #isClosed = false
 
   constructor(needs: SchedulerNeeds) {
     const announce = (run: RoutineOccurrence) =>
@@ -66,27 +68,39 @@ export class RoutineScheduler {
 
   /** Lets routines run from now on. */
   start() {
-    const { activity, awake, queue } = this.#scheduling
-    if (this.#scheduling.mode === 'working') return
-    this.#scheduling.mode = 'working'
-    this.#ends.push(
-      activity.onResume(() => {
-        awake.resumed()
-        queue.requestPass()
-      }),
-    )
-    this.#passRegularly()
-    queue.requestPass()
+    this.#isPaused = false
+    this.#begin()
   }
 
   /** Stops what runs, and keeps it and whatever the user asks for until the next start. */
-  pause() {
-    return this.#stop('paused')
+  async pause() {
+    this.#isPaused = true
+    await this.#rest('paused')
   }
 
-  /** As `pause`, but nothing new is taken either: the store is being replaced or closed. */
-  hold() {
-    return this.#stop('held')
+  /**
+   * Stops what runs and takes nothing new, since the store is being replaced. Answers how to go on as
+   * before; when a run doesn't end in time, it goes on by itself.
+   */
+  async hold() {
+    const goOn = () => {
+      if (this.#isClosed) return
+      this.#scheduling.mode = 'paused'
+      if (!this.#isPaused) this.#begin()
+    }
+    try {
+      await this.#rest('held')
+    } catch (failure) {
+      goOn()
+      throw failure
+    }
+    return goOn
+  }
+
+  /** For good: the workspace closes. */
+  close() {
+    this.#isClosed = true
+    return this.#rest('held')
   }
 
   /** For whatever may have changed what can run. Its end can't be waited for: it may need the caller. */
@@ -196,6 +210,21 @@ export class RoutineScheduler {
       .finally(() => queue.requestPass())
   }
 
+  #begin() {
+    const { activity, awake, queue, mode } = this.#scheduling
+    // What holds it lets it go on later.
+    if (mode !== 'paused') return
+    this.#scheduling.mode = 'working'
+    this.#ends.push(
+      activity.onResume(() => {
+        awake.resumed()
+        queue.requestPass()
+      }),
+    )
+    this.#passRegularly()
+    queue.requestPass()
+  }
+
   #request<Result>(work: () => Promise<Result>) {
     return this.#scheduling.queue.request(work)
   }
@@ -219,9 +248,10 @@ export class RoutineScheduler {
     this.#ends.push(stop)
   }
 
-  async #stop(mode: 'paused' | 'held') {
+  async #rest(mode: 'paused' | 'held') {
     const { turns, queue, clock } = this.#scheduling
-    this.#scheduling.mode = mode
+    // A pause during a restore must not let anything in.
+    if (this.#scheduling.mode !== 'held') this.#scheduling.mode = mode
     for (const end of this.#ends.splice(0)) end()
     for (const turn of turns.values()) turn.stop('scheduler-stopped')
     let stopWaiting = () => {}

@@ -41,7 +41,7 @@ export function createScheduler(opening: WorkspaceOpening, { client, gates }: St
       runtime.registry.captureProfile(profile ?? aiDefaults.backgroundProfile),
   })
   // The store is closed after it, since it ends what was made before it later.
-  opening.onEnd(() => scheduler.hold())
+  opening.onEnd(() => scheduler.close())
   opening.onEnd(
     runtime.notices.on('accountChanged', (providerId) =>
       scheduler.authorizationChanged({ providerId }),
