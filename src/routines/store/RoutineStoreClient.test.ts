@@ -2,6 +2,8 @@ import { open } from 'node:fs/promises'
 import Database from 'better-sqlite3'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { openStoreClient } from '../../../test/support/openStoreClient.ts'
+import { makeOccurrence } from '../../../test/support/routineRuns.ts'
+import { makeWork } from '../../../test/support/supervisedWork.ts'
 
 const workspaceId = 'workspace-1'
 
@@ -70,3 +72,29 @@ async function damage(path: string) {
   await file.write(Buffer.alloc(100, 'x'), 0, 100, 0)
   return () => file.write(buffer, 0, 100, 0)
 }
+
+test('a turn goes on with what it has saved when the process was killed in the middle', async () => {
+  const { store, crash } = await openStoreClient()
+  const run = makeOccurrence({ routineIds: ['task-capture'], state: 'running' })
+  const checkpoint = { occurrenceId: run.occurrenceId, executionToken: 'turn' }
+  const work = makeWork({ generation: 0, checkpoint })
+  await store.admitWork(run, [work])
+  const owner = {
+    workId: work.id,
+    workspaceId,
+    generation: 0,
+    revision: 0,
+    occurrenceId: run.occurrenceId,
+    runGeneration: 0,
+    turn: 0,
+    executionToken: 'turn',
+  }
+  const [key, value] = ['a'.repeat(64), 'x'.repeat(20 * 1024 * 1024)]
+  await store.writeStageSnapshot({ owner, key, value })
+  const late = store.writeStageSnapshot({ owner, key, value: 'late' }).catch(() => 'lost')
+  crash()
+  await late
+  const saved = await vi.waitFor(() => store.readStageSnapshot({ owner, key }), 10_000)
+  expect([value.length, 'late'.length]).toContain(saved?.length)
+  expect(await store.workForOccurrence(workspaceId, run.occurrenceId)).toEqual([work])
+})
