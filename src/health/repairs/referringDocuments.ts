@@ -1,6 +1,8 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import { isLeftAlone } from '../../shared/health/isLeftAlone.ts'
 import { scopeOfDocuments } from '../../shared/health/scopeOfDocuments.ts'
 import { linkKey } from '../../shared/health/textKeys.ts'
+import { isProspective } from '../../shared/memory/documentRoles.ts'
 import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import {
   missingLinkFingerprint,
@@ -17,8 +19,10 @@ export function referringDocuments(memory: MemoryRepository, finding: HealthFind
   const belongs = (link: string, document: MemoryDocument) =>
     !memory.resolveLink(link, document) &&
     missingLinkFingerprint(finding.scope, linkKey(link, document.path)) === finding.fingerprint
+  // The same that the rule counts.
   const documents = memory
     .snapshot()
+    .filter((document) => !isLeftAlone(document) && !isProspective(document))
     .filter((document) => document.links.some((link) => belongs(link, document)))
     .filter((document) => scopeOfDocuments([document]) === finding.scope)
   if (referenceGroupRevision(documents) !== finding.groupRevision)
