@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { openRoutineStore } from '../../../test/support/openRoutineStore.ts'
 import { makeOccurrence, makeStepReceipt } from '../../../test/support/routineRuns.ts'
 import { TestClock } from '../../../test/support/TestClock.ts'
+import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import { beginDispatchTurn } from '../../shared/routines/dispatchTurns.ts'
 import { RoutineWorkRegistry } from './RoutineWorkRegistry.ts'
@@ -68,7 +69,7 @@ test.each([
     name: 'verified',
     verdict: {},
     receipt: { outcome: 'completed', completedTargetIds: ['a', 'b'] },
-    work: { state: 'waiting', stage: 'verification', generation: 0 },
+    work: { state: 'complete', settledAt: clock.now().toISOString(), generation: 0 },
   },
   {
     name: 'not proved for one target',
@@ -111,4 +112,49 @@ test.each([
     await registry.recordAttempt(verified)
   })
   expect(await workOf(run)).toMatchObject(work)
+})
+
+test('a turn tries again three times in all, and its end resolves what that has opened', async () => {
+  const { store, registry, workOf } = await openRegistry({})
+  const run = beginDispatchTurn(tidy, clock.now())
+  await registry.withExecutionScope(async () => {
+    await registry.admit(run)
+    const retries = registry.retryBudget(run)
+    const plan = { evidenceRevision: 'notes', implementationRevision: 'review-1' }
+    await retries.claim(plan)
+    await retries.claim(plan)
+    const isSpent = 'Recovery will continue after its next cooldown.'
+    await expect(retries.claim(plan)).rejects.toThrow(isSpent)
+    await retries.claim()
+    await expect(retries.claim()).rejects.toThrow(isSpent)
+
+    const stepReceipts = [makeStepReceipt('memory-tidy-daily')]
+    const ended = { ...run, state: 'completed' as const, stepReceipts }
+    await registry.recordAttempt(await registry.verifyAttempt(ended))
+  })
+  const { id, state } = await workOf(run)
+  expect(state).toBe('complete')
+  const episode = await store.readSupervision('episode', `${id}:0`)
+  expect(episode).toMatchObject({ state: 'resolved', localAttempts: 3 })
+})
+
+test('runs that ended while nobody could record it are settled later, each for itself', async () => {
+  const { store, registry, workOf } = await openRegistry({})
+  const [first, second, third] = ['run-1', 'run-2', 'run-3'].map((occurrenceId) =>
+    makeOccurrence({ ...tidy, occurrenceId }),
+  ) as [RoutineOccurrence, RoutineOccurrence, RoutineOccurrence]
+  for (const run of [first, second, third]) await registry.admit(run)
+  await store.recordOccurrence({ ...first, state: 'skipped' })
+  await store.recordOccurrence({ ...second, state: 'completed' })
+  await registry.reconcileCompletedRoots(first.workspaceId, {
+    occurrence: async (id) => {
+      if (id !== first.occurrenceId) return store.occurrence(id)
+      throw new ProductError('uncertain-outcome', 'A routine state record needs recovery.')
+    },
+  })
+  expect((await workOf(first)).state).toBe('active')
+  expect((await workOf(second)).state).toBe('superseded')
+  expect((await workOf(third)).state).toBe('active')
+  await registry.reconcileCompletedRoots(first.workspaceId, store)
+  expect((await workOf(first)).state).toBe('superseded')
 })

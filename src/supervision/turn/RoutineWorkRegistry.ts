@@ -1,4 +1,3 @@
-import { RetryAllowance } from '../../runtime/stages/RetryAllowance.ts'
 import type { StageRetries } from '../../runtime/stages/stageBudgets.ts'
 import type { WorkRecord } from '../../shared/node/supervision/workRecord.ts'
 import type { MemoryReviewJudgment } from '../../shared/records/memoryReviews.ts'
@@ -52,8 +51,7 @@ export class RoutineWorkRegistry {
 
   /** What the stages of the turn may try again. */
   retryBudget(run: RoutineOccurrence): StageRetries {
-    const { supervisor } = this.#context
-    return supervisor ? new SupervisedRetries(this.#context, supervisor, run) : new RetryAllowance()
+    return new SupervisedRetries(this.#context, run)
   }
 
   /** By default for the run's main routine; `stepId` is named with each change of memory. */

@@ -3,20 +3,19 @@ import type { AiPlan } from '../../runtime/stages/RetryAllowance.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
+import { reserveRetry } from '../recovery/reserveRetry.ts'
 import type { ExecutionScope } from './ExecutionScopes.ts'
 import { rootWorks } from './runWorks.ts'
-import type { TurnContext, WorkSupervisor } from './TurnContext.ts'
+import type { TurnContext } from './TurnContext.ts'
 
 /** The retry allowance of a turn whose attempts count for the whole recovery. */
 export class SupervisedRetries {
   #context: TurnContext
-  #supervisor: WorkSupervisor
   #run: RoutineOccurrence
   #scope: ExecutionScope | undefined
 
-  constructor(context: TurnContext, supervisor: WorkSupervisor, run: RoutineOccurrence) {
+  constructor(context: TurnContext, run: RoutineOccurrence) {
     this.#context = context
-    this.#supervisor = supervisor
     this.#run = run
     this.#scope = context.scopes.present
   }
@@ -33,7 +32,7 @@ export class SupervisedRetries {
     }
     for (const work of await this.#works()) {
       this.#assertCurrent()
-      if (await this.#supervisor.reserveLocalRetry(work.id, buildPlan, work)) continue
+      if (await reserveRetry(this.#context, work, buildPlan)) continue
       const message = 'Recovery will continue after its next cooldown.'
       throw new RoutineStageError('budget-reached', message)
     }

@@ -1,4 +1,3 @@
-import type { AiPlan } from '../../runtime/stages/RetryAllowance.ts'
 import type { RoutineStore } from '../../shared/node/routineStore/RoutineStoreOperations.ts'
 import type { WorkRecord } from '../../shared/node/supervision/workRecord.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
@@ -12,7 +11,6 @@ export interface TurnContext {
   clock: Pick<SystemClock, 'now'>
   scopes: ExecutionScopes
   verifier?: ClaimVerifier
-  supervisor?: WorkSupervisor
   buildVersion: string
 }
 
@@ -35,25 +33,4 @@ export interface ClaimVerdict {
   status: StepVerification['status']
   evidenceRevision: string
   verifiedTargetIds: string[]
-}
-
-/** Keeps the books of failures and attempts. */
-export interface WorkSupervisor {
-  /** Answers false when the work must wait before it is tried again. */
-  reserveLocalRetry(
-    workId: string,
-    plan?: AiPlan,
-    expected?: Pick<WorkRecord, 'generation' | 'revision'>,
-  ): Promise<boolean>
-  /** Ends a work, and the recovery that it may have needed, when the verdict allows it. */
-  verify(
-    workId: string,
-    verifier: { verify(work: WorkRecord): CompletionVerdict },
-  ): Promise<boolean>
-}
-
-export interface CompletionVerdict {
-  complete: boolean
-  uncertainEffects: boolean
-  evidenceRevision: string
 }

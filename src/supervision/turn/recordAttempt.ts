@@ -5,6 +5,7 @@ import { canGoOn, type WorkRecord } from '../../shared/node/supervision/workReco
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import type { StepReceipt } from '../../shared/records/routineProgress.ts'
 import { routineOfStep } from '../../shared/routines/stepReceipts.ts'
+import { completeWork } from '../recovery/completeWork.ts'
 import { untilCommitted } from '../untilCommitted.ts'
 import { assertSameTurn, rootWorks } from './runWorks.ts'
 import type { TurnContext } from './TurnContext.ts'
@@ -67,7 +68,7 @@ export function settleWork(work: WorkRecord, run: RoutineOccurrence, now: Date):
     expectedRevisions: {
       ...expectedRevisions,
       ...(hasActed && { permanentRetention: '1' }),
-      attempt: attemptOf(run),
+      attempt: recordDigest(run.stepReceipts),
     },
   }
 }
@@ -124,6 +125,7 @@ async function completeVerified(context: TurnContext, run: RoutineOccurrence, wo
   const { own, shared } = receiptsOf(work, run)
   const isDone =
     run.state !== 'queued' &&
+    canGoOn(work) &&
     own.length > 0 &&
     shared.every(({ verification }) => verification?.status === 'verified') &&
     own.every(
@@ -133,14 +135,9 @@ async function completeVerified(context: TurnContext, run: RoutineOccurrence, wo
         receipt.verification?.status === 'verified' &&
         isVerifiedFor(work, receipt),
     )
-  if (!isDone) return
-  await context.supervisor?.verify(work.id, {
-    verify: ({ generation, state, expectedRevisions }) => ({
-      complete: generation === work.generation && expectedRevisions.attempt === attemptOf(run),
-      uncertainEffects: state === 'reconcile',
-      evidenceRevision: recordDigest(own.map(({ verification }) => verification)),
-    }),
-  })
+  const evidence = recordDigest(own.map(({ verification }) => verification))
+  // A work that has changed meanwhile stays open; the next look at ended runs takes it up again.
+  if (isDone) await completeWork(context, work, evidence)
 }
 
 /** The receipts of a work, and those that all memory routines of a run have together. */
@@ -156,10 +153,6 @@ function receiptsOf({ routineId }: WorkRecord, run: RoutineOccurrence) {
 
 function isVerifiedFor({ id, generation }: WorkRecord, { verification }: StepReceipt) {
   return verification?.workId === id && verification.generation === generation
-}
-
-function attemptOf({ stepReceipts }: RoutineOccurrence) {
-  return recordDigest(stepReceipts)
 }
 
 function isSameRecord(work: WorkRecord, next: WorkRecord) {

@@ -1,0 +1,125 @@
+import { type AiPlan, revisionHash } from '../../runtime/stages/RetryAllowance.ts'
+import type { DependencyIncident } from '../../shared/node/supervision/dependencyIncident.ts'
+import {
+  episodeMeasurement,
+  type RecoveryEpisode,
+  recoveryEpisodeSchema,
+} from '../../shared/node/supervision/recoveryEpisode.ts'
+import {
+  aiPlanReservationsSchema,
+  canGoOn,
+  type WorkRecord,
+} from '../../shared/node/supervision/workRecord.ts'
+import { untilCommitted } from '../untilCommitted.ts'
+import type { RecoveryBooks } from './completeWork.ts'
+import { incidentId } from './dependencyKeys.ts'
+
+const mostRetries = 3
+const mostPlanRetries = 2
+
+/**
+ * Books one more try of a work within its turn. Answers false when the work must wait instead, or is
+ * not as the caller has read it.
+ */
+export async function reserveRetry(
+  { store, clock }: RecoveryBooks,
+  { id, generation, revision }: Pick<WorkRecord, 'id' | 'generation' | 'revision'>,
+  plan?: AiPlan,
+) {
+  const planKey = plan && revisionHash(plan)
+  const outcome = await untilCommitted(async () => {
+    const now = clock.now()
+    const work = await store.readSupervision('work', id)
+    const isExpected = work?.generation === generation && work.revision === revision
+    if (!isExpected || !canGoOn(work)) return 'refused'
+    const stored = await store.readSupervision('episode', `${id}:${generation}`)
+    if (stored && stored.state !== 'recovering' && stored.state !== 'cooldown') return 'refused'
+
+    const episode = stored ?? newEpisode(work, now)
+    const incidentKey = incidentId(work.workspaceId, episode.dependencyKey)
+    const incident = await store.readSupervision('incident', incidentKey)
+    const planRetries = (planKey && episode.aiPlanReservations[planKey]) || 0
+    const retryWindow = currentRetryWindow(episode, incident)
+    const tries = episode.attempts + episode.localAttempts - retryWindow.baseAttempts
+    if (tries >= mostRetries || planRetries >= mostPlanRetries || isHeldUp(incident, now)) {
+      return 'refused'
+    }
+    const isSaved = await store.commitSupervision({
+      episode: {
+        ...episode,
+        revision: stored ? stored.revision + 1 : 0,
+        localAttempts: episode.localAttempts + 1,
+        retryWindow,
+        ...(planKey && {
+          aiPlans: planRetries + 1,
+          aiPlanReservations: { ...episode.aiPlanReservations, [planKey]: planRetries + 1 },
+        }),
+      },
+      expectedRevisions: {
+        [`work:${id}`]: revision,
+        [`episode:${episode.id}`]: stored?.revision ?? null,
+        ...(incident && { [`incident:${incident.id}`]: incident.revision }),
+      },
+    })
+    return isSaved && 'reserved'
+  })
+  return outcome === 'reserved'
+}
+
+/** Since when attempts count: each successful probe of what a work depends on starts them anew. */
+export function currentRetryWindow(
+  {
+    dependencyKey,
+    attempts,
+    localAttempts,
+    retryWindow,
+  }: Pick<RecoveryEpisode, 'dependencyKey' | 'attempts' | 'localAttempts' | 'retryWindow'>,
+  incident: DependencyIncident | null,
+): NonNullable<RecoveryEpisode['retryWindow']> {
+  const own = retryWindow?.dependencyKey === dependencyKey ? retryWindow : null
+  const isProbed =
+    incident?.dependencyKey === dependencyKey &&
+    incident.state === 'recovering' &&
+    incident.probeCount > (own?.probeCount ?? 0)
+  if (isProbed) {
+    return {
+      dependencyKey,
+      probeCount: incident.probeCount,
+      baseAttempts: attempts + localAttempts,
+    }
+  }
+  return own ?? { dependencyKey, probeCount: 0, baseAttempts: 0 }
+}
+
+function newEpisode(work: WorkRecord, now: Date): RecoveryEpisode {
+  const { id, workspaceId, generation, expectedRevisions, checkpoint } = work
+  return recoveryEpisodeSchema.parse({
+    id: `${id}:${generation}`,
+    workId: id,
+    ...{ workspaceId, generation },
+    // Nothing outside is known to have failed.
+    dependencyKey: `admitted:${id}`,
+    revision: 0,
+    policyVersion: 1,
+    evidenceRevision: expectedRevisions.checkpoint ?? 'admitted',
+    implementationRevision: 'supervised-dispatch-1',
+    attempts: 0,
+    localAttempts: 0,
+    aiPlans: 0,
+    aiPlanReservations: aiPlanReservationsSchema.parse(checkpoint.inheritedAIPlans ?? {}),
+    strategy: 'resume',
+    measurement: episodeMeasurement(work, now),
+    failures: [],
+    verifiedProgress: 0,
+    nextEligibleAt: now.toISOString(),
+    state: 'recovering',
+    completedAt: null,
+  })
+}
+
+function isHeldUp(incident: DependencyIncident | null, now: Date) {
+  if (!incident) return false
+  const { state, retryNotBefore } = incident
+  const isAsked = retryNotBefore !== null && Date.parse(retryNotBefore) > now.getTime()
+  return state === 'open' || state === 'probing' || isAsked
+}
