@@ -20,6 +20,8 @@ export const effectSummarySchema = z
 export type EffectSummary = z.infer<typeof effectSummarySchema>
 
 const settledPhaseSchema = z.enum(['reconciled', 'rolled-back', 'superseded'])
+/** How an effect was settled once it was compared with the documents. */
+export type EffectDisposition = z.infer<typeof settledPhaseSchema>
 
 /** One change of one memory document by a routine. */
 export const routineEffectSchema = z.strictObject({

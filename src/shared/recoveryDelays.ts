@@ -1,0 +1,23 @@
+const minuteMs = 60_000
+const retryDelaysMs = [minuteMs, 5 * minuteMs, 15 * minuteMs] as const
+const probeIntervalsMs = [15 * minuteMs, 60 * minuteMs, 240 * minuteMs] as const
+
+/** How long to wait after an attempt, from 1. Equal attempts of different works differ by up to a fifth. */
+export function retryDelay(identity: string, attempt: number) {
+  const delay = retryDelaysMs[Math.min(Math.max(attempt, 1), 3) - 1]!
+  return Math.round(delay * (0.8 + 0.4 * shareOf(`${identity}:${attempt}`)))
+}
+
+/** How long to wait before something that is broken is tried again, after so many tries. */
+export function probeInterval(tries: number) {
+  return probeIntervalsMs[Math.min(Math.max(tries, 0), 2)]!
+}
+
+/** The same number from 0 to 1 for the same text (FNV-1a). */
+function shareOf(text: string) {
+  let hash = 2_166_136_261
+  for (let index = 0; index < text.length; index++) {
+    hash = Math.imul(hash ^ text.charCodeAt(index), 16_777_619)
+  }
+  return (hash >>> 0) / 0xffffffff
+}
