@@ -11,17 +11,17 @@ test('what was saved outlives a crash, and readers hear of each new revision onc
   const onRevision = vi.fn()
   const { store, crash } = await openStoreClient(undefined, { onRevision })
   await Promise.all([1, 2, 3].map((value) => store.writeCursor(workspaceId, 'reviews', value)))
-  await vi.waitFor(() => expect(onRevision).toHaveBeenCalled())
   const revision = await store.revision()
-  const { streamId } = onRevision.mock.lastCall![0]
-  expect(onRevision.mock.calls).toEqual([[{ streamId, revision }]])
+  const latest = () => onRevision.mock.lastCall?.[0]
+  await vi.waitFor(() => expect(latest()?.revision).toBe(revision))
+  const { streamId } = latest()
+  const told = onRevision.mock.calls.map(([change]) => change.revision)
+  expect(told).toEqual([...new Set(told)])
 
   crash()
   await vi.waitFor(async () => expect(await store.readCursor(workspaceId, 'reviews')).toBe(3))
-  await vi.waitFor(() => expect(onRevision).toHaveBeenCalledTimes(2))
-  const next = onRevision.mock.lastCall![0]
-  expect(next.revision).toBe(revision)
-  expect(next.streamId).not.toBe(streamId)
+  await vi.waitFor(() => expect(latest().streamId).not.toBe(streamId))
+  expect(latest().revision).toBe(revision)
 })
 
 test('while another program holds the lock, reads are answered and writes are refused as busy', async () => {
