@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
 import { afterEach, expect, test, vi } from 'vitest'
 import { clock } from './clock.ts'
 
@@ -17,4 +18,13 @@ test('a callback comes once, also after months, and not when it was taken back',
   vi.advanceTimersByTime(60 * day)
   expect(late).toHaveBeenCalledOnce()
   expect(cancelled).not.toHaveBeenCalled()
+})
+
+test('a timer is no part of the work that has started it', async () => {
+  const work = new AsyncLocalStorage<true>()
+  const seen = await work.run(
+    true,
+    () => new Promise((resolve) => clock.after(0, () => resolve(work.getStore()))),
+  )
+  expect(seen).toBeUndefined()
 })

@@ -1,3 +1,4 @@
+import { runDetached } from '../../shared/node/runDetached.ts'
 import type { SystemClock } from '../../shared/SystemClock.ts'
 
 /** Node.js runs a longer timer at once. */
@@ -12,7 +13,7 @@ export const clock: SystemClock = {
       const nextMs = Math.min(Math.max(leftMs, 0), longestTimerMs)
       timer = setTimeout(() => (leftMs > nextMs ? wait(leftMs - nextMs) : callback()), nextMs)
     }
-    wait(delayMs)
+    runDetached(() => wait(delayMs))
     return () => clearTimeout(timer)
   },
 }

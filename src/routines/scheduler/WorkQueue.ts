@@ -1,3 +1,5 @@
+import { runDetached } from '../../shared/node/runDetached.ts'
+
 /**
  * Does what the scheduler decides, one thing after the other: passes, and the requests of the user
  * and of other services. A request never waits for a whole pass, only for the step under way.
@@ -44,7 +46,7 @@ export class WorkQueue {
   }
 
   #start() {
-    this.#run ??= this.#work().finally(() => {
+    this.#run ??= runDetached(() => this.#work()).finally(() => {
       this.#run = null
     })
   }
