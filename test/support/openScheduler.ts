@@ -1,4 +1,5 @@
 import { setImmediate as eventLoopTurn } from 'node:timers/promises'
+import type { RoutineExecution } from '../../src/routines/RoutineExecution.ts'
 import { RoutineScheduler } from '../../src/routines/scheduler/RoutineScheduler.ts'
 import type { SchedulerNeeds } from '../../src/routines/scheduler/SchedulerNeeds.ts'
 import type { RoutineStore } from '../../src/shared/node/routineStore/RoutineStoreOperations.ts'
@@ -12,12 +13,14 @@ interface Options {
   clock?: TestClock
   /** Called before each request to the store, which waits for the answer. */
   onRequest?(name: string, count: number): Promise<void> | undefined
+  /** Makes what does the work, in place of the scripted execution. */
+  execute?(given: { store: RoutineStore; clock: TestClock }): RoutineExecution
   needs?: Partial<SchedulerNeeds>
 }
 
 /** The scheduler over a real store, with a clock and the work of routines in the test's hands. */
 export async function openScheduler(options: Options = {}) {
-  const { path, clock = new TestClock(), onRequest, needs } = options
+  const { path, clock = new TestClock(), onRequest, execute, needs } = options
   const opened = await openRoutineStore(path)
   let requests = 0
   const store = new Proxy({} as RoutineStore, {
@@ -48,7 +51,7 @@ export async function openScheduler(options: Options = {}) {
     store,
     issues: { listForRecovery: (workspaceId) => store.issues(workspaceId) },
     storage: { ensure: async () => true, require: async () => {} },
-    execution,
+    execution: execute?.({ store, clock }) ?? execution,
     recovery: noRecovery,
     activity: { state: async () => surroundings.activity, onResume: () => () => {} },
     network: { isOnline: () => surroundings.isOnline },

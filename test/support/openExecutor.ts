@@ -1,0 +1,71 @@
+import { RoutineExecutor } from '../../src/routines/executor/RoutineExecutor.ts'
+import { RoutineHandlerRegistry } from '../../src/routines/handlers/RoutineHandlerRegistry.ts'
+import type { MemoryMaintenance } from '../../src/routines/memory/MemoryMaintenance.ts'
+import type { MemoryReviews } from '../../src/routines/memory/MemoryReviews.ts'
+import type { SchedulerNeeds } from '../../src/routines/scheduler/SchedulerNeeds.ts'
+import { workspacePolicySchema } from '../../src/shared/records/actionPolicy.ts'
+import { routineHandlerKindSchema } from '../../src/shared/records/routines.ts'
+import { RoutineWorkRegistry } from '../../src/supervision/turn/RoutineWorkRegistry.ts'
+import { SourceAccessGate } from '../../src/supervision/turn/SourceAccessGate.ts'
+import type { ClaimVerifier } from '../../src/supervision/turn/TurnContext.ts'
+import { openMemory } from './openMemory.ts'
+import { openScheduler } from './openScheduler.ts'
+import { ScriptedHandler } from './ScriptedHandler.ts'
+
+interface Options extends Pick<NonNullable<Parameters<typeof openScheduler>[0]>, 'onRequest'> {
+  documents?: Record<string, string>
+  maintenance?: MemoryMaintenance
+  reviews?: MemoryReviews
+  verifier?: ClaimVerifier
+  savedWork?: SchedulerNeeds['savedWork']
+}
+
+/**
+ * The work of routines over a real store and memory, under the real scheduler. What handlers do, and
+ * which AI account is signed in, is in the test's hands.
+ */
+export async function openExecutor(options: Options = {}) {
+  const { documents, verifier, onRequest, savedWork, ...services } = options
+  const opened = await openMemory(documents)
+  const { memory } = opened
+  const handler = new ScriptedHandler()
+  const handlers = new RoutineHandlerRegistry()
+  for (const kind of routineHandlerKindSchema.exclude(['memory-maintenance']).options) {
+    handlers.register(kind, handler)
+  }
+  const policy = workspacePolicySchema.parse({
+    schemaVersion: 1,
+    version: 'policy-1',
+    ...{ authorizedRoots: [], authorizedAccounts: [], enabledCapabilities: [] },
+    ...{ allowedRecipients: [], allowedDomains: [] },
+    validFrom: '2030-05-01T00:00:00Z',
+  })
+  const readPolicy = async () => structuredClone(policy)
+  /** Fails while nobody is signed in. */
+  const account = { accountScope: 'account-1' as string | null }
+  const scheduling = await openScheduler({
+    onRequest,
+    execute: ({ store, clock }) =>
+      new RoutineExecutor({
+        ...{ store, clock, memory, handlers, policy: readPolicy, ...services },
+        works: new RoutineWorkRegistry({ store, clock, buildVersion: '1:a', verifier }),
+        sourceAccess: new SourceAccessGate(store, clock),
+        runtime: {
+          async bindProfile(profile) {
+            if (!account.accountScope) throw new Error('Nobody is signed in.')
+            return { ...profile, connectionId: 'claude', accountScope: account.accountScope }
+          },
+        },
+      }),
+    needs: {
+      savedWork,
+      policy: readPolicy,
+      captureProfile: async (profile) =>
+        profile ?? {
+          ...{ providerId: 'anthropic', connectionId: 'claude' },
+          ...{ modelId: null, reasoningOptionId: null },
+        },
+    },
+  })
+  return { ...opened, ...scheduling, handler, policy, account }
+}
