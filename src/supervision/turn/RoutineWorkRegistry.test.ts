@@ -4,7 +4,8 @@ import { makeOccurrence, makeStepReceipt } from '../../../test/support/routineRu
 import { TestClock } from '../../../test/support/TestClock.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
-import { beginDispatchTurn } from '../../shared/routines/dispatchTurns.ts'
+import { defaultRunProfile } from '../../shared/records/runProfiles.ts'
+import { beginDispatchTurn, requeueDispatch } from '../../shared/routines/dispatchTurns.ts'
 import { RoutineWorkRegistry } from './RoutineWorkRegistry.ts'
 import type { ClaimVerdict } from './TurnContext.ts'
 
@@ -157,4 +158,34 @@ test('runs that ended while nobody could record it are settled later, each for i
   expect((await workOf(third)).state).toBe('active')
   await registry.reconcileCompletedRoots(first.workspaceId, store)
   expect((await workOf(first)).state).toBe('superseded')
+})
+
+test('a run goes on without the AI from a saved value, unless that was tried in vain', async () => {
+  const { store, registry } = await openRegistry()
+  const requestedProfile = {
+    ...defaultRunProfile('openai'),
+    connectionId: 'c',
+    accountScope: 'ada',
+  }
+  const run = beginDispatchTurn(
+    makeOccurrence({ routineIds: ['working-picture'], state: 'running', requestedProfile }),
+    clock.now(),
+  )
+  await registry.withExecutionScope(async () => {
+    await registry.admit(run)
+    expect(await registry.inspectLocalContinuation(run)).toBeNull()
+    const { stages } = registry.journal(run)
+    await stages.write('a'.repeat(64), 'priorities', 'working-picture')
+    expect(await stages.read('a'.repeat(64))).toBe('priorities')
+  })
+  const queued = { ...requeueDispatch(run, clock.now()), state: 'queued' as const }
+  await store.recordOccurrence(queued)
+  const found = await registry.inspectLocalContinuation(queued)
+  expect(found).toMatchObject({ kind: 'working-picture' })
+
+  const localContinuation = { ...found!, needsProvider: true }
+  const tried = { ...queued, dispatch: { ...queued.dispatch!, localContinuation } }
+  expect(await registry.inspectLocalContinuation(tried)).toBeNull()
+  const another = { ...queued, requestedProfile: { ...requestedProfile, accountScope: 'bob' } }
+  expect(await registry.inspectLocalContinuation(another)).toBeNull()
 })

@@ -119,3 +119,51 @@ test('a turn that is over changes no document any more, however it ended', async
   expect(await effects()).toEqual([])
   expect(dispatch?.turn).toBe(1)
 })
+
+test('wherever the store dies during a change, the change is written down or was not made', async () => {
+  const paths = Array.from({ length: 12 }, (_, index) => `Notes/${index}.md`)
+  const { memory, read } = await openMemory(Object.fromEntries(paths.map((path) => [path, 'One.'])))
+  const { store } = await openRoutineStore()
+  const outcomes: string[] = []
+  for (const [answers, path] of paths.entries()) {
+    let left = Number.POSITIVE_INFINITY
+    const dying = new Proxy(store, {
+      get:
+        (target, name: keyof typeof store) =>
+        async (...args: never[]) => {
+          if (left < 0) throw new Error('The store is gone.')
+          const answer = await (target[name] as (...args: never[]) => Promise<unknown>)(...args)
+          if (left-- <= 0) throw new Error('The answer is lost.')
+          return answer
+        },
+    })
+    const registry = new RoutineWorkRegistry({ store: dying, clock, buildVersion: '1:a' })
+    const run = makeOccurrence({
+      ...{ occurrenceId: `run-${answers}`, routineIds: ['memory-tidy-daily'], state: 'running' },
+    })
+    const { id: documentId, revision } = await memory.readByPath(path)
+    const change = { documentId, expectedRevision: revision, markdown: 'Two.' }
+    const isTold = await registry.withExecutionScope(async () => {
+      await registry.admit(run)
+      left = answers
+      return memory
+        .withMutationJournal(registry.journal(run), () => memory.patch(change))
+        .then(
+          () => true,
+          () => false,
+        )
+    })
+    const [work] = await store.workForOccurrence(run.workspaceId, run.occurrenceId)
+    const { id: workId, generation, revision: workRevision } = work!
+    const page = await store.effectPage({ workId, generation, revision: workRevision })
+    const document = (await read(path)) === 'One.' ? 'as before' : 'changed'
+    outcomes.push(`${document}, ${page.records[0]?.effect.phase ?? 'unknown'}, ${isTold}`)
+  }
+  expect([...new Set(outcomes)]).toEqual([
+    'as before, unknown, false',
+    'as before, prepared, false',
+    'changed, prepared, false',
+    'changed, committed, false',
+    'changed, committed, true',
+  ])
+})
