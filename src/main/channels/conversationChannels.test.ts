@@ -1,12 +1,16 @@
+import { execFileSync } from 'node:child_process'
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import { makeConversation, makeExchange } from '../../../test/support/conversations.ts'
 import {
   identity,
   makeHome,
   startWorkspaceShell,
 } from '../../../test/support/startWorkspaceShell.ts'
+
+// A backup takes the state of the routines along, which is kept by a process of its own.
+beforeAll(() => void execFileSync(process.execPath, ['scripts/build.js']))
 
 const operationId = '8d9cfa54-3c57-4c4e-9d33-17e9e0b0c0a1'
 

@@ -1,11 +1,15 @@
+import { execFileSync } from 'node:child_process'
 import { readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import {
   identity,
   makeHome,
   startWorkspaceShell,
 } from '../../../test/support/startWorkspaceShell.ts'
+
+// A backup takes the state of the routines along, which is kept by a process of its own.
+beforeAll(() => void execFileSync(process.execPath, ['scripts/build.js']))
 
 const settingsOf = async (home: string) =>
   JSON.parse(await readFile(join(home, 'settings.json'), 'utf8'))

@@ -1,0 +1,64 @@
+import type { StoreLease } from '../../routines/store/RoutineSnapshotRestore.ts'
+import { RoutineStoreClient } from '../../routines/store/RoutineStoreClient.ts'
+import { routineDatabasePath } from '../../routines/store/routineDatabasePath.ts'
+import { ProductError } from '../../shared/errors/ProductError.ts'
+import type { ApplicationServices } from '../ApplicationServices.ts'
+import type { WorkspaceOpening } from './WorkspaceOpening.ts'
+
+type Needs = Pick<ApplicationServices, 'desktop' | 'shell' | 'deviceKey' | 'runtime' | 'watchers'>
+
+const patienceMs = 60_000
+
+/** The routine store of a workspace for a backup, whether the workspace is open or not. */
+export async function leaseRoutineStore(
+  needs: Needs,
+  workspaceId: string,
+  { isRestore, signal }: { isRestore: boolean; signal?: AbortSignal },
+): Promise<StoreLease> {
+  const { desktop, shell, deviceKey } = needs
+  const { workspace } = shell
+  const store = workspace.opening?.services.routines?.client.store
+  if (workspace.opening && workspace.id === workspaceId && store) {
+    if (!isRestore) return { store, release: async () => {} }
+    const goOn = await holdWorkspace(needs, workspace.opening, signal)
+    return { store, release: async (outcome) => (outcome === 'rollback' ? goOn() : undefined) }
+  }
+  const { services, clock, application } = desktop
+  const { userData } = application.folders
+  const databasePath = routineDatabasePath({ userData, workspaceId, deviceKey })
+  const client = new RoutineStoreClient({ services, clock, databasePath })
+  return { store: client.store, release: () => client.dispose() }
+}
+
+/** Waits until nothing works in the open workspace. Answers how to let it go on. */
+async function holdWorkspace(
+  { runtime, watchers }: Needs,
+  opening: WorkspaceOpening,
+  signal?: AbortSignal,
+) {
+  const { scheduler } = opening.services.routines ?? {}
+  const resume = runtime.capacity.suspend()
+  // After a restore another opening takes over, which must be able to work.
+  opening.onEnd(resume)
+  const goOn = async () => {
+    resume()
+    if (opening.signal.aborted) return
+    await watchers.startWorkspaceWatchers(opening.folder)
+    await scheduler?.start()
+  }
+  try {
+    await scheduler?.quiesce()
+    const patience = AbortSignal.timeout(patienceMs)
+    const limit = signal ? AbortSignal.any([signal, patience]) : patience
+    if (!(await runtime.capacity.waitForIdle(limit))) {
+      signal?.throwIfAborted()
+      const message = 'Wait for the current work to finish before restoring this workspace.'
+      throw new ProductError('conflict', message)
+    }
+    await watchers.stopWorkspaceWatchers()
+  } catch (failure) {
+    await goOn()
+    throw failure
+  }
+  return goOn
+}

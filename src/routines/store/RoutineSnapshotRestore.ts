@@ -1,0 +1,91 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { ProductError } from '../../shared/errors/ProductError.ts'
+import type { RoutineStore } from '../../shared/node/routineStore/RoutineStoreOperations.ts'
+import type { RoutineSnapshots } from '../../workspace/backup/snapshots.ts'
+
+type Outcome = 'commit' | 'rollback' | 'failed'
+
+/** The store of a workspace, for as long as a snapshot is made or put back. */
+export interface StoreLease {
+  store: Pick<RoutineStore, 'snapshot' | 'restore'>
+  /** A restore says how it has ended: after `failed`, nobody knows what the store holds. */
+  release(outcome?: Outcome): Promise<void>
+}
+
+/** For a restore, the workspace's work must stand still until the lease is released. */
+type AcquireStore = (
+  workspaceId: string,
+  options: { isRestore: boolean; signal?: AbortSignal },
+) => Promise<StoreLease>
+
+/** Takes the state of the routines into backups, and back from them. */
+export class RoutineSnapshotRestore implements RoutineSnapshots {
+  #acquire: AcquireStore
+
+  constructor(acquire: AcquireStore) {
+    this.#acquire = acquire
+  }
+
+  async writeSnapshot(workspaceId: string, path: string, signal?: AbortSignal) {
+    signal?.throwIfAborted()
+    const { store, release } = await this.#acquire(workspaceId, { isRestore: false, signal })
+    try {
+      await store.snapshot(path)
+      signal?.throwIfAborted()
+    } finally {
+      await release()
+    }
+  }
+
+  /** The state from before is kept until the caller has decided. */
+  async restoreSnapshot(workspaceId: string, path: string, signal?: AbortSignal) {
+    signal?.throwIfAborted()
+    const folder = await mkdtemp(join(tmpdir(), 'tav-routine-restore-'))
+    const previous = join(folder, 'previous.sqlite')
+    const removeFolder = () => rm(folder, { recursive: true, force: true })
+    const lease = await this.#acquire(workspaceId, { isRestore: true, signal }).catch(
+      async (failure) => {
+        await removeFolder()
+        throw failure
+      },
+    )
+    let isSettled = false
+    const settle = async (outcome: Outcome) => {
+      isSettled = true
+      await lease.release(outcome)
+      // After a failure the copy is all that is left of the state from before.
+      if (outcome !== 'failed') await removeFolder()
+    }
+    const putBack = async () => {
+      try {
+        await lease.store.restore(previous, workspaceId)
+      } catch (failure) {
+        await settle('failed')
+        throw failure
+      }
+      await settle('rollback')
+    }
+
+    let isChanged = false
+    try {
+      await lease.store.snapshot(previous)
+      signal?.throwIfAborted()
+      isChanged = true
+      await lease.store.restore(path, workspaceId).catch((failure) => {
+        // The store has refused it, and is as it was. Without its answer nobody knows.
+        isChanged = !(failure instanceof ProductError)
+        throw failure
+      })
+      signal?.throwIfAborted()
+    } catch (failure) {
+      await (isChanged ? putBack() : settle('rollback'))
+      throw failure
+    }
+    return {
+      commit: async () => (isSettled ? undefined : settle('commit')),
+      rollback: async () => (isSettled ? undefined : putBack()),
+    }
+  }
+}
