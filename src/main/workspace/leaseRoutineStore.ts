@@ -36,18 +36,17 @@ async function holdWorkspace(
   opening: WorkspaceOpening,
   signal?: AbortSignal,
 ) {
-  const { scheduler } = opening.services.routines ?? {}
-  const resume = runtime.capacity.suspend()
+  const resumeWork = runtime.capacity.suspend()
   // After a restore another opening takes over, which must be able to work.
-  opening.onEnd(resume)
+  opening.onEnd(resumeWork)
+  let resumeRoutines = () => {}
   const goOn = async () => {
-    resume()
-    if (opening.signal.aborted) return
-    await watchers.startWorkspaceWatchers(opening.folder)
-    await scheduler?.start()
+    resumeWork()
+    if (!opening.signal.aborted) await watchers.startWorkspaceWatchers(opening.folder)
+    resumeRoutines()
   }
   try {
-    await scheduler?.quiesce()
+    resumeRoutines = (await opening.services.routines?.scheduler.hold()) ?? resumeRoutines
     const patience = AbortSignal.timeout(patienceMs)
     const limit = signal ? AbortSignal.any([signal, patience]) : patience
     if (!(await runtime.capacity.waitForIdle(limit))) {
