@@ -23,14 +23,14 @@ export function restoreSnapshot(database: RoutineDatabase, path: string, workspa
     const owner = workspaceId ?? snapshot.value('workspaceId')
     const generation = nextGeneration(snapshot, live, owner)
     const works = renewWorks(snapshot, live, generation)
-    const runs = renewRuns(snapshot, works, generation)
+    const settled = settleRuns(snapshot, works, generation)
 
     database.transaction(() => {
       const { sql, records, supervision } = database
       records.resetCopies()
       sql.exec(`DELETE FROM supervision_committed; DELETE FROM supervision; DELETE FROM issues;
         DELETE FROM runs; DELETE FROM config WHERE key <> 'supervision-write-scope'`)
-      insertRows(database, 'runs', runs.rows)
+      insertRows(database, 'runs', renewedRows(snapshot, settled, generation))
       const config = [...snapshot.config.values()]
       insertRows(
         database,
@@ -51,7 +51,7 @@ export function restoreSnapshot(database: RoutineDatabase, path: string, workspa
       database.put('revision', Math.max(live.revision, database.config('revision') ?? 0))
       if (owner !== undefined) database.put(`generation:${owner}`, generation)
       if (database.config('workspaceId') === null || owner === undefined) return
-      for (const run of runs.changed) recordResult(database, run)
+      for (const run of settled) recordResult(database, run)
       reproject(database, owner)
     })
   } finally {
@@ -69,22 +69,34 @@ function nextGeneration(snapshot: SnapshotRecords, live: LatestCounts, owner: st
   return generations.reduce((highest, one) => Math.max(highest, one), 0) + 1
 }
 
-/** The runs under their new generation; those that were cut off wait for their turn, or have failed. */
-function renewRuns(snapshot: SnapshotRecords, works: Map<string, WorkRecord>, generation: number) {
+/** The runs that were changing documents when the snapshot was made, as they go on or have ended. */
+function settleRuns(snapshot: SnapshotRecords, works: Map<string, WorkRecord>, generation: number) {
   const now = new Date().toISOString()
-  const changed: RoutineOccurrence[] = []
-  const rows = Array.from(snapshot.runs, ([id, row]): Row => {
-    const run = row.state === 'running' ? snapshot.run(id) : undefined
-    if (!run?.routineIds.some(changesMemory)) {
+  const running = Array.from(snapshot.runs).flatMap(([id, { state }]) =>
+    state === 'running' ? (snapshot.run(id) ?? []) : [],
+  )
+  return running
+    .filter(({ routineIds }) => routineIds.some(changesMemory))
+    .map((run) => ({ ...settleRun(run, works, now), generation }))
+}
+
+/** All runs under their new generation, one by one: together they would take the memory twice. */
+function* renewedRows(
+  snapshot: SnapshotRecords,
+  settled: RoutineOccurrence[],
+  generation: number,
+): Generator<Row> {
+  const changed = new Map(settled.map((run) => [run.occurrenceId, run]))
+  for (const [id, row] of snapshot.runs) {
+    const run = changed.get(id)
+    if (run) {
+      // A notice is only found in runs that are marked.
+      yield { ...row, ...columnsOf(run), hot: 1, payload: JSON.stringify(run) }
+    } else {
       const payload = { ...JSON.parse(String(row.payload)), generation }
-      return { ...row, payload: JSON.stringify(payload) }
+      yield { ...row, payload: JSON.stringify(payload) }
     }
-    const next = { ...settleRun(run, works, now), generation }
-    changed.push(next)
-    // A notice is only found in runs that are marked.
-    return { ...row, ...columnsOf(next), hot: 1, payload: JSON.stringify(next) }
-  })
-  return { rows, changed }
+  }
 }
 
 function settleRun(

@@ -25,6 +25,10 @@ interface Options extends IssueEvidence {
   onRevision?(change: { streamId: string; revision: number }): void
 }
 
+/** These take longer the more there is. An answer that nobody waited for would leave it in doubt. */
+const longOperations = new Set(['snapshot', 'restore'])
+const longLimitMs = 10 * 60_000
+
 /** Readers get one announcement for the changes that come together. */
 const announcementMs = 50
 
@@ -95,7 +99,8 @@ export class RoutineStoreClient {
     this.#openRequests++
     try {
       if (this.#integrityFailure) throw this.#integrityFailure
-      const answer = await this.#client.request('run', { operation, args })
+      const limit = longOperations.has(operation) ? { timeLimitMs: longLimitMs } : {}
+      const answer = await this.#client.request('run', { operation, args }, limit)
       if ('failure' in answer) throw answeredError(answer)
       this.#observe(answer.revision)
       return answer.value
