@@ -313,6 +313,7 @@ export class HealthRepairs {
         occurredAt,
         // Files that are no memories have tokens alone.
         mutationCount: Math.max(mutations.length, undoTokens.length),
+        path: mutations[0]?.affectedPaths.at(-1) ?? null,
         canUndo: status === 'succeeded' && undoTokens.length > 0,
       }),
     )

@@ -240,7 +240,12 @@ export type RepairReceipt = z.infer<typeof repairReceiptSchema>
 
 export const repairReceiptSummarySchema = repairReceiptSchema
   .pick({ receiptId: true, findingFingerprint: true, status: true, occurredAt: true })
-  .extend({ mutationCount: countSchema, canUndo: z.boolean() })
+  .extend({
+    mutationCount: countSchema,
+    /** A document that it changed, by which the user knows it again. */
+    path: z.string().nullable(),
+    canUndo: z.boolean(),
+  })
 export type RepairReceiptSummary = z.infer<typeof repairReceiptSummarySchema>
 
 const chosenPathSchema = z.string().min(1).max(2000)

@@ -13,6 +13,7 @@ import { MemoryTrustStamp } from './MemoryTrustStamp.tsx'
 import styles from './OpenDocument.module.css'
 import { useDocumentActions } from './useDocumentActions.ts'
 import { useDocumentEditing } from './useDocumentEditing.ts'
+import { useDocumentFindings } from './useDocumentFindings.ts'
 
 interface Props {
   document: MemoryDocument
@@ -29,6 +30,7 @@ interface Props {
 export function OpenDocument({ document, isGone, children, ...needs }: Props) {
   const editing = useDocumentEditing(document)
   const actions = useDocumentActions({ document, editing, ...needs })
+  const findings = useDocumentFindings(document)
   const { missingLink, followLink, forgetLink } = useLinks(document)
   const { frontmatter, revision, markdown } = document
   const isSaving = actions.running === 'save'
@@ -76,6 +78,7 @@ export function OpenDocument({ document, isGone, children, ...needs }: Props) {
         <p>Revision {revision.slice(0, 8)}</p>
         <MemoryTrustStamp
           document={document}
+          findings={findings}
           // Whoever writes needs the room for the text.
           isOpen={!editing.isEditing}
           isAccepting={actions.running === 'accept'}

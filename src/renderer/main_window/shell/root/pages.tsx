@@ -166,10 +166,10 @@ export const pages: Page[] = [
     title: 'Health',
     icon: HeartPulse,
     nav: 'memory-tools',
-    later: {
-      title: 'Memory health',
-      text: 'Contradictions, stale facts and lost links, with their repairs. This comes with a later version.',
-    },
+    Content: loadLate(
+      async () => (await import('../../memory-health/MemoryHealthPage.tsx')).MemoryHealthPage,
+      'Opening the page…',
+    ),
   },
   {
     path: AppRoutes.activity,

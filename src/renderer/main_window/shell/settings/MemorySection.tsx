@@ -8,14 +8,16 @@ import { SettingsSection } from '../elements/SettingsSection.tsx'
 import { StatusPill } from '../elements/StatusPill.tsx'
 import { useAppStore } from '../state/AppStore.ts'
 import { addCollection, removeCollection } from './editCollections.ts'
+import { MemoryMaintenance } from './MemoryMaintenance.tsx'
 import styles from './MemorySection.module.css'
 import { OrganizationCard } from './OrganizationCard.tsx'
 import { useDraft } from './useDraft.ts'
 import { useManifestSave } from './useManifestSave.ts'
+import type { usePolicySettings } from './usePolicySettings.ts'
 
 const noCollections: MemoryCollection[] = []
 
-export function MemorySection() {
+export function MemorySection({ settings }: { settings: ReturnType<typeof usePolicySettings> }) {
   const saved = useAppStore((state) => state.manifest?.collections)
   const [collections, setCollections] = useDraft(saved ?? noCollections)
   const cards = useRef<HTMLDivElement>(null)
@@ -89,6 +91,7 @@ export function MemorySection() {
           updates them. Memories that do not match a collection appear in Unclassified.
         </p>
       </Disclosure>
+      <MemoryMaintenance settings={settings} />
     </SettingsSection>
   )
 }

@@ -39,7 +39,7 @@ export function SettingsPage(appearance: AppearanceControls) {
         <LocalWorkSection settings={policySettings} />
       </Group>
       <Group title="Tasks & memory">
-        <MemorySection />
+        <MemorySection settings={policySettings} />
       </Group>
       <Group title="Preferences & data">
         <AppearanceSection {...appearance} />

@@ -1,0 +1,145 @@
+import { Undo2, Wrench, X } from 'lucide-react'
+import { useEffect, useState } from 'react'
+import type { MemoryDocument } from '../../../shared/memory/memoryDocument.ts'
+import type { HealthFinding } from '../../../shared/records/memoryHealth.ts'
+import { BridgeClient } from '../shell/client/BridgeClient.ts'
+import { Button } from '../shell/elements/Button.tsx'
+import { Disclosure } from '../shell/elements/Disclosure.tsx'
+import { IconButton } from '../shell/elements/IconButton.tsx'
+import { Notice } from '../shell/elements/Notice.tsx'
+import { MemoryDocumentViewer } from '../shell/memory/MemoryDocumentViewer.tsx'
+import styles from './FindingDetail.module.css'
+import { FindingException } from './FindingException.tsx'
+import { HealthResolutionPanel } from './HealthResolutionPanel.tsx'
+import { findingDeltaLabel } from './healthLanes.ts'
+import type { HealthRepairRunner } from './useHealthRepairRunner.ts'
+
+interface Props {
+  finding: HealthFinding
+  runner: HealthRepairRunner
+  /** Whether the AI looks at this finding now. */
+  isReviewing: boolean
+  canReview: boolean
+  onReview: () => void
+  onExceptionsChanged: () => Promise<void>
+  onClose: () => void
+}
+
+/** One finding with its evidence, and all that can be done about it. */
+export function FindingDetail({
+  finding,
+  runner,
+  isReviewing,
+  canReview,
+  onReview,
+  onExceptionsChanged,
+  onClose,
+}: Props) {
+  const { fingerprint, fixId, state, subjects } = finding
+  const problem = runner.problemOf(fingerprint)
+  const isBusy = runner.pending !== null
+  return (
+    <>
+      <header className={styles.head}>
+        <div>
+          <p className="eyebrow">
+            {finding.evidenceClass} · {finding.impact}
+          </p>
+          <h2>{finding.title}</h2>
+        </div>
+        <IconButton label="Close finding" icon={<X size={18} />} onClick={onClose} />
+      </header>
+      <p>{finding.explanation}</p>
+      {problem && <Notice tone="danger">{problem}</Notice>}
+      <div className={styles.actions}>
+        {fixId && state !== 'resolved' && (
+          <Button
+            icon={<Wrench size={16} aria-hidden />}
+            busy={runner.pending === fingerprint}
+            disabled={isBusy}
+            onClick={() => runner.repair(fingerprint)}
+          >
+            Repair now
+          </Button>
+        )}
+        {finding.adjudicatable && state !== 'resolved' && (
+          <Button busy={isReviewing} disabled={!canReview} onClick={onReview}>
+            {isReviewing ? 'Reviewing…' : 'Review now'}
+          </Button>
+        )}
+        {runner.receipts[fingerprint] && (
+          <Button
+            icon={<Undo2 size={16} aria-hidden />}
+            disabled={isBusy}
+            onClick={() => runner.undo(fingerprint)}
+          >
+            Undo repair
+          </Button>
+        )}
+      </div>
+      <HealthResolutionPanel
+        key={JSON.stringify([fingerprint, subjects])}
+        finding={finding}
+        isPending={isBusy}
+        onResolve={(choice) => runner.repair(fingerprint, choice)}
+      />
+      <Evidence finding={finding} />
+      <FindingMemory finding={finding} />
+      <FindingException key={fingerprint} finding={finding} onChanged={onExceptionsChanged} />
+    </>
+  )
+}
+
+function Evidence({ finding }: { finding: HealthFinding }) {
+  const { ruleId, ruleVersion, delta, subjects, evidence } = finding
+  const revisions = subjects.map(({ revision }) => revision?.slice(0, 10) ?? 'system')
+  return (
+    <Disclosure open title="Exact evidence" className={styles.evidence}>
+      <ul>
+        {evidence.map(({ path, pointer, excerpt, evidenceHash }) => (
+          <li key={evidenceHash}>
+            <strong>{path ?? pointer}</strong>
+            <span>{excerpt}</span>
+          </li>
+        ))}
+      </ul>
+      <dl>
+        <dt>Rule</dt>
+        <dd>
+          {ruleId} v{ruleVersion}
+        </dd>
+        <dt>Delta</dt>
+        <dd>{findingDeltaLabel(delta)}</dd>
+        <dt>Revision evidence</dt>
+        <dd>{revisions.join(', ')}</dd>
+      </dl>
+    </Disclosure>
+  )
+}
+
+function FindingMemory({ finding }: { finding: HealthFinding }) {
+  const id = finding.subjects.find(({ documentId }) => documentId)?.documentId
+  const [document, setDocument] = useState<MemoryDocument | null>(null)
+  const revision = finding.subjects[0]?.revision
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another revision has another text.
+  useEffect(() => {
+    let isWanted = true
+    const take = (read: MemoryDocument | null) => {
+      if (isWanted) setDocument(read)
+    }
+    if (id)
+      BridgeClient.readMemory(id).then(take, () => {
+        // Two files with one id can't be read by it; the evidence names them.
+        take(null)
+      })
+    return () => {
+      isWanted = false
+    }
+  }, [id, revision])
+  if (!id || document?.id !== id) return null
+  return (
+    <Disclosure title="Memory" note={document.path}>
+      {() => <MemoryDocumentViewer markdown={document.markdown} />}
+    </Disclosure>
+  )
+}

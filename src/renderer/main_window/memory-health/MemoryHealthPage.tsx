@@ -1,0 +1,193 @@
+import { useDeferredValue, useEffect, useState } from 'react'
+import { useSearchParams } from 'react-router'
+import { BridgeClient } from '../shell/client/BridgeClient.ts'
+import { Disclosure } from '../shell/elements/Disclosure.tsx'
+import { EmptyState } from '../shell/elements/EmptyState.tsx'
+import { Notice } from '../shell/elements/Notice.tsx'
+import { PageFrame } from '../shell/elements/PageFrame.tsx'
+import { TabPanel, Tabs } from '../shell/elements/Tabs.tsx'
+import { useTimeFormat } from '../shell/state/useTimeFormat.ts'
+import { AssertionIntegrity } from './AssertionIntegrity.tsx'
+import { FindingDetail } from './FindingDetail.tsx'
+import { FindingList, HealthTriage } from './FindingList.tsx'
+import { HealthActions } from './HealthActions.tsx'
+import { type HealthLane, type HealthView, initialView, viewOfLane } from './healthLanes.ts'
+import styles from './MemoryHealthPage.module.css'
+import { RecentRepairs } from './RecentRepairs.tsx'
+import { useFindings } from './useFindings.ts'
+import { useHealthRepairRunner } from './useHealthRepairRunner.ts'
+import { type MemoryHealth, useMemoryHealth } from './useMemoryHealth.ts'
+import { useSelectedFinding } from './useSelectedFinding.ts'
+
+/** What is wrong or doubtful in memory, and what was done about it. */
+export function MemoryHealthPage() {
+  const [parameters] = useSearchParams()
+  const health = useMemoryHealth()
+  const [view, setView] = useState(() => initialView(parameters))
+  const runId = health.report?.runId
+  const findings = useFindings(useDeferredValue(view), runId)
+  const selection = useSelectedFinding(view, runId)
+  const dismissed = useExceptionCount(runId)
+  const refresh = async () => {
+    health.refreshReport()
+    await findings.reload()
+  }
+  const runner = useHealthRepairRunner(async () => {
+    await Promise.all([refresh(), selection.reload()])
+  })
+
+  const counts = findings.page?.counts ?? health.report?.counts
+  const changeView = (changed: HealthView) => {
+    setView(changed)
+    if (changed.text === view.text) selection.select(null)
+  }
+  const chooseLane = (lane: HealthLane) => changeView(viewOfLane(view, lane, health.report))
+  const lanes = [
+    { id: 'certain', label: 'Issues', count: counts?.certain },
+    { id: 'candidate', label: 'Review', count: counts?.candidate },
+    ...(counts?.coverage || view.lane === 'coverage'
+      ? [{ id: 'coverage' as const, label: 'Coverage', count: counts?.coverage }]
+      : []),
+    { id: 'suppressed', label: 'Dismissed', count: dismissed },
+  ] satisfies { id: HealthLane; label: string; count?: number }[]
+  const hasFindings = (counts?.certain ?? 0) + (counts?.candidate ?? 0) > 0
+  const isWorkbenchShown = hasFindings || ['coverage', 'suppressed'].includes(view.lane)
+  const tabs = (
+    <Tabs
+      name="health-lane"
+      label="Memory Health views"
+      tabs={lanes}
+      chosen={view.lane}
+      onChoose={chooseLane}
+    />
+  )
+  const { finding } = selection
+  return (
+    <PageFrame
+      className={styles.page}
+      title={headline(health, findings.page)}
+      actions={<HealthActions health={health} counts={counts} />}
+    >
+      <Summary health={health} />
+      {(health.failure || findings.failure) && (
+        <Notice
+          tone="danger"
+          title="Memory Health is degraded"
+          onClose={() => {
+            health.setFailure(null)
+            findings.forgetFailure()
+          }}
+        >
+          {health.failure ?? findings.failure}
+        </Notice>
+      )}
+      <RecentRepairs revision={runId ?? ''} onUndone={refresh} />
+      {hasFindings ? (
+        tabs
+      ) : (
+        <Disclosure title="History and exceptions" open={isWorkbenchShown}>
+          {tabs}
+        </Disclosure>
+      )}
+      {isWorkbenchShown && (
+        <TabPanel name="health-lane" chosen={view.lane} className={styles.workbench}>
+          {view.lane === 'certain' && (
+            <HealthTriage view={view} triage={findings.page?.triage} onChangeView={changeView} />
+          )}
+          <FindingList
+            view={view}
+            findings={findings}
+            total={view.lane === 'suppressed' ? 0 : (counts?.[view.lane] ?? 0)}
+            selected={finding?.fingerprint ?? null}
+            onChangeView={changeView}
+            onSelect={selection.select}
+          />
+          <aside aria-label="Finding details" className={styles.detail}>
+            {finding ? (
+              <FindingDetail
+                finding={finding}
+                runner={runner}
+                isReviewing={health.running === finding.fingerprint}
+                canReview={health.running === null && health.cleanup === null}
+                onReview={() => health.review(finding.fingerprint)}
+                onExceptionsChanged={async () => {
+                  await Promise.all([refresh(), selection.reload()])
+                }}
+                onClose={() => selection.select(null)}
+              />
+            ) : (
+              <EmptyState
+                title="Select evidence"
+                text="Choose a finding to see what it rests on."
+              />
+            )}
+          </aside>
+        </TabPanel>
+      )}
+      <AssertionIntegrity />
+    </PageFrame>
+  )
+}
+
+function Summary({ health }: { health: MemoryHealth }) {
+  const format = useTimeFormat()
+  const { report, message, lastReview, progress } = health
+  const checkedAt = report?.completedAt
+  const review = reviewText(health)
+  return (
+    <div className={styles.summary}>
+      <div className={styles.line}>
+        <p>{checkedAt ? `Last checked ${format(checkedAt, 'dateTime')}` : 'No completed scan'}</p>
+        <p role="status">{progress?.message}</p>
+      </div>
+      {message && <Notice>{message}</Notice>}
+      {review && (
+        <Notice tone={lastReview?.outcome === 'failed' && !health.cleanup ? 'warning' : 'info'}>
+          {review}
+        </Notice>
+      )}
+    </div>
+  )
+}
+
+function headline(health: MemoryHealth, page: ReturnType<typeof useFindings>['page']) {
+  const { priority = 0 } = page?.triage ?? {}
+  const { awaitingAI = 0, coverage = 0 } = page?.review ?? {}
+  const { certain, candidate } = page?.counts ?? { certain: 0, candidate: 0 }
+  if (!health.report) return health.failure ? 'Memory not checked yet' : 'Checking your memory'
+  if (priority)
+    return `${priority.toLocaleString()} priority ${priority === 1 ? 'issue' : 'issues'}`
+  if (health.cleanup === 'running') return 'Cleaning memory'
+  if (health.cleanup === 'queued') return 'Memory cleanup queued'
+  if (awaitingAI) return 'Memory cleanup pending'
+  return certain + candidate + coverage ? 'Memory checked' : 'Memory looks current'
+}
+
+function reviewText({ running, cleanup, resolved, lastReview }: MemoryHealth) {
+  if (running && running !== 'scan' && running !== 'clean') return 'Reviewing up to 12 items…'
+  if (cleanup === 'running' && resolved) {
+    const improved = resolved.repaired + resolved.judgedHarmless
+    return `${resolved.adjudicated.toLocaleString()} reviewed · ${improved.toLocaleString()} improved`
+  }
+  if (cleanup === 'running') return 'Reviewing current memory evidence…'
+  return !cleanup && lastReview?.outcome === 'failed' ? lastReview.detail : null
+}
+
+/** How many findings the user has dismissed. */
+function useExceptionCount(runId: string | undefined) {
+  const [count, setCount] = useState(0)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each change of them ends with a check.
+  useEffect(() => {
+    let isWanted = true
+    BridgeClient.memoryHealthExceptions().then(
+      ({ length }) => {
+        if (isWanted) setCount(length)
+      },
+      () => {},
+    )
+    return () => {
+      isWanted = false
+    }
+  }, [runId])
+  return count
+}

@@ -1,0 +1,114 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import type { RepairReceiptSummary } from '../../../shared/records/memoryHealth.ts'
+import { BridgeClient } from '../shell/client/BridgeClient.ts'
+import { Button } from '../shell/elements/Button.tsx'
+import { Disclosure } from '../shell/elements/Disclosure.tsx'
+import { LoadingPanel } from '../shell/elements/LoadingPanel.tsx'
+import { Notice } from '../shell/elements/Notice.tsx'
+import { useAction } from '../shell/state/useAction.ts'
+import { useTimeFormat } from '../shell/state/useTimeFormat.ts'
+import styles from './RecentRepairs.module.css'
+
+interface Props {
+  /** Another one whenever there may be new repairs. */
+  revision: string
+  onUndone: () => Promise<void>
+}
+
+/** The repairs made lately, each of which can be taken back. */
+export function RecentRepairs({ revision, onUndone }: Props) {
+  const [isOpen, setOpen] = useState(false)
+  return (
+    <Disclosure title="Recent repairs" className={styles.history} onOpenChange={setOpen}>
+      {isOpen && <RepairList revision={revision} onUndone={onUndone} />}
+    </Disclosure>
+  )
+}
+
+function RepairList({ revision, onUndone }: Props) {
+  const [repairs, setRepairs] = useState<RepairReceiptSummary[] | null>(null)
+  const [problem, setProblem] = useState<string | null>(null)
+  const { run, running, failure } = useAction<string>()
+  const read = useEffectEvent(async (isWanted: () => boolean) => {
+    try {
+      const latest = await BridgeClient.recentMemoryHealthRepairs()
+      if (isWanted()) setRepairs(latest)
+    } catch {
+      if (isWanted()) setProblem('Repair history is unavailable. Close and reopen to retry.')
+    }
+  })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each revision has a list of its own.
+  useEffect(() => {
+    let isWanted = true
+    read(() => isWanted)
+    return () => {
+      isWanted = false
+    }
+  }, [revision])
+
+  const undo = (receiptId: string) => {
+    setProblem(null)
+    run(receiptId, async (signal) => {
+      const { status, message } = await BridgeClient.undoMemoryHealthRepair(receiptId)
+      if (signal.aborted) return
+      if (status === 'failed') setProblem(message)
+      await onUndone()
+      await read(() => !signal.aborted)
+    })
+  }
+  return (
+    <>
+      {(failure || problem) && <Notice tone="danger">{failure ?? problem}</Notice>}
+      {!repairs && !problem && <LoadingPanel>Loading repairs…</LoadingPanel>}
+      {repairs?.length === 0 && <p className={styles.none}>No recent repairs.</p>}
+      <ul className={styles.repairs}>
+        {repairs?.map((repair) => (
+          <RepairRow
+            key={repair.receiptId}
+            repair={repair}
+            running={running}
+            onUndo={() => undo(repair.receiptId)}
+          />
+        ))}
+      </ul>
+    </>
+  )
+}
+
+interface RowProps {
+  repair: RepairReceiptSummary
+  running: string | null
+  onUndo: () => void
+}
+
+function RepairRow({ repair, running, onUndo }: RowProps) {
+  const format = useTimeFormat()
+  const time = format(repair.occurredAt, 'dateTime')
+  const isRunning = running === repair.receiptId
+  return (
+    <li>
+      <time dateTime={repair.occurredAt}>{time}</time>
+      <span>
+        {describeOutcome(repair)}
+        {repair.path && <small>{repair.path}</small>}
+      </span>
+      {repair.canUndo && (
+        <Button
+          small
+          aria-label={`Undo repair from ${time}`}
+          busy={isRunning}
+          disabled={running !== null}
+          onClick={onUndo}
+        >
+          {isRunning ? 'Undoing…' : 'Undo'}
+        </Button>
+      )}
+    </li>
+  )
+}
+
+function describeOutcome({ status, mutationCount }: RepairReceiptSummary) {
+  if (status === 'succeeded')
+    return `${mutationCount.toLocaleString()} file ${mutationCount === 1 ? 'change' : 'changes'}`
+  return status === 'failed' ? 'Repair needs review; originals retained' : 'Not applied or undone'
+}

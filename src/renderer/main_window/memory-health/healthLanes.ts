@@ -1,0 +1,66 @@
+import type {
+  HealthFindingDelta,
+  HealthQuery,
+  HealthReport,
+} from '../../../shared/records/memoryHealth.ts'
+
+export type HealthLane = 'certain' | 'candidate' | 'coverage' | 'suppressed'
+export type DeltaFilter = 'attention' | 'all' | HealthFindingDelta
+export type HealthFocus = NonNullable<HealthQuery['focus']>
+
+/** What the list of findings shows. */
+export interface HealthView {
+  lane: HealthLane
+  focus: HealthFocus
+  delta: DeltaFilter
+  text: string
+}
+
+export const deltaFilters: { value: DeltaFilter; label: string }[] = [
+  { value: 'attention', label: 'Needs attention' },
+  { value: 'all', label: 'All' },
+  { value: 'new', label: 'New' },
+  { value: 'reopened', label: 'Reopened' },
+  { value: 'persisting', label: 'Existing' },
+  { value: 'resolved', label: 'Resolved' },
+]
+
+const lanes: HealthLane[] = ['certain', 'candidate', 'coverage', 'suppressed']
+
+/** As a link to the page asks for it. */
+export function initialView(parameters: URLSearchParams): HealthView {
+  const asked = parameters.get('delta')
+  return {
+    lane: lanes.find((lane) => lane === parameters.get('lane')) ?? 'certain',
+    delta: deltaFilters.find(({ value }) => value === asked)?.value ?? 'all',
+    focus: asked === null ? 'priority' : 'all',
+    text: '',
+  }
+}
+
+/** A lane begins with what is new there, if anything is. */
+export function viewOfLane(view: HealthView, lane: HealthLane, report?: HealthReport | null) {
+  const hasNews =
+    (lane === 'certain' || lane === 'candidate') &&
+    report &&
+    report.deltaCounts.new[lane] + report.deltaCounts.reopened[lane] > 0
+  return { ...view, lane, delta: hasNews ? ('attention' as const) : ('all' as const) }
+}
+
+export function queryOfView({ lane, focus, delta, text }: HealthView): Partial<HealthQuery> {
+  const deltas: Record<string, HealthFindingDelta[]> = { all: [], attention: ['new', 'reopened'] }
+  const open: HealthQuery['states'] = ['open', 'failed']
+  return {
+    focus: lane === 'certain' ? focus : 'all',
+    evidenceClasses: lane === 'suppressed' ? [] : [lane],
+    states:
+      lane === 'suppressed' ? ['suppressed'] : delta === 'resolved' ? [...open, 'resolved'] : open,
+    deltas: deltas[delta] ?? [delta as HealthFindingDelta],
+    text,
+    limit: 50,
+  }
+}
+
+export function findingDeltaLabel(delta: HealthFindingDelta) {
+  return deltaFilters.find(({ value }) => value === delta)?.label ?? 'New'
+}

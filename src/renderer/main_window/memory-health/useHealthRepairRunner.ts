@@ -1,0 +1,60 @@
+import { useState } from 'react'
+import type { HealthResolutionChoice } from '../../../shared/records/memoryHealth.ts'
+import { BridgeClient } from '../shell/client/BridgeClient.ts'
+import { useAction } from '../shell/state/useAction.ts'
+
+/**
+ * Repairs findings, one at a time, and takes these repairs back.
+ * @param onDone Called after each, whatever became of it.
+ */
+export function useHealthRepairRunner(onDone: (fingerprint: string) => Promise<void>) {
+  /** What can be undone, by the fingerprint of its finding. */
+  const [receipts, setReceipts] = useState<Record<string, string | undefined>>({})
+  const [news, setNews] = useState<{ fingerprint: string; message: string } | null>(null)
+  const { run, running, failure } = useAction<string>()
+  const [last, setLast] = useState<string | null>(null)
+
+  const start = (fingerprint: string, work: () => Promise<void>) => {
+    if (running !== null) return
+    setLast(fingerprint)
+    setNews(null)
+    run(fingerprint, async () => {
+      try {
+        await work()
+      } finally {
+        await onDone(fingerprint)
+      }
+    })
+  }
+  const remember = (fingerprint: string, receiptId?: string) =>
+    setReceipts((known) => ({ ...known, [fingerprint]: receiptId }))
+
+  return {
+    pending: running,
+    receipts,
+    /** Why the last repair of this finding did not stay. */
+    problemOf: (fingerprint: string) =>
+      last === fingerprint ? (failure ?? news?.message ?? null) : null,
+    repair(fingerprint: string, choice?: HealthResolutionChoice) {
+      start(fingerprint, async () => {
+        const receipt = await (choice
+          ? BridgeClient.resolveMemoryHealth(choice)
+          : BridgeClient.repairMemoryHealth(fingerprint))
+        const { status, undoTokens, receiptId, message } = receipt
+        if (status !== 'succeeded') setNews({ fingerprint, message })
+        else if (undoTokens.length) remember(fingerprint, receiptId)
+      })
+    },
+    undo(fingerprint: string) {
+      const receiptId = receipts[fingerprint]
+      if (!receiptId) return
+      start(fingerprint, async () => {
+        const { status, message } = await BridgeClient.undoMemoryHealthRepair(receiptId)
+        remember(fingerprint)
+        if (status === 'failed') setNews({ fingerprint, message })
+      })
+    },
+  }
+}
+
+export type HealthRepairRunner = ReturnType<typeof useHealthRepairRunner>

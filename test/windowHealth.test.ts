@@ -1,0 +1,86 @@
+import { readdir, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { findAccessProblems } from './support/findAccessProblems.ts'
+import { findProcesses } from './support/findProcesses.ts'
+import { openWorkspaceWindow } from './support/openWindow.ts'
+import { makeHome } from './support/startWorkspaceShell.ts'
+
+const copy = '---\ntitle: Launch\n---\n\nThe launch is on Friday.\n'
+
+test('findings are understood, settled, dismissed and brought back, and repairs undone', async () => {
+  const home = await makeHome()
+  const { page, invoke, path } = await openWorkspaceWindow(home)
+  const documents = {
+    'Notes/Launch.md': copy,
+    'Notes/Launch (imported 1).md': copy,
+    'People/Ada.md': '---\nid: same\n---\n\nAda knows [[Nobody]].\n',
+    'People/Bob.md': '---\nid: same\n---\n\nBob\n',
+  }
+  for (const [name, text] of Object.entries(documents))
+    await writeFile(join(path, 'vault', name), text)
+  await expect.poll(async () => (await invoke('memory.list', {})).length).toBeGreaterThan(7)
+
+  const button = (name: string | RegExp) => page.getByRole('button', { name })
+  const findings = page.getByRole('list', { name: 'Findings' })
+  const details = page.getByRole('complementary', { name: 'Finding details' })
+  await page.getByRole('link', { name: 'Memory', exact: true }).click()
+  await page.getByRole('link', { name: 'Health' }).click()
+  await page.getByRole('heading', { name: '1 priority issue' }).waitFor()
+
+  // Two files with one id: the user says which one keeps it.
+  await findings.getByRole('button', { name: /Duplicate stable memory ID/ }).click()
+  expect(await button('Resolve identity').isDisabled()).toBe(true)
+  await page.getByRole('radio', { name: 'People/Ada.md' }).click()
+  await details.getByText('Ada knows').waitFor()
+  expect(await findAccessProblems(page)).toEqual([])
+  await button('Resolve identity').click()
+  await page.getByText('No priority issues').waitFor()
+  expect((await invoke('memory.read', { documentId: 'same' })).path).toBe('People/Ada.md')
+
+  // What the user does not want to see again, and then does.
+  await page.getByText('All issues').click()
+  await findings.getByRole('button', { name: /Missing memory: Nobody/ }).click()
+  await details.getByText('Dismiss this finding').click()
+  await details.getByRole('textbox', { name: 'Exception reason' }).fill('He has no page')
+  await button('Create exact exception').click()
+  await details.getByText('Select evidence').waitFor()
+  await page.getByRole('tab', { name: 'Dismissed 1' }).click()
+  await findings.getByRole('button', { name: /Nobody/ }).click()
+  await details.getByText('Excepted by user: He has no page').waitFor()
+  await button('Show this finding again').click()
+  await page.getByRole('tab', { name: 'Dismissed', exact: true }).waitFor()
+  await page.getByRole('tab', { name: /Issues/ }).click()
+  await findings.getByRole('button', { name: /Nobody/ }).waitFor()
+
+  await button('Run safe cleanup').click()
+  await page.getByText('Completed changes are in Recent repairs.').waitFor()
+  await findings.getByRole('button', { name: /Byte-equivalent/ }).waitFor({ state: 'detached' })
+  await page.getByText('Recent repairs', { exact: true }).click()
+  await page
+    .getByRole('listitem')
+    .filter({ hasText: 'Notes/Launch.md' })
+    .getByRole('button', { name: /Undo repair from/ })
+    .click()
+  await findings.getByRole('button', { name: /Byte-equivalent/ }).waitFor()
+
+  // A check that fails says so, and the next one works, also without what was kept of the last.
+  const check = async () => {
+    await button('More Memory Health actions').click()
+    await page.getByRole('menuitem', { name: 'Run scan' }).click()
+  }
+  const [worker] = findProcesses(home, 'Tavrin Memory Health')
+  process.kill(worker!, 'SIGSTOP')
+  await check()
+  await page.getByText('Preparing memory snapshot').waitFor()
+  process.kill(worker!, 'SIGKILL')
+  const degraded = page.getByRole('alert').filter({ hasText: 'Memory Health is degraded' })
+  await degraded.waitFor()
+  const health = join(path, '.tav/health')
+  const [device] = await readdir(health)
+  await writeFile(join(health, device!, 'health.sqlite'), 'No database')
+  expect((await invoke('memory.read', { documentId: 'same' })).path).toBe('People/Ada.md')
+  await check()
+  await degraded.waitFor({ state: 'detached' })
+  await findings.getByRole('button', { name: /Byte-equivalent.*New/ }).waitFor()
+})
