@@ -1,6 +1,6 @@
-import type { RoutineExecution } from '../../../routines/RoutineExecution.ts'
 import type { RoutineRecovery } from '../../../routines/RoutineRecovery.ts'
 import { RoutineScheduler } from '../../../routines/scheduler/RoutineScheduler.ts'
+import type { SchedulerNeeds } from '../../../routines/scheduler/SchedulerNeeds.ts'
 import type { RoutineStorageGates } from '../../../routines/store/RoutineStorageGates.ts'
 import type { RoutineStoreClient } from '../../../routines/store/RoutineStoreClient.ts'
 import type { CapacityPurpose } from '../../../runtime/registry/AiCapacityArbiter.ts'
@@ -14,7 +14,11 @@ interface Store {
 }
 
 /** Starts nothing yet. */
-export function createScheduler(opening: WorkspaceOpening, { client, gates }: Store) {
+export function createScheduler(
+  opening: WorkspaceOpening,
+  { client, gates }: Store,
+  work: Pick<SchedulerNeeds, 'execution' | 'savedWork'>,
+) {
   const { application, manifest, signal } = opening
   const { desktop, shell, runtime, sendToWindow } = application
   const { clock, activity, network } = desktop
@@ -28,7 +32,7 @@ export function createScheduler(opening: WorkspaceOpening, { client, gates }: St
     store: client.store,
     issues: client.issues,
     storage: gates.execution,
-    execution: noWork,
+    ...work,
     recovery: nothingFailed,
     policy: () => readRoutinePolicy(opening),
     admit: (run, onWanted) =>
@@ -57,13 +61,6 @@ function purposeOf({ trigger, routineIds }: RoutineOccurrence): CapacityPurpose 
   const isSource = routineIds[0] === 'email-triage' || routineIds[0] === 'calendar-refresh'
   if (trigger === 'setup' && isSource && routineIds.length === 1) return 'setup-source'
   return trigger === 'manual' ? 'manual-maintenance' : 'scheduled-routine'
-}
-
-/** No routine has its work yet, so none is ever due. */
-const noWork: RoutineExecution = {
-  handles: () => false,
-  run: async ({ occurrence }) => occurrence,
-  onProgress: () => () => {},
 }
 
 /** Nothing can fail where nothing runs. */

@@ -4,9 +4,13 @@ import { RoutineStorageGates } from '../../../routines/store/RoutineStorageGates
 import { RoutineStoreClient } from '../../../routines/store/RoutineStoreClient.ts'
 import { routineDatabasePath } from '../../../routines/store/routineDatabasePath.ts'
 import { localDateContext } from '../../../shared/localDateContext.ts'
+import { RoutineWorkRegistry } from '../../../supervision/turn/RoutineWorkRegistry.ts'
+import { describeEnvironment } from '../../diagnostics/describeEnvironment.ts'
 import { inBackground } from '../../inBackground.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
+import { createExecutor } from './createExecutor.ts'
 import { createScheduler } from './createScheduler.ts'
+import { reportOutcomes } from './reportOutcomes.ts'
 
 export interface WorkspaceRoutines {
   /** What the routines must not lose. */
@@ -18,12 +22,26 @@ export interface WorkspaceRoutines {
 /** Comes last, for routines use everything else. Without it nothing happens by itself. */
 export async function openRoutines(opening: WorkspaceOpening): Promise<WorkspaceRoutines> {
   const store = openStore(opening)
-  const scheduler = createScheduler(opening, store)
-  // The window shows the settings also while routines are paused.
-  store.gates.prepareExecution = () => scheduler.prepareSettings()
+  const works = createWorks(opening, store.client)
+  const scheduler = createScheduler(opening, store, {
+    execution: createExecutor(opening, store.client, works),
+    savedWork: { inspect: (run) => works.inspectLocalContinuation(run) },
+  })
+  reportOutcomes(opening, scheduler, store.client)
+  store.gates.prepareExecution = async () => {
+    await works.reconcileCompletedRoots(opening.manifest.workspaceId, store.client.store)
+    // The window shows the settings also while routines are paused.
+    await scheduler.prepareSettings()
+  }
   inBackground(store.gates.execution.ensure(), 'routine.failed')
   if (!opening.application.residentMode()?.routinesPaused) scheduler.start()
   return { ...store, scheduler }
+}
+
+function createWorks({ application }: WorkspaceOpening, { store }: RoutineStoreClient) {
+  const { application: program, clock } = application.desktop
+  const { appVersion, buildId } = describeEnvironment(program)
+  return new RoutineWorkRegistry({ store, clock, buildVersion: `${appVersion}:${buildId}` })
 }
 
 function openStore(opening: WorkspaceOpening) {
