@@ -1,0 +1,105 @@
+import { readFile, writeFile } from 'node:fs/promises'
+import Database from 'better-sqlite3'
+import { expect, test } from 'vitest'
+import { openStoreClient } from '../../../test/support/openStoreClient.ts'
+import { makeOccurrence, makePreference } from '../../../test/support/routineRuns.ts'
+import { makeWork } from '../../../test/support/supervisedWork.ts'
+import type { RoutineStore } from '../../shared/node/routineStore/RoutineStoreOperations.ts'
+
+const workspaceId = 'workspace-1'
+// Texts that the file has of nothing else; they are in the records, their copies and the indexes.
+const marks = {
+  run: '2031-02-03T04:05:06.789Z',
+  work: '2032-02-03T04:05:06.789Z',
+  setting: '2033-02-03T04:05:06.789Z',
+}
+const policyVersion = 'The policy of the first run'
+const run = makeOccurrence({
+  routineIds: ['task-capture'],
+  scheduledFor: marks.run,
+  policyVersion,
+})
+const other = makeOccurrence({ occurrenceId: 'run-2', scheduledFor: '2031-02-04T00:00:00.000Z' })
+const work = makeWork({
+  ...{ generation: 0, admittedAt: marks.work },
+  checkpoint: { occurrenceId: run.occurrenceId },
+})
+const setting = makePreference({ routineId: 'task-capture', updatedAt: marks.setting })
+
+/** A closed database, and every place in its file where a mark stands. */
+async function makeFile() {
+  const { client, store, path } = await openStoreClient()
+  await store.initializePreferences(workspaceId, [setting])
+  await store.admitWork(run, [work])
+  await store.recordOccurrence(other)
+  await client.dispose()
+  // Only then are all changes in the file itself.
+  const database = new Database(path)
+  database.pragma('wal_checkpoint(TRUNCATE)')
+  database.close()
+  const content = await readFile(path)
+  const placesOf = (mark: string) => {
+    const places: number[] = []
+    for (let at = content.indexOf(mark); at >= 0; at = content.indexOf(mark, at + 1))
+      places.push(at)
+    return places
+  }
+  const damage = (places: number[]) => {
+    const damaged = Buffer.from(content)
+    for (const place of places) damaged.write('x', place + 5)
+    return writeFile(path, damaged)
+  }
+  return { path, placesOf, damage }
+}
+
+async function readAll(store: RoutineStore) {
+  return {
+    active: (await store.activeOccurrences(workspaceId)).map(({ occurrenceId }) => occurrenceId),
+    run: await store.occurrence(run.occurrenceId),
+    works: await store.workForOccurrence(workspaceId, run.occurrenceId),
+    pending: await store.pendingWork(workspaceId),
+    settings: await store.preferences(workspaceId),
+  }
+}
+
+test('one changed byte anywhere in a run, a work or a setting does no harm, and is mended', async () => {
+  const { path, placesOf, damage } = await makeFile()
+  const expected = {
+    active: [run.occurrenceId, other.occurrenceId],
+    ...{ run, works: [work], pending: [work], settings: [setting] },
+  }
+  for (const [name, mark] of Object.entries(marks)) {
+    const places = placesOf(mark)
+    expect(places.length).toBeGreaterThan(1)
+    for (const place of places) {
+      await damage([place])
+      const { client, store } = await openStoreClient(path)
+      expect({ name, place, ...(await readAll(store)) }).toEqual({ name, place, ...expected })
+      await store.prune('2030-01-01T00:00:00.000Z')
+      await client.dispose()
+      const database = new Database(path, { readonly: true })
+      expect([name, place, database.pragma('integrity_check', { simple: true })]).toEqual([
+        name,
+        place,
+        'ok',
+      ])
+      database.close()
+    }
+  }
+})
+
+test('a run that is damaged on both sides is missing from the lists, and a notice says so', async () => {
+  const { path, placesOf, damage } = await makeFile()
+  await damage(placesOf(policyVersion))
+  const { store } = await openStoreClient(path)
+  expect((await store.activeOccurrences(workspaceId)).map((one) => one.occurrenceId)).toEqual([
+    other.occurrenceId,
+  ])
+  expect(await store.issues(workspaceId)).toMatchObject([
+    { stepId: 'storage-integrity', occurrenceId: run.occurrenceId },
+  ])
+  await expect(store.occurrence(run.occurrenceId)).rejects.toMatchObject({
+    code: 'uncertain-outcome',
+  })
+  await store.recordOccurrence({ ...other, state: 'running' })
+})
