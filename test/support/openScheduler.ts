@@ -1,5 +1,7 @@
 import { setImmediate as eventLoopTurn } from 'node:timers/promises'
+import type { ActivityState } from '../../src/platform/Desktop.ts'
 import type { RoutineExecution } from '../../src/routines/RoutineExecution.ts'
+import type { RoutineRecovery } from '../../src/routines/RoutineRecovery.ts'
 import { RoutineScheduler } from '../../src/routines/scheduler/RoutineScheduler.ts'
 import type { SchedulerNeeds } from '../../src/routines/scheduler/SchedulerNeeds.ts'
 import type { RoutineStore } from '../../src/shared/node/routineStore/RoutineStoreOperations.ts'
@@ -33,7 +35,13 @@ export async function openScheduler(options: Options = {}) {
       },
   })
   const execution = new ScriptedExecution(store)
-  const surroundings = { isOnline: true, activity: 'idle' as const, timeZone: 'Europe/Berlin' }
+  const surroundings = {
+    isOnline: true,
+    activity: 'idle' as ActivityState,
+    timeZone: 'Europe/Berlin',
+  }
+  /** Places among the AI runs, and how to ask the last one for its place. */
+  const places = { free: 1, onWanted: undefined as (() => void) | undefined }
   const policy = {
     version: 'policy-1',
     globalPaused: false,
@@ -44,6 +52,7 @@ export async function openScheduler(options: Options = {}) {
       runOnChange: true,
     },
   }
+  const recovery = nothingFailed(store)
   const scheduler = new RoutineScheduler({
     workspaceId: 'workspace-1',
     clock,
@@ -52,11 +61,16 @@ export async function openScheduler(options: Options = {}) {
     issues: { listForRecovery: (workspaceId) => store.issues(workspaceId) },
     storage: { ensure: async () => true, require: async () => {} },
     execution: execute?.({ store, clock }) ?? execution,
-    recovery: noRecovery,
+    recovery,
     activity: { state: async () => surroundings.activity, onResume: () => () => {} },
     network: { isOnline: () => surroundings.isOnline },
     policy: async () => structuredClone(policy),
-    admit: async () => ({ release() {} }),
+    async admit(_, onWanted) {
+      if (places.free === 0) return null
+      places.free--
+      places.onWanted = onWanted
+      return { release: () => void places.free++ }
+    },
     captureProfile: async (profile) =>
       profile ?? { providerId: 'anthropic', modelId: null, reasoningOptionId: null },
     ...needs,
@@ -68,18 +82,20 @@ export async function openScheduler(options: Options = {}) {
       await eventLoopTurn()
     } while (requests !== before)
   }
-  return { ...opened, store, scheduler, clock, execution, surroundings, policy }
+  return { ...opened, store, scheduler, clock, execution, recovery, places, surroundings, policy }
 }
 
-/** Nothing has ever failed. */
-const noRecovery: SchedulerNeeds['recovery'] = {
-  beforeDispatch: async () => null,
-  checkDependency: async () => false,
-  plan: async () => [],
-  admitRetry: async () => {},
-  authorize: async (run) => run,
-  start: async () => true,
-  releaseSkippedAdmission: async () => false,
-  reconcile: async () => {},
-  authorizationChanged: async () => {},
+/** Recovery that has nothing to do, until a test gives it something. */
+function nothingFailed(store: RoutineStore): RoutineRecovery {
+  return {
+    beforeDispatch: async () => null,
+    checkDependency: async () => false,
+    plan: async () => [],
+    admitRetry: (retry) => store.recordOccurrence(retry),
+    authorize: async (run) => run,
+    start: async () => true,
+    releaseSkippedAdmission: async () => false,
+    reconcile: async () => {},
+    authorizationChanged: async () => {},
+  }
 }

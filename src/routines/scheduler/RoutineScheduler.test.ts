@@ -5,6 +5,7 @@ import type { Script } from '../../../test/support/ScriptedExecution.ts'
 import { TestClock } from '../../../test/support/TestClock.ts'
 import type { RoutineProgressEvent } from '../../shared/records/routineOverview.ts'
 import { type RoutineId, routineIdSchema } from '../../shared/records/routines.ts'
+import { storageError } from '../store/storeError.ts'
 
 const second = 1000
 const minute = 60 * second
@@ -155,4 +156,38 @@ test('while the store is replaced nothing is taken, and then all goes on as befo
   goOn()
   await clock.advance(second)
   expect(execution.turns).toHaveLength(1)
+})
+
+test('a full disk stops everything only while it lasts, and one run at fault stops no other', async () => {
+  let isFull = false
+  const { scheduler, clock, execution, store, recovery } = await openScheduler({
+    async onRequest() {
+      if (isFull) throw storageError('storage-full')
+    },
+  })
+  execution.missing = new Set(routineIdSchema.exclude(['daily-briefing', 'email-triage']).options)
+  scheduler.start()
+  const refused = await scheduler.runNow('email-triage', ['damaged'])
+  recovery.beforeDispatch = async ({ targetIds }) => {
+    if (targetIds.includes('damaged')) throw new Error('This record is damaged.')
+    return null
+  }
+  execution.script = async () => {
+    isFull = true
+    return undefined
+  }
+  const cutOff = await scheduler.runNow('daily-briefing')
+  await clock.advance(10 * minute)
+
+  isFull = false
+  execution.script = async () => undefined
+  const next = await scheduler.runNow('email-triage')
+  await clock.advance(minute)
+  const stateOf = async ({ occurrenceId }: typeof next) =>
+    (await store.occurrence(occurrenceId))?.state
+  expect(await Promise.all([refused, cutOff, next].map(stateOf))).toEqual([
+    'queued',
+    'failed',
+    'completed',
+  ])
 })

@@ -1,0 +1,96 @@
+import { expect, test } from 'vitest'
+import { openScheduler } from '../../../test/support/openScheduler.ts'
+import { type RoutineId, routineIdSchema } from '../../shared/records/routines.ts'
+
+const minute = 60_000
+
+type Opened = Awaited<ReturnType<typeof openScheduler>>
+
+async function openFor(routineId: RoutineId) {
+  const opened = await openScheduler()
+  opened.execution.missing = new Set(routineIdSchema.exclude([routineId]).options)
+  await opened.scheduler.prepareSettings()
+  return opened
+}
+
+test.each([
+  {
+    name: 'the network',
+    message: 'Waiting for Internet connection.',
+    waitingReason: 'network',
+    begin: ({ surroundings }: Opened) => Object.assign(surroundings, { isOnline: false }),
+    end: ({ surroundings }: Opened) => Object.assign(surroundings, { isOnline: true }),
+  },
+  {
+    name: 'a place',
+    message: 'Waiting for AI capacity.',
+    waitingReason: 'capacity',
+    begin: ({ places }: Opened) => Object.assign(places, { free: 0 }),
+    end: ({ places }: Opened) => Object.assign(places, { free: 1 }),
+  },
+  {
+    name: 'a provider that fails, and is checked though its own routine is paused',
+    message: 'Waiting for connection recovery.',
+    waitingReason: 'recovery',
+    begin: ({ recovery }: Opened) => {
+      recovery.beforeDispatch = async () => ({ incidentId: 'incident-1', reason: 'recovery' })
+    },
+    end: ({ recovery }: Opened) => {
+      recovery.checkDependency = async () => {
+        recovery.beforeDispatch = async () => null
+        return true
+      }
+    },
+  },
+])('a run waits for $name', async ({ message, waitingReason, begin, end }) => {
+  const opened = await openFor('daily-briefing')
+  const { scheduler, clock, execution } = opened
+  begin(opened)
+  scheduler.start()
+  await scheduler.runNow('daily-briefing')
+  await clock.advance(minute)
+  expect(await scheduler.queue()).toMatchObject({
+    queued: [{ occurrence: { message }, waitingReason }],
+  })
+  end(opened)
+  await clock.advance(minute)
+  expect(execution.turns).toHaveLength(1)
+})
+
+test('memory maintenance waits for an idle computer, or runs in slices half an hour apart', async () => {
+  const { scheduler, clock, execution, surroundings } = await openFor('memory-tidy-daily')
+  surroundings.activity = 'active'
+  execution.script = async ({ occurrence }) => {
+    const { batch = 0 } = occurrence.continuation ?? {}
+    return { state: 'queued', continuation: { targetIds: [], counts: {}, batch: batch + 1 } }
+  }
+  scheduler.start()
+  // The tidy is due at two in Berlin, which is midnight here.
+  await clock.advance(16 * 60 * minute)
+  await clock.advance(29 * minute)
+  expect(execution.turns).toEqual([])
+  await clock.advance(62 * minute)
+  expect(execution.turns.map(({ dispatch }) => dispatch)).toMatchObject([
+    { turn: 1, maintenance: 'active', startedAt: '2030-05-02T00:30:00.000Z' },
+    { turn: 2, maintenance: 'active', startedAt: '2030-05-02T01:00:00.000Z' },
+    { turn: 3, maintenance: 'active', startedAt: '2030-05-02T01:30:00.000Z' },
+  ])
+})
+
+test('work that runs by itself gives its place to the user, and goes on later', async () => {
+  const { scheduler, clock, execution, places } = await openFor('calendar-refresh')
+  execution.script = ({ signal }) =>
+    new Promise((_, reject) => signal.addEventListener('abort', () => reject(signal.reason)))
+  scheduler.start()
+  await clock.advance(5 * minute)
+  places.free--
+  places.onWanted?.()
+  await clock.advance(1)
+  expect(await scheduler.queue()).toMatchObject({
+    running: [],
+    queued: [{ occurrence: { interruptionReason: 'foreground-requested' } }],
+  })
+  places.free++
+  await clock.advance(minute)
+  expect(await scheduler.queue()).toMatchObject({ running: [{ state: 'running' }], queued: [] })
+})
