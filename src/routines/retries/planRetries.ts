@@ -1,6 +1,7 @@
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import type { RoutineIssue } from '../../shared/records/routineOverview.ts'
 import type { RoutinePreference } from '../../shared/records/routines.ts'
+import { isBeyondRecovery } from '../../shared/routines/automaticRetries.ts'
 import type { SupervisedRetryPlan } from '../RoutineRecovery.ts'
 import type { Scheduling } from '../scheduler/Scheduling.ts'
 import { isPaused } from '../scheduler/waits.ts'
@@ -16,7 +17,7 @@ export async function planRetries(scheduling: Scheduling) {
   for (const issue of await issues.listForRecovery(workspaceId)) {
     if (await queue.letRequestsIn()) return queue.requestPass()
     if (scheduling.mode !== 'working') return
-    if (isPaused({ routineIds: [issue.routineId] }, policy)) continue
+    if (isBeyondRecovery(issue) || isPaused({ routineIds: [issue.routineId] }, policy)) continue
     await faults.apart(`issue:${issue.id}`, () => planFor(scheduling, issue, preferences))
   }
 }

@@ -1,6 +1,7 @@
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
+import { isBeyondRecovery } from '../../shared/routines/automaticRetries.ts'
 import { newDispatch } from '../../shared/routines/dispatchTurns.ts'
 import type { Scheduling } from '../scheduler/Scheduling.ts'
 import { assertNotStopped, queueRetry } from './queueRetry.ts'
@@ -25,7 +26,7 @@ export async function retryForUser(scheduling: Scheduling, occurrenceId: string,
   }
   let left = mostTargets
   const retries: RoutineOccurrence[] = []
-  for (const issue of failed) {
+  for (const issue of failed.filter((issue) => !isBeyondRecovery(issue))) {
     if (left <= 0) break
     if (!(await settings.ensureFor(issue.routineId)).enabled) {
       throw new ProductError('cancelled', 'This routine is disabled.')

@@ -191,3 +191,33 @@ test('a full disk stops everything only while it lasts, and one run at fault sto
     'completed',
   ])
 })
+
+test.each([
+  { absence: 'closed', catchUpOnStartup: true, catchUpOnResume: false, runs: 1 },
+  { absence: 'closed', catchUpOnStartup: false, catchUpOnResume: true, runs: 0 },
+  { absence: 'asleep', catchUpOnStartup: false, catchUpOnResume: true, runs: 1 },
+  { absence: 'asleep', catchUpOnStartup: true, catchUpOnResume: false, runs: 0 },
+])(
+  '$absence over six: $runs run at eight (after start $catchUpOnStartup, after sleep $catchUpOnResume)',
+  async ({ absence, runs, ...catchUp }) => {
+    const evening = await openScheduler({ clock: new TestClock('2030-05-01T20:00:00Z') })
+    evening.execution.missing = new Set(routineIdSchema.exclude(['daily-briefing']).options)
+    await evening.scheduler.prepareSettings()
+    await evening.scheduler.updatePreference('daily-briefing', catchUp)
+    evening.scheduler.start()
+    await evening.clock.advance(minute)
+
+    // Six and eight in Berlin.
+    let morning = evening
+    if (absence === 'closed') {
+      const clock = new TestClock('2030-05-02T06:00:00Z')
+      morning = await openScheduler({ path: evening.path, clock })
+      morning.execution.missing = evening.execution.missing
+      morning.scheduler.start()
+    } else evening.clock.sleep(10 * 60 * minute)
+    await morning.clock.advance(minute)
+    expect(morning.execution.turns).toHaveLength(runs)
+    const { items } = await morning.store.history('workspace-1', {})
+    expect(items).toMatchObject([{ scheduledFor: '2030-05-02T04:00:00Z' }])
+  },
+)

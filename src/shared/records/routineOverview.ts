@@ -119,8 +119,11 @@ export type IssueTargetRecovery = z.infer<typeof issueTargetRecoverySchema>
 /** A notice about one kind of failure of one routine, gathered from its runs. */
 export const routineIssueSchema = z.object({
   dismissed: z.boolean().optional(),
-  /** `expired`: no later run can make up for it any more. */
-  recoveryState: z.enum(['needed', 'expired']).optional(),
+  /**
+   * `expired`: the briefing's date has passed. `retired`: recovery has dropped or replaced the work.
+   * No retry can make up for either any more.
+   */
+  recoveryState: z.enum(['needed', 'expired', 'retired']).optional(),
   expiredTargetIds: idsSchema.optional(),
   targetLastSeenAt: timesByTargetSchema.optional(),
   targetFirstSeenAt: timesByTargetSchema.optional(),

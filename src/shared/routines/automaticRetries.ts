@@ -4,10 +4,15 @@ import { allowsAutomaticRetry } from './allowsAutomaticRetry.ts'
 /** How long after a failure each automatic attempt is due, in milliseconds. */
 export const RetrySchedule = [60_000, 300_000, 900_000] as const
 
+/** Whether nothing is left that a retry could make up for. */
+export function isBeyondRecovery({ recoveryState }: RoutineIssue) {
+  return recoveryState === 'expired' || recoveryState === 'retired'
+}
+
 /** Whether an issue may be retried without the user. */
 export function isAutomaticallyRetryable(issue: RoutineIssue) {
   const { code, problem, targetIds, automaticRetryAttempts = 0 } = issue
-  if (issue.recoveryState === 'expired') return false
+  if (isBeyondRecovery(issue)) return false
   if (problem?.supervision) return !problem.supervision.userActionRequired
   if (issue.dismissed || !issue.retryable || lastingCodes.has(code)) return false
   if (automaticRetryAttempts >= RetrySchedule.length) return false

@@ -3,6 +3,7 @@ import { ProductError } from '../errors/ProductError.ts'
 import type { RoutineIssue } from '../records/routineOverview.ts'
 import type { RoutineProblem } from '../records/routineProgress.ts'
 import type { IssueDismissal, SavedDismissal } from '../records/routineStorage.ts'
+import { isBeyondRecovery } from './automaticRetries.ts'
 
 type MaybeProblem = RoutineProblem | null | undefined
 
@@ -21,7 +22,7 @@ export function isEscalatedForUser(problem: MaybeProblem) {
 /** An issue reduced to what the user must do about it; null when the user need do nothing. */
 export function userActionIssue(issue: RoutineIssue): RoutineIssue | null {
   const { problem, targetIds, targetRecovery } = issue
-  if (issue.dismissed || issue.recoveryState === 'expired') return null
+  if (issue.dismissed || isBeyondRecovery(issue)) return null
   if (!problem?.supervision) {
     return problem?.code === 'integrity' && !issue.recovering ? issue : null
   }
