@@ -221,3 +221,45 @@ test.each([
     expect(items).toMatchObject([{ scheduledFor: '2030-05-02T04:00:00Z' }])
   },
 )
+
+test('a turn that has done nothing is not repeated at once', async () => {
+  const { scheduler, clock, execution } = await openScheduler()
+  execution.script = async () => ({ state: 'queued' })
+  scheduler.start()
+  await scheduler.runNow('daily-briefing')
+  await clock.advance(29 * second)
+  expect(execution.turns).toHaveLength(1)
+  await clock.advance(2 * second)
+  expect(execution.turns).toHaveLength(2)
+})
+
+test('the setup reads mail and calendar side by side, and nothing else beside them', async () => {
+  const { scheduler, clock, execution, places } = await openScheduler()
+  places.free = 5
+  execution.script = () => new Promise(() => {})
+  scheduler.start()
+  const job = (routineId: RoutineId, jobKind: string) => ({
+    routineId,
+    origin: 'setup' as const,
+    targetIds: [],
+    rebuild: false,
+    historyRange: null,
+    setup: {
+      journeyId: 'journey-1',
+      phase: 'current' as const,
+      jobId: jobKind,
+      jobKind,
+      sequence: 1,
+    },
+  })
+  const first = await scheduler.enqueue(job('email-triage', 'email-current'))
+  expect(await scheduler.enqueue(job('email-triage', 'email-current'))).toEqual(first)
+  await scheduler.enqueue(job('email-triage', 'email-recent'))
+  await scheduler.enqueue(job('calendar-refresh', 'calendar-current'))
+  await scheduler.enqueue(job('working-picture', 'working-picture'))
+  await clock.advance(minute)
+  expect(execution.turns.map(({ setup }) => setup?.jobKind)).toEqual([
+    'email-current',
+    'calendar-current',
+  ])
+})

@@ -189,7 +189,7 @@ export class RoutineScheduler {
     const { workspaceId, store, turns, clock, policy } = this.#scheduling
     const active = await store.activeOccurrences(workspaceId)
     const running = active.filter((run) => run.state === 'running' || turns.has(run.occurrenceId))
-    const waiting = await waitingRuns(this.#scheduling)
+    const waiting = waitingRuns(active, this.#scheduling)
     return queueView({ running, waiting, policy: await policy(), now: clock.now() })
   }
 

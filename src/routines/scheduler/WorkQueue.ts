@@ -48,6 +48,8 @@ export class WorkQueue {
   #start() {
     this.#run ??= runDetached(() => this.#work()).finally(() => {
       this.#run = null
+      // Somebody may have asked after the last look, and before this.
+      if (this.hasRequests || this.#isPassWanted) this.#start()
     })
   }
 

@@ -8,11 +8,11 @@ import { isHeldBack, readCircumstances, waitOf } from './waits.ts'
 /** Whether another run could start now that would come before the running one, if that queued again. */
 export async function shouldYield(scheduling: Scheduling, running: RoutineOccurrence) {
   if (scheduling.mode !== 'working') return true
+  const active = await scheduling.store.activeOccurrences(running.workspaceId)
   const circumstances = await readCircumstances(scheduling)
   const { now } = circumstances
   const requeued = requeueDispatch(running, now)
-  const waiting = await waitingRuns(scheduling)
-  return waiting.some(
+  return waitingRuns(active, scheduling).some(
     (run) =>
       compareDispatchOrder(run, requeued, now) < 0 &&
       !run.dispatch?.dependencyWait &&

@@ -1,3 +1,4 @@
+import type { CapacityLease } from '../../runtime/registry/AiCapacityArbiter.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import { isLocalOnlyContinuation } from '../../shared/records/routines.ts'
 import { isAskedFor } from '../../shared/routines/occurrenceAdmission.ts'
@@ -12,9 +13,11 @@ import { type Circumstances, readCircumstances, runsBesideUser } from './waits.t
 
 /** Goes through the waiting runs in their order, until one runs that the next can't run beside. */
 export async function startWaitingRuns(scheduling: Scheduling) {
-  const { queue, faults, turns } = scheduling
+  const { workspaceId, store, queue, faults, turns } = scheduling
+  const runs = waitingRuns(await store.activeOccurrences(workspaceId), scheduling)
+  if (!runs.length) return
   const circumstances = await readCircumstances(scheduling)
-  for (const waiting of await waitingRuns(scheduling)) {
+  for (const waiting of runs) {
     // What comes in between may concern every run that is still to come.
     if (await queue.letRequestsIn()) return queue.requestPass()
     if (scheduling.mode !== 'working') return
@@ -27,18 +30,22 @@ export async function startWaitingRuns(scheduling: Scheduling) {
   }
 }
 
+const noPlace = { state: 'waiting-for-capacity', message: 'Waiting for AI capacity.' } as const
+
 async function start(scheduling: Scheduling, run: RoutineOccurrence, circumstances: Circumstances) {
   const { admit, recovery } = scheduling
   const turn = new Turn(run)
   const giveWay = () => turn.stop('foreground-requested')
-  const lease = isLocalOnlyContinuation(run)
-    ? { release() {} }
-    : await admit(run, isAskedFor(run) ? undefined : giveWay)
-  if (!lease) {
-    const wait = { state: 'waiting-for-capacity', message: 'Waiting for AI capacity.' } as const
-    await saveChange(scheduling, run, { ...run, ...wait })
-    return
+  let lease: CapacityLease | null = null
+  try {
+    lease = isLocalOnlyContinuation(run)
+      ? { release() {} }
+      : await admit(run, isAskedFor(run) ? undefined : giveWay)
+  } finally {
+    // Also when the AI can't even be asked.
+    if (!lease) await saveChange(scheduling, run, { ...run, ...noPlace })
   }
+  if (!lease) return
   let hasBegun = false
   try {
     const isClaimed = !run.retry?.supervision || (await recovery.start(run))

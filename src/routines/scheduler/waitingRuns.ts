@@ -1,11 +1,11 @@
+import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import { compareDispatchOrder } from '../schedule/compareDispatchOrder.ts'
 import type { Scheduling } from './Scheduling.ts'
 
-/** The runs that wait for a turn, the first to go first. */
-export async function waitingRuns({ workspaceId, clock, store, turns }: Scheduling) {
-  const runs = await store.activeOccurrences(workspaceId)
+/** Which of the active runs wait for a turn, the first to go first. */
+export function waitingRuns(active: readonly RoutineOccurrence[], { clock, turns }: Scheduling) {
   const now = clock.now()
-  return runs
+  return active
     .filter(({ state, occurrenceId }) => state !== 'running' && !turns.has(occurrenceId))
     .sort((one, other) => compareDispatchOrder(one, other, now))
 }
