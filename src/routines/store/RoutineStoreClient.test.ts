@@ -1,9 +1,14 @@
-import { open } from 'node:fs/promises'
+import { open, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { makeTestFolder } from '../../../test/support/makeTestFolder.ts'
+import { canMount, mountUntilTestEnds } from '../../../test/support/mounts.ts'
 import { openStoreClient } from '../../../test/support/openStoreClient.ts'
 import { makeOccurrence } from '../../../test/support/routineRuns.ts'
 import { makeWork } from '../../../test/support/supervisedWork.ts'
+import { clock } from '../../platform/system/clock.ts'
+import { RoutineStorageGates } from './RoutineStorageGates.ts'
 
 const workspaceId = 'workspace-1'
 
@@ -41,6 +46,38 @@ test('while another program holds the lock, reads are answered and writes are re
   await store.writeCursor(workspaceId, 'reviews', 2)
   expect(onUnavailable).not.toHaveBeenCalled()
 })
+
+test.skipIf(!canMount())(
+  'a full disk stops routines until there is room (needs the right to mount)',
+  async () => {
+    const disk = await makeTestFolder()
+    mountUntilTestEnds(['-t', 'tmpfs', '-o', 'size=4m', 'tmpfs', disk], disk)
+    const heard: (string | null)[] = []
+    const { client, store } = await openStoreClient(join(disk, 'routines.sqlite'), {
+      onUnavailable: (failure) => gates.invalidate(failure),
+    })
+    const gates: RoutineStorageGates = new RoutineStorageGates({
+      ...{ workspaceId, clock, client },
+      preferences: { read: async () => [] },
+      changed: ({ reason }) => heard.push(reason),
+    })
+    onTestFinished(() => gates.close())
+    await gates.execution.require()
+
+    const filler = join(disk, 'film')
+    const write = () => store.recordOccurrence(makeOccurrence({ message: 'x'.repeat(1000) }))
+    await writeFile(filler, Buffer.alloc(4 * 1024 * 1024)).catch(() => {})
+    await expect(write()).rejects.toMatchObject({ reason: 'storage-full' })
+    expect(gates.read()).toMatchObject({ state: 'blocked', reason: 'storage-full' })
+    expect(await store.activeOccurrences(workspaceId)).toEqual([])
+
+    await rm(filler)
+    expect(await gates.recheck()).toMatchObject({ state: 'ready' })
+    await write()
+    expect(await store.activeOccurrences(workspaceId)).toHaveLength(1)
+    expect(heard.at(-1)).toBe(null)
+  },
+)
 
 test('a file that is no database is not opened again until somebody asks for it', async () => {
   const onUnavailable = vi.fn()

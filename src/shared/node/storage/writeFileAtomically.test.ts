@@ -1,10 +1,10 @@
-import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
 import { chmod, readdir, readFile, rename, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
 import { makeTestFolder } from '../../../../test/support/makeTestFolder.ts'
+import { canMount, mountUntilTestEnds } from '../../../../test/support/mounts.ts'
 import { runBundled, stop } from '../../../../test/support/runBundled.ts'
 import { diagnostics } from '../../diagnostics/DiagnosticsFacade.ts'
 import { setFileReplacer } from './fileReplacer.ts'
@@ -161,19 +161,4 @@ function failToReplace(...codes: string[]) {
       await rename(temporary, target)
     },
   })
-}
-
-function canMount() {
-  if (process.platform !== 'linux' || !isRoot) return false
-  try {
-    execFileSync('unshare', ['--mount', 'true'], { stdio: 'ignore' })
-    return true
-  } catch {
-    return false
-  }
-}
-
-function mountUntilTestEnds(args: string[], place: string) {
-  execFileSync('mount', args)
-  onTestFinished(() => void execFileSync('umount', [place]))
 }
