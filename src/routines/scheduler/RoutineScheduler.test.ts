@@ -238,25 +238,20 @@ test('the setup reads mail and calendar side by side, and nothing else beside th
   places.free = 5
   execution.script = () => new Promise(() => {})
   scheduler.start()
-  const job = (routineId: RoutineId, jobKind: string) => ({
-    routineId,
-    origin: 'setup' as const,
-    targetIds: [],
-    rebuild: false,
-    historyRange: null,
-    setup: {
-      journeyId: 'journey-1',
-      phase: 'current' as const,
-      jobId: jobKind,
-      jobKind,
-      sequence: 1,
-    },
-  })
-  const first = await scheduler.enqueue(job('email-triage', 'email-current'))
-  expect(await scheduler.enqueue(job('email-triage', 'email-current'))).toEqual(first)
-  await scheduler.enqueue(job('email-triage', 'email-recent'))
-  await scheduler.enqueue(job('calendar-refresh', 'calendar-current'))
-  await scheduler.enqueue(job('working-picture', 'working-picture'))
+  const enqueue = (routineId: RoutineId, jobKind: string, sequence: number) =>
+    scheduler.enqueue({
+      routineId,
+      origin: 'setup',
+      targetIds: [],
+      rebuild: false,
+      historyRange: null,
+      setup: { journeyId: 'journey-1', phase: 'current', jobId: jobKind, jobKind, sequence },
+    })
+  const first = await enqueue('email-triage', 'email-current', 1)
+  expect(await enqueue('email-triage', 'email-current', 1)).toEqual(first)
+  await enqueue('email-triage', 'email-recent', 2)
+  await enqueue('calendar-refresh', 'calendar-current', 3)
+  await enqueue('working-picture', 'working-picture', 4)
   await clock.advance(minute)
   expect(execution.turns.map(({ setup }) => setup?.jobKind)).toEqual([
     'email-current',
