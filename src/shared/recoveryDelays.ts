@@ -13,6 +13,11 @@ export function probeInterval(tries: number) {
   return probeIntervalsMs[Math.min(Math.max(tries, 0), 2)]!
 }
 
+/** How long to wait for storage that could not be used so many times in a row. */
+export function storageDelay(identity: string, failures: number) {
+  return failures <= 3 ? retryDelay(identity, failures) : probeInterval(failures - 4)
+}
+
 /** The same number from 0 to 1 for the same text (FNV-1a). */
 function shareOf(text: string) {
   let hash = 2_166_136_261

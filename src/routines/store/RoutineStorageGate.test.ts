@@ -2,8 +2,8 @@ import { expect, test } from 'vitest'
 import { TestClock } from '../../../test/support/TestClock.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { RoutineStore } from '../../shared/node/routineStore/RoutineStoreOperations.ts'
+import { storageDelay } from '../../shared/recoveryDelays.ts'
 import { RoutineStorageGates } from './RoutineStorageGates.ts'
-import { storageCheckDelay } from './storageCheckDelay.ts'
 import { storageError } from './storeError.ts'
 
 const minuteMs = 60_000
@@ -32,7 +32,7 @@ function makeGates() {
 }
 
 test('the first waits differ by gate, the later ones grow', () => {
-  const waits = [1, 2, 3, 4, 5, 6, 7].map((count) => storageCheckDelay('ws:routine-storage', count))
+  const waits = [1, 2, 3, 4, 5, 6, 7].map((count) => storageDelay('ws:routine-storage', count))
   const later = [15, 60, 240, 240].map((minutes) => minutes * minuteMs)
   expect(waits).toEqual([54_170, 272_256, 815_362, ...later])
 })

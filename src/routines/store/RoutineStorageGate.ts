@@ -5,10 +5,10 @@ import type {
   RoutineStorageReason,
   RoutineStorageStatus,
 } from '../../shared/records/routineStorage.ts'
+import { storageDelay } from '../../shared/recoveryDelays.ts'
 import { routineStorageProblem } from '../../shared/routines/routineStorageProblem.ts'
 import type { SystemClock } from '../../shared/SystemClock.ts'
 import { untilAborted } from '../../shared/untilAborted.ts'
-import { storageCheckDelay } from './storageCheckDelay.ts'
 import { storageError } from './storeError.ts'
 
 interface Needs {
@@ -121,7 +121,7 @@ export class RoutineStorageGate {
       reason === 'integrity'
         ? new ProductError('uncertain-outcome', 'Routine storage needs integrity recovery.')
         : storageError(reason)
-    const nextCheckMs = clock.now().getTime() + storageCheckDelay(identity, this.#failures)
+    const nextCheckMs = clock.now().getTime() + storageDelay(identity, this.#failures)
     this.#change({
       state: reason === 'integrity' || reason === 'storage-full' ? 'blocked' : 'recovering',
       reason,

@@ -1,18 +1,10 @@
 import { type AiPlan, revisionHash } from '../../runtime/stages/RetryAllowance.ts'
 import type { DependencyIncident } from '../../shared/node/supervision/dependencyIncident.ts'
-import {
-  episodeMeasurement,
-  type RecoveryEpisode,
-  recoveryEpisodeSchema,
-} from '../../shared/node/supervision/recoveryEpisode.ts'
-import {
-  aiPlanReservationsSchema,
-  canGoOn,
-  type WorkRecord,
-} from '../../shared/node/supervision/workRecord.ts'
+import type { RecoveryEpisode } from '../../shared/node/supervision/recoveryEpisode.ts'
+import { canGoOn, type WorkRecord } from '../../shared/node/supervision/workRecord.ts'
 import { untilCommitted } from '../untilCommitted.ts'
-import type { RecoveryBooks } from './completeWork.ts'
-import { incidentId } from './dependencyKeys.ts'
+import { newEpisode } from './newEpisode.ts'
+import { incidentOf, type RecoveryBooks } from './RecoveryBooks.ts'
 
 const mostRetries = 3
 const mostPlanRetries = 2
@@ -22,10 +14,11 @@ const mostPlanRetries = 2
  * not as the caller has read it.
  */
 export async function reserveRetry(
-  { store, clock }: RecoveryBooks,
+  books: RecoveryBooks,
   { id, generation, revision }: Pick<WorkRecord, 'id' | 'generation' | 'revision'>,
   plan?: AiPlan,
 ) {
+  const { store, clock } = books
   const planKey = plan && revisionHash(plan)
   const outcome = await untilCommitted(async () => {
     const now = clock.now()
@@ -36,8 +29,7 @@ export async function reserveRetry(
     if (stored && stored.state !== 'recovering' && stored.state !== 'cooldown') return 'refused'
 
     const episode = stored ?? newEpisode(work, now)
-    const incidentKey = incidentId(work.workspaceId, episode.dependencyKey)
-    const incident = await store.readSupervision('incident', incidentKey)
+    const incident = await incidentOf(books, episode)
     const planRetries = (planKey && episode.aiPlanReservations[planKey]) || 0
     const retryWindow = currentRetryWindow(episode, incident)
     const tries = episode.attempts + episode.localAttempts - retryWindow.baseAttempts
@@ -89,32 +81,6 @@ export function currentRetryWindow(
     }
   }
   return own ?? { dependencyKey, probeCount: 0, baseAttempts: 0 }
-}
-
-function newEpisode(work: WorkRecord, now: Date): RecoveryEpisode {
-  const { id, workspaceId, generation, expectedRevisions, checkpoint } = work
-  return recoveryEpisodeSchema.parse({
-    id: `${id}:${generation}`,
-    workId: id,
-    ...{ workspaceId, generation },
-    // Nothing outside is known to have failed.
-    dependencyKey: `admitted:${id}`,
-    revision: 0,
-    policyVersion: 1,
-    evidenceRevision: expectedRevisions.checkpoint ?? 'admitted',
-    implementationRevision: 'supervised-dispatch-1',
-    attempts: 0,
-    localAttempts: 0,
-    aiPlans: 0,
-    aiPlanReservations: aiPlanReservationsSchema.parse(checkpoint.inheritedAIPlans ?? {}),
-    strategy: 'resume',
-    measurement: episodeMeasurement(work, now),
-    failures: [],
-    verifiedProgress: 0,
-    nextEligibleAt: now.toISOString(),
-    state: 'recovering',
-    completedAt: null,
-  })
 }
 
 function isHeldUp(incident: DependencyIncident | null, now: Date) {

@@ -5,7 +5,7 @@ import { canGoOn, type WorkRecord } from '../../shared/node/supervision/workReco
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import type { StepReceipt } from '../../shared/records/routineProgress.ts'
 import { routineOfStep } from '../../shared/routines/stepReceipts.ts'
-import { completeWork } from '../recovery/completeWork.ts'
+import { completeWork } from '../recovery/endWork.ts'
 import { untilCommitted } from '../untilCommitted.ts'
 import { assertSameTurn, rootWorks } from './runWorks.ts'
 import type { TurnContext } from './TurnContext.ts'
