@@ -1,7 +1,7 @@
 import type { RecoveryStrategy, RoutineOccurrence } from '../shared/records/routineOccurrence.ts'
 import type { RoutineIssue } from '../shared/records/routineOverview.ts'
 import type { DependencyWait } from '../shared/records/routineProgress.ts'
-import type { SourceAccess } from '../shared/records/sources.ts'
+import type { SourceDeferral } from '../shared/records/sources.ts'
 
 /** A retry that recovery asks for. */
 export interface SupervisedRetryPlan {
@@ -20,7 +20,7 @@ export interface SupervisedRetryPlan {
 export interface AuthorizationChange {
   providerId: string
   accountKey?: string
-  resource?: SourceAccess['resource']
+  resource?: SourceDeferral['resource']
 }
 
 /**

@@ -1,13 +1,13 @@
 import { providersInUse } from '../../runtime/profiles/providersInUse.ts'
 import type { ConnectorStatusList } from '../../shared/records/connectors.ts'
 import type { ApplicationServices } from '../ApplicationServices.ts'
-import { announceAccessChange } from './policyChannels.ts'
+import { followAccessChange } from './policyChannels.ts'
 import type { RegisterChannel } from './registerChannel.ts'
 
 type Needs = Pick<ApplicationServices, 'shell' | 'sendToWindow' | 'conversations'>
 
 export function registerConnectorChannels(register: RegisterChannel, needs: Needs) {
-  const { shell, sendToWindow } = needs
+  const { shell } = needs
   const { aiDefaults, workspace } = shell
   const connected = () => workspace.require('connectors').connected
   const conversationProvider = () => aiDefaults.conversationProfile.providerId
@@ -37,12 +37,12 @@ export function registerConnectorChannels(register: RegisterChannel, needs: Need
   })
   register('connectors.authority.update', async (authority) => {
     await workspace.require('policy').authority.updateConnectorAuthority(authority)
-    announceAccessChange(sendToWindow)
+    followAccessChange(needs)
     return answer(await connected().buildConnectorAccountCatalog({ localOnly: true }))
   })
   register('connectors.account.preference.update', async (update) => {
     const list = await connected().updatePreference(update)
-    announceAccessChange(sendToWindow)
+    followAccessChange(needs)
     return answer(list)
   })
 }

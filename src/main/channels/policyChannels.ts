@@ -1,3 +1,4 @@
+import { AiProviders } from '../../shared/records/aiProviders.ts'
 import type { ShellState } from '../ShellState.ts'
 import type { RegisterChannel, SendToWindow } from './registerChannel.ts'
 
@@ -6,17 +7,22 @@ interface Needs {
   sendToWindow: SendToWindow
 }
 
-export function registerPolicyChannels(register: RegisterChannel, { shell, sendToWindow }: Needs) {
-  const authority = () => shell.workspace.require('policy').authority
+export function registerPolicyChannels(register: RegisterChannel, needs: Needs) {
+  const authority = () => needs.shell.workspace.require('policy').authority
 
   register('policy.get', () => authority().readPolicy())
   register('policy.update', async (change) => {
     const policy = await authority().updatePolicy(change)
-    announceAccessChange(sendToWindow)
-    // A pause may have ended.
-    shell.workspace.opening?.services.routines?.scheduler.requestPass()
+    followAccessChange(needs)
     return policy
   })
+}
+
+/** The user has changed what may be done, so that routines may be able to go on. */
+export function followAccessChange({ shell, sendToWindow }: Needs) {
+  announceAccessChange(sendToWindow)
+  const scheduler = shell.workspace.opening?.services.routines?.scheduler
+  for (const { id } of AiProviders) scheduler?.authorizationChanged({ providerId: id })
 }
 
 /** Meetings and mail show what may be read of them. */
