@@ -17,7 +17,19 @@ export async function openStoreClient(
   isBuilt = true
   const databasePath = path ?? join(await makeTestFolder(), 'new', 'routines.sqlite')
   const services = new Services(resolve('dist'))
+  let processId: number | undefined
+  const fork = services.fork.bind(services)
+  services.fork = (...program) => {
+    const started = fork(...program)
+    processId = started.pid
+    return started
+  }
   const client = new RoutineStoreClient({ services, clock, databasePath }, options)
   onTestFinished(() => client.dispose())
-  return { client, store: client.store, path: databasePath, crash: () => services.killAll() }
+  return {
+    client,
+    store: client.store,
+    path: databasePath,
+    crash: () => process.kill(processId!, 'SIGKILL'),
+  }
 }

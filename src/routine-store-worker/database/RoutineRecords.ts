@@ -181,8 +181,9 @@ export class RoutineRecords {
           if (fault) faults.push(fault)
           return choice.row ? [choice.row] : []
         } catch (failure) {
-          // The notices are found anew after a restore.
-          if (isUnreadable(failure) && id.startsWith('issue-projection:')) return []
+          // The notices are found anew after a restore. And one lost run must not cost all others.
+          const isDispensable = kind === 'run' || id.startsWith('issue-projection:')
+          if (isUnreadable(failure) && isDispensable) return []
           throw failure
         }
       })

@@ -15,31 +15,40 @@ import { isEvidenceOf } from './isEvidenceOf.ts'
 import { recoveryRecords } from './recoveryRecords.ts'
 
 type Works = ReadonlyMap<string, WorkRecord>
+/** The ids of works of which nothing can be proven. */
+type Fenced = ReadonlySet<unknown>
 
 /**
  * The recorded effects of a snapshot, by their tables, with the works of the snapshot as they were
  * proven. Throws while they are read when one is missing or damaged: a work that has lost count of its
- * effects could never be undone.
+ * effects could never be undone. Those of a work that is itself damaged are taken over as they are.
  */
-export function restoredEffects(snapshot: Database, works: Works) {
+export function restoredEffects(snapshot: Database, works: Works, fencedWorks: Fenced = new Set()) {
   return {
-    effect_intents: restoreIntents(snapshot, works),
-    effect_receipts: restoreEvidence(snapshot, works, effectReceipts),
-    effect_recovery: restoreEvidence(snapshot, works, recoveryRecords),
+    effect_intents: restoreIntents(snapshot, works, fencedWorks),
+    effect_receipts: restoreEvidence(snapshot, works, fencedWorks, effectReceipts),
+    effect_recovery: restoreEvidence(snapshot, works, fencedWorks, recoveryRecords),
   }
 }
 
 function* restoreEvidence<Evidence extends Parameters<typeof isEvidenceOf>[1]>(
   snapshot: Database,
   works: Works,
+  fencedWorks: Fenced,
   table: EvidenceTable<Evidence>,
 ): Generator<Row> {
-  for (const row of rowsOf(snapshot, table.name)) yield restored(table, row, works).row
+  for (const row of rowsOf(snapshot, table.name)) {
+    yield fencedWorks.has(row.work_id) ? row : restored(table, row, works).row
+  }
 }
 
-function* restoreIntents(snapshot: Database, works: Works): Generator<Row> {
+function* restoreIntents(snapshot: Database, works: Works, fencedWorks: Fenced): Generator<Row> {
   const summaries = new Map<string, EffectSummary>()
   for (const row of rowsOf(snapshot, 'effect_intents ORDER BY work_id, sequence')) {
+    if (fencedWorks.has(row.work_id)) {
+      yield row
+      continue
+    }
     const { evidence, row: next } = restored<EffectIntent>(effectIntents, row, works)
     const summary = summaries.get(evidence.workId) ?? { count: 0, unsettled: 0, undoable: 0 }
     countEffect(summary, evidence, 1)

@@ -22,6 +22,8 @@ export class SnapshotRecords {
   readonly config: Map<string, Row>
   readonly works: ReadonlyMap<string, WorkRecord>
   readonly supervision: ReturnType<typeof snapshotSupervision>
+  /** The works of which nothing can be proven. */
+  readonly fencedWorks: ReadonlySet<unknown>
   /** The rows of all other tables. Some are only proven while they are read. */
   readonly tables: Record<string, Iterable<Row>>
   #parsed = new Map<string, RoutineOccurrence>()
@@ -36,6 +38,8 @@ export class SnapshotRecords {
     this.config = new Map(config.map((row) => [String(row.key), row]))
     this.supervision = reader.read(snapshotSupervision)
     this.works = new Map(this.supervision.work.map((work) => [work.id, work]))
+    const { fenced } = this.supervision
+    this.fencedWorks = new Set(fenced.flatMap(({ kind, id }) => (kind === 'work' ? [id] : [])))
     this.#links = new Set(
       Array.from(reader.table('work_links'), (row) => linkKey(row.occurrence_id, row.work_id)),
     )
@@ -49,12 +53,12 @@ export class SnapshotRecords {
     this.tables = {
       settlements: reader.table('settlements'),
       work_links: reader.table('work_links'),
-      quarantine: reader.table('quarantine'),
+      quarantine: joined(reader.table('quarantine'), fenced),
       issue_retirements: soundRetirements(reader.table('issue_retirements')),
       routine_record_faults: joined(reader.table('routine_record_faults'), faults),
       supervision_faults: joined(reader.table('supervision_faults'), this.supervision.faults),
       ...reader.read((snapshot) => ({
-        ...guarded(restoredEffects(snapshot, this.works)),
+        ...guarded(restoredEffects(snapshot, this.works, this.fencedWorks)),
         ...guarded(restoredProofs(snapshot, this.works, workspaceId)),
       })),
       review_checkpoints: reader.table('review_checkpoints'),

@@ -35,7 +35,8 @@ export function assertProofChains(database: Database, snapshot: SnapshotRecords)
     const run = String(payload).includes('"priorProof"') && snapshot.run(id)
     if (!run) continue
     for (const receipt of run.stepReceipts) {
-      if (!receipt.priorProof) continue
+      const isLost = snapshot.fencedWorks.has(receipt.verification?.workId)
+      if (!receipt.priorProof || isLost) continue
       const owner = ownerOf(snapshot, run, receipt)
       if (!owner) throw unproven('The snapshot checkpoint owner is unavailable.')
       assertPrior(receipt.priorProof, owner, receipt.stepId)

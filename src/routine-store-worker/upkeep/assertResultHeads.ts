@@ -11,8 +11,9 @@ export function assertResultHeads(snapshot: SnapshotRecords) {
     const list = snapshot.value(`result-heads:${order}:${workspaceId}`)
     const isSound = list?.heads.every(({ occurrenceId, routineId, time }) => {
       const run = snapshot.run(occurrenceId)
+      // One that was damaged beyond repair leaves the list with the restore.
+      if (!run) return true
       return (
-        run !== undefined &&
         snapshot.runs.get(occurrenceId)?.excluded === 0 &&
         !isActiveOccurrence(run) &&
         run.routineIds.includes(routineId) &&

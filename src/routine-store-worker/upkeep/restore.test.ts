@@ -89,6 +89,26 @@ test('a store that is damaged beyond repair is mended by a restore, also on a ne
   await fresh.store.initializePreferences(workspaceId, [])
 })
 
+test('a run and a work that are damaged beyond repair do not cost all others', async () => {
+  const { store, database, snapshot } = await openWith()
+  const others = ['done', 'next'].map((id) => makeOccurrence({ occurrenceId: id }))
+  await store.recordOccurrence({ ...others[0]!, state: 'completed', completedAt: run.startedAt })
+  await store.recordOccurrence(others[1]!)
+  database.sql.exec(`
+    UPDATE runs SET payload = 'x' WHERE id = 'done';
+    UPDATE routine_record_committed SET digest = '' WHERE id = 'done';
+    UPDATE supervision SET payload = 'x'; UPDATE supervision_committed SET digest = ''`)
+  await store.snapshot(snapshot)
+  await store.restore(snapshot, workspaceId)
+  expect(await store.activeOccurrences(workspaceId)).toMatchObject([{ occurrenceId: 'next' }])
+  expect(await store.occurrence(occurrenceId)).toMatchObject({ state: 'blocked' })
+  expect(await store.latestResults()).toMatchObject([{ occurrenceId }])
+  await expect(store.readSupervision('work', work.id)).rejects.toMatchObject({
+    code: 'uncertain-outcome',
+  })
+  await store.prune('2020-01-01T00:00:00.000Z')
+})
+
 test('a snapshot that is damaged or of another workspace changes nothing', async () => {
   const { store, snapshot } = await openWith()
   await store.snapshot(snapshot)

@@ -4,7 +4,7 @@ import { changesMemory } from '../../shared/records/routines.ts'
 import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
 import { columnsOf, type Row } from '../database/recordRows.ts'
 import { reproject } from '../issues/savedIssues.ts'
-import { recordResult } from '../runs/resultHeads.ts'
+import { pruneResultHeads, recordResult } from '../runs/resultHeads.ts'
 import { isRootOf } from '../work/linkedWorks.ts'
 import { type LatestCounts, latestCounts } from './latestCounts.ts'
 import { renewWorks, resumesWithoutReconcile } from './renewWorks.ts'
@@ -40,6 +40,7 @@ export function restoreSnapshot(database: RoutineDatabase, path: string, workspa
       // From here on, the settings that were copied can be read.
       records.captureRestored()
 
+      insertRows(database, 'supervision', snapshot.supervision.fenced)
       for (const work of works.values()) supervision.save('work', work)
       saveEpisodes(database, snapshot, works)
       saveIncidents(database, snapshot, live)
@@ -51,6 +52,7 @@ export function restoreSnapshot(database: RoutineDatabase, path: string, workspa
       database.put('revision', Math.max(live.revision, database.config('revision') ?? 0))
       if (owner !== undefined) database.put(`generation:${owner}`, generation)
       if (database.config('workspaceId') === null || owner === undefined) return
+      pruneResultHeads(database, owner)
       for (const run of settled) recordResult(database, run)
       reproject(database, owner)
     })

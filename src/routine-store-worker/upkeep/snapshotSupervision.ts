@@ -18,7 +18,10 @@ interface SupervisionRow {
   digest: string | null
 }
 
-/** The records of supervised work in a snapshot, each proven, and the rows that were damaged. */
+/**
+ * The records of supervised work in a snapshot, each proven, and the rows that were damaged. Those of
+ * which nothing can be proven are `fenced`: they must not keep the others from being restored.
+ */
 export function snapshotSupervision(snapshot: Database) {
   const records: { [Kind in SupervisionKind]: SupervisionRecords[Kind][] } = {
     work: [],
@@ -26,6 +29,7 @@ export function snapshotSupervision(snapshot: Database) {
     incident: [],
   }
   const faults: Row[] = []
+  const fenced: Row[] = []
   for (const row of rowsOf(snapshot)) {
     const { kind, id, revision, payload, copyPayload, digest } = row
     if (!Object.hasOwn(records, kind)) {
@@ -36,13 +40,12 @@ export function snapshotSupervision(snapshot: Database) {
     const record = acceptSupervisionRow(kind, id, { revision, payload: proven })
     const isOfCopy =
       copyPayload === null || (row.copyRevision === revision && sha256Hex(proven) === digest)
-    if (!record || !isOfCopy) {
-      throw new ProductError('uncertain-outcome', 'A routine snapshot has unverifiable state.')
-    }
-    if (proven !== payload) faults.push({ kind, id, revision, payload })
-    records[kind].push(record as never)
+    const isProven = record !== null && isOfCopy
+    if (!isProven || proven !== payload) faults.push({ kind, id, revision, payload })
+    if (isProven) records[kind].push(record as never)
+    else fenced.push({ kind, id, revision, payload })
   }
-  return { ...records, faults }
+  return { ...records, faults, fenced }
 }
 
 function rowsOf(snapshot: Database) {
