@@ -25,6 +25,7 @@ export interface Desktop {
   theme: DesktopTheme
   encryption: DesktopEncryption
   services: DesktopServices
+  processes: DesktopProcesses
 }
 
 /** Takes back what a call has registered. */
@@ -441,4 +442,16 @@ export interface ServiceProcess {
   on(notice: 'message', listener: (message: unknown, ports: ServicePort[]) => void): Remove
   /** Always comes, after `kill` too; an end by a signal has a code other than 0. */
   on(notice: 'exit', listener: (code: number) => void): Remove
+}
+
+export interface DesktopProcesses {
+  /** What the application uses: this process, and all that it has started. */
+  usage(): Promise<ProcessUsage[]>
+}
+
+export interface ProcessUsage {
+  pid: number
+  /** Processor time since the process began. */
+  cpuSeconds: number
+  residentBytes: number
 }

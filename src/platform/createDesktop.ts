@@ -10,6 +10,7 @@ import { network } from './system/network.ts'
 import { notifications } from './system/notifications/notifications.ts'
 import { opener } from './system/opener.ts'
 import { power } from './system/power.ts'
+import { processes } from './system/processes.ts'
 import { Services } from './system/Services.ts'
 import { tray } from './system/tray/tray.ts'
 
@@ -64,6 +65,7 @@ export function createDesktop(): Desktop {
     theme: browser.theme,
     encryption: createEncryption(() => application.name),
     services,
+    processes,
   }
 }
 

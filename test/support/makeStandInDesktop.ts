@@ -59,6 +59,7 @@ export function makeStandInDesktop(userData: string) {
     images: { fileThumbnail: async () => null, resize: async () => null },
     activity: { onResume: () => () => {}, state: async () => 'active' },
     network: { isOnline: () => true },
+    processes: { usage: async () => [] },
     clock,
     // Who needs a background process builds the application first.
     services: new Services(resolve('dist')),

@@ -211,13 +211,15 @@ export class RoutineScheduler {
   }
 
   #begin() {
-    const { activity, awake, queue, mode } = this.#scheduling
+    const { activity, awake, queue, mode, metrics } = this.#scheduling
     // What holds it lets it go on later.
     if (mode !== 'paused') return
     this.#scheduling.mode = 'working'
+    metrics?.reset()
     this.#ends.push(
       activity.onResume(() => {
         awake.resumed()
+        metrics?.reset()
         queue.requestPass()
       }),
     )
@@ -249,7 +251,8 @@ export class RoutineScheduler {
   }
 
   async #rest(mode: 'paused' | 'held') {
-    const { turns, queue, clock } = this.#scheduling
+    const { turns, queue, clock, metrics } = this.#scheduling
+    metrics?.reset()
     // A pause during a restore must not let anything in.
     if (this.#scheduling.mode !== 'held') this.#scheduling.mode = mode
     for (const end of this.#ends.splice(0)) end()

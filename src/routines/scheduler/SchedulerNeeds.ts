@@ -7,6 +7,7 @@ import type { RoutineRequest } from '../../shared/records/routineOverview.ts'
 import type { LocalContinuationHint, RoutineId } from '../../shared/records/routines.ts'
 import type { RunProfile } from '../../shared/records/runProfiles.ts'
 import type { SystemClock } from '../../shared/SystemClock.ts'
+import type { OperatingMetricsRecorder } from '../metrics/OperatingMetricsRecorder.ts'
 import type { RoutineExecution } from '../RoutineExecution.ts'
 import type { RoutineRecovery } from '../RoutineRecovery.ts'
 import type { IssueReader } from '../store/IssueReader.ts'
@@ -40,6 +41,7 @@ export interface SchedulerNeeds {
   isReadyForFirstRun?(routineId: RoutineId, profile: RunProfile | null): Promise<boolean>
 
   setup?: SetupWork
+  metrics?: Pick<OperatingMetricsRecorder, 'reset' | 'observe' | 'dispatch'>
   /** Names what has come in since a routine last ran, for those that also run then. */
   pendingEvidence?(routineId: EvidenceRoutineId): Promise<string | null>
   recommendations?: RecommendationChecks

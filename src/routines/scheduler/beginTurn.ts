@@ -6,7 +6,7 @@ import type { Turn } from './Turn.ts'
 
 /** Takes the run from the queue. Answers false when it has changed while it was being prepared. */
 export async function beginTurn(scheduling: Scheduling, turn: Turn, besideUser: boolean) {
-  const { store, clock, turns } = scheduling
+  const { store, clock, turns, metrics } = scheduling
   const { occurrenceId, workspaceId, dispatch } = turn.occurrence
   const stored = await store.occurrence(occurrenceId)
   const isAsPrepared =
@@ -32,5 +32,6 @@ export async function beginTurn(scheduling: Scheduling, turn: Turn, besideUser: 
   if (!begun) return false
   turn.occurrence = begun
   turns.set(occurrenceId, turn)
+  metrics?.dispatch(begun)
   return true
 }

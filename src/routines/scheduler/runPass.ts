@@ -1,5 +1,6 @@
 import { planRetries } from '../retries/planRetries.ts'
 import { admitRequest } from './admitRequest.ts'
+import { observeRunnable } from './observeRunnable.ts'
 import { queueDueRuns } from './queueDueRuns.ts'
 import { queueEvidenceRuns } from './queueEvidenceRuns.ts'
 import type { Scheduling } from './Scheduling.ts'
@@ -14,12 +15,17 @@ const steps: Record<string, (scheduling: Scheduling) => Promise<void>> = {
   planRetries,
   checkRecommendations,
   startWaitingRuns,
+  observeRunnable,
 }
 
 /** Finds out what is to run, and starts what can. Fails only when nothing can be saved. */
 export async function runPass(scheduling: Scheduling) {
-  const { storage, queue, faults } = scheduling
-  if (scheduling.mode !== 'working' || !(await storage.ensure())) return
+  const { storage, queue, faults, metrics } = scheduling
+  if (scheduling.mode !== 'working') return
+  if (!(await storage.ensure())) {
+    metrics?.reset()
+    return
+  }
   for (const [name, step] of Object.entries(steps)) {
     if (scheduling.mode !== 'working') return
     await faults.apart(name, () => step(scheduling))

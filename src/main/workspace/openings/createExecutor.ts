@@ -1,6 +1,6 @@
 import { RoutineExecutor } from '../../../routines/executor/RoutineExecutor.ts'
 import { RoutineHandlerRegistry } from '../../../routines/handlers/RoutineHandlerRegistry.ts'
-import type { RoutineStoreClient } from '../../../routines/store/RoutineStoreClient.ts'
+import type { RoutineStore } from '../../../shared/node/routineStore/RoutineStoreOperations.ts'
 import type { RoutineWorkRegistry } from '../../../supervision/turn/RoutineWorkRegistry.ts'
 import { SourceAccessGate } from '../../../supervision/turn/SourceAccessGate.ts'
 import { readRoutinePolicy } from '../readRoutinePolicy.ts'
@@ -9,7 +9,7 @@ import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 /** What routines do. Whoever builds the work of one registers its handler here. */
 export function createExecutor(
   opening: WorkspaceOpening,
-  { store }: RoutineStoreClient,
+  store: RoutineStore,
   works: RoutineWorkRegistry,
 ) {
   const { desktop, runtime, memory } = opening.application

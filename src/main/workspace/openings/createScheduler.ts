@@ -17,7 +17,7 @@ interface Store {
 export function createScheduler(
   opening: WorkspaceOpening,
   { client, gates }: Store,
-  work: Pick<SchedulerNeeds, 'execution' | 'savedWork'>,
+  work: Pick<SchedulerNeeds, 'execution' | 'savedWork' | 'metrics'>,
 ) {
   const { application, manifest, signal } = opening
   const { desktop, shell, runtime, sendToWindow } = application

@@ -1,3 +1,5 @@
+import { OperatingMetricsRecorder } from '../../../routines/metrics/OperatingMetricsRecorder.ts'
+import { ProcessResourceSampler } from '../../../routines/metrics/ProcessResourceSampler.ts'
 import type { RoutineScheduler } from '../../../routines/scheduler/RoutineScheduler.ts'
 import { RoutinePreferencesFile } from '../../../routines/store/RoutinePreferencesFile.ts'
 import { RoutineStorageGates } from '../../../routines/store/RoutineStorageGates.ts'
@@ -21,27 +23,32 @@ export interface WorkspaceRoutines {
 
 /** Comes last, for routines use everything else. Without it nothing happens by itself. */
 export async function openRoutines(opening: WorkspaceOpening): Promise<WorkspaceRoutines> {
-  const store = openStore(opening)
-  const works = createWorks(opening, store.client)
-  const scheduler = createScheduler(opening, store, {
-    execution: createExecutor(opening, store.client, works),
-    savedWork: { inspect: (run) => works.inspectLocalContinuation(run) },
-  })
-  reportOutcomes(opening, scheduler, store.client)
-  store.gates.prepareExecution = async () => {
-    await works.reconcileCompletedRoots(opening.manifest.workspaceId, store.client.store)
+  const { client, gates } = openStore(opening)
+  const { store } = client
+  const { workspaceId } = opening.manifest
+  const { application, clock, processes } = opening.application.desktop
+  const { appVersion, buildId } = describeEnvironment(application)
+  const buildVersion = `${appVersion}:${buildId}`
+  const works = new RoutineWorkRegistry({ store, clock, buildVersion })
+  const sampler = new ProcessResourceSampler(processes)
+  const scheduler = createScheduler(
+    opening,
+    { client, gates },
+    {
+      execution: createExecutor(opening, store, works),
+      savedWork: { inspect: (run) => works.inspectLocalContinuation(run) },
+      metrics: new OperatingMetricsRecorder({ workspaceId, store, clock, sampler, buildVersion }),
+    },
+  )
+  reportOutcomes(opening, scheduler, store)
+  gates.prepareExecution = async () => {
+    await works.reconcileCompletedRoots(workspaceId, store)
     // The window shows the settings also while routines are paused.
     await scheduler.prepareSettings()
   }
-  inBackground(store.gates.execution.ensure(), 'routine.failed')
+  inBackground(gates.execution.ensure(), 'routine.failed')
   if (!opening.application.residentMode()?.routinesPaused) scheduler.start()
-  return { ...store, scheduler }
-}
-
-function createWorks({ application }: WorkspaceOpening, { store }: RoutineStoreClient) {
-  const { application: program, clock } = application.desktop
-  const { appVersion, buildId } = describeEnvironment(program)
-  return new RoutineWorkRegistry({ store, clock, buildVersion: `${appVersion}:${buildId}` })
+  return { client, gates, scheduler }
 }
 
 function openStore(opening: WorkspaceOpening) {

@@ -1,5 +1,5 @@
 import type { RoutineScheduler } from '../../../routines/scheduler/RoutineScheduler.ts'
-import type { RoutineStoreClient } from '../../../routines/store/RoutineStoreClient.ts'
+import type { RoutineStore } from '../../../shared/node/routineStore/RoutineStoreOperations.ts'
 import { buildRoutineOutcomeEvents } from '../../maker/buildRoutineOutcomeEvents.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 
@@ -7,7 +7,7 @@ import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 export function reportOutcomes(
   { application }: WorkspaceOpening,
   { notices }: RoutineScheduler,
-  { store }: RoutineStoreClient,
+  store: RoutineStore,
 ) {
   const reported = new Set<string>()
   const report = async (occurrenceId: string) => {
