@@ -5,11 +5,11 @@ import { isPaused } from './waits.ts'
 
 /** Notes what could run by now: how reliable the routines are is measured by it. */
 export async function observeRunnable(scheduling: Scheduling) {
-  const { metrics, settings, setup, execution } = scheduling
+  const { metrics, settings, setup, execution, store, workspaceId } = scheduling
   if (!metrics) return
   const policy = await scheduling.policy()
   const preferences = await settings.read()
-  const waiting = await waitingRuns(scheduling)
+  const waiting = waitingRuns(await store.activeOccurrences(workspaceId), scheduling)
   const wanted = new Set([
     ...preferences.filter(({ enabled }) => enabled).map(({ routineId }) => routineId),
     ...waiting
