@@ -171,7 +171,7 @@ describe('a request', () => {
 
   test.each([
     ['dashboard.get', {}, 'Open a workspace first', undefined],
-    ['obligations.today', {}, 'Open a workspace first', 'Open a workspace first'],
+    ['obligations.today', {}, 'Open a workspace first', 'This is not available yet.'],
     ['routines.overview', {}, 'Open a workspace first', 'Local routines are not ready'],
     ['email.triage.get', {}, 'Open a workspace first', 'Email triage is not ready.'],
   ])('%s needs an open workspace and its service', async (channel, payload, closed, open) => {

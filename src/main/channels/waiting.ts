@@ -34,6 +34,7 @@ export const inWorkspace =
     return answer()
   }
 
-export const noWorkspace = refuse('runtime-unavailable', 'Open a workspace first')
+/** For a service that every workspace will have. */
+export const noWorkspace = inWorkspace(refuse('runtime-unavailable', 'This is not available yet.'))
 export const noRoutines = refuse('runtime-unavailable', 'Local routines are not ready')
 export const noEmail = inWorkspace(refuse('runtime-unavailable', 'Email triage is not ready.'))
