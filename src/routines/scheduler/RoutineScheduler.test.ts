@@ -5,6 +5,7 @@ import type { Script } from '../../../test/support/ScriptedExecution.ts'
 import { TestClock } from '../../../test/support/TestClock.ts'
 import type { RoutineProgressEvent } from '../../shared/records/routineOverview.ts'
 import { type RoutineId, routineIdSchema } from '../../shared/records/routines.ts'
+import { untilAborted } from '../../shared/untilAborted.ts'
 import { storageError } from '../store/storeError.ts'
 
 const second = 1000
@@ -68,8 +69,7 @@ test('what the user asks for during a pause waits, and runs once after it', asyn
 
 test('a routine that is switched off ends its own run at once, and no other', async () => {
   const { scheduler, clock, execution, store } = await openScheduler()
-  execution.script = ({ signal }) =>
-    new Promise((_, reject) => signal.addEventListener('abort', () => reject(signal.reason)))
+  execution.script = ({ signal }) => untilAborted(signal)
   await scheduler.prepareSettings()
   scheduler.start()
   await clock.advance(6 * minute)
@@ -257,4 +257,20 @@ test('the setup reads mail and calendar side by side, and nothing else beside th
     'email-current',
     'calendar-current',
   ])
+})
+
+test('a run is stopped at any moment of its beginning', async () => {
+  const { scheduler, clock, execution, store } = await openScheduler()
+  execution.script = ({ signal }) => untilAborted(signal)
+  scheduler.start()
+  await clock.advance(1)
+  for (let ticks = 0; ticks < 300; ticks += 7) {
+    const { occurrenceId } = await scheduler.runNow('daily-briefing')
+    for (let tick = 0; tick < ticks; tick++) await null
+    expect(await scheduler.cancel(occurrenceId)).toBe(true)
+    await clock.advance(1)
+    expect(await store.occurrence(occurrenceId)).toMatchObject({ state: 'cancelled' })
+    expect((await scheduler.queue()).running).toEqual([])
+  }
+  expect(execution.turns.length).toBeGreaterThan(0)
 })

@@ -14,7 +14,7 @@ import { AwakeTime } from '../schedule/AwakeTime.ts'
 import { nextOccurrencesByRoutine } from '../schedule/dueTimes.ts'
 import { admitRequest } from './admitRequest.ts'
 import { announcedProgress } from './announcedProgress.ts'
-import { cancelWaitingRun } from './cancelWaitingRun.ts'
+import { cancelWaitingRun, stopTurnForUser } from './cancelRun.ts'
 import { Faults } from './Faults.ts'
 import { Interruptions } from './Interruptions.ts'
 import { queueView } from './queueView.ts'
@@ -135,17 +135,12 @@ export class RoutineScheduler {
 
   /** Answers whether there was anything to stop. */
   async cancel(occurrenceId: string) {
-    const { turns, interruptions } = this.#scheduling
-    const turn = turns.get(occurrenceId)
-    if (turn) {
-      turn.stop('user-cancelled')
-      return true
-    }
-    if (interruptions.holds(occurrenceId)) {
-      await interruptions.cancel(occurrenceId)
-      return true
-    }
-    return this.#request(() => cancelWaitingRun(this.#scheduling, occurrenceId))
+    const stopTurn = () => stopTurnForUser(this.#scheduling, occurrenceId)
+    if (await stopTurn()) return true
+    // It may be just beginning.
+    return this.#request(
+      async () => (await stopTurn()) || cancelWaitingRun(this.#scheduling, occurrenceId),
+    )
   }
 
   preferences() {

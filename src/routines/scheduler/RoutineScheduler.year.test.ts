@@ -28,7 +28,7 @@ test('a year with nights asleep, new clocks, a new zone, a wrong clock and two w
     const plainTime = day % 3 ? '05:59' : '08:00'
     const morning = date.toZonedDateTime({ timeZone, plainTime }).epochMilliseconds
     clock.sleep(morning - clock.now().getTime())
-    await clock.advance(2 * minute)
+    await clock.advance(1.5 * minute)
     if (day === 301) {
       clock.sleep(2 * 365 * 24 * hour)
       await clock.advance(hour)

@@ -15,6 +15,7 @@ import type { RoutineStorageGate } from '../store/RoutineStorageGate.ts'
 
 export type RoutinePolicy = Pick<WorkspacePolicy, 'version' | 'globalPaused' | 'memoryMaintenance'>
 
+/** Most of it is asked within a pass, and so must not wait for a request to the scheduler. */
 export interface SchedulerNeeds {
   workspaceId: string
   clock: SystemClock
@@ -58,6 +59,7 @@ export interface SetupWork {
   isPaused(journeyId: string): boolean
   /** Whether a run of the setup has to wait for another one. */
   defers(run: RoutineOccurrence): boolean
+  /** Takes up what a run has found. */
   settleBatch(run: RoutineOccurrence): Promise<void>
 }
 

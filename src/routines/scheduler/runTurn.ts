@@ -25,11 +25,13 @@ export async function runTurn(scheduling: Scheduling, turn: Turn, lease: Capacit
   if (hasYielded && isUnchanged(turn.occurrence, run)) scheduling.resting.add(occurrenceId)
   await queue
     .request(async () => {
-      await settle(scheduling, run, hasYielded)
+      if (hasYielded) await requeue(scheduling, occurrenceId)
       await prune(scheduling)
     })
     .catch(tellFailure)
   queue.requestPass()
+  // Outside the queue, since the setup then asks for more.
+  if (run?.setup) await scheduling.setup?.settleBatch(run).catch(tellFailure)
 }
 
 async function perform(scheduling: Scheduling, turn: Turn) {
@@ -56,18 +58,12 @@ async function perform(scheduling: Scheduling, turn: Turn) {
   }
 }
 
-async function settle(
-  { store, clock, setup, faults }: Scheduling,
-  run: RoutineOccurrence | null,
-  hasYielded: boolean,
-) {
-  if (!run) return
-  await faults.apart(`run:${run.occurrenceId}`, async () => {
-    const stored = hasYielded ? await store.occurrence(run.occurrenceId) : null
-    if (stored && isActiveOccurrence(stored)) {
-      await store.recordOccurrence(requeueDispatch(stored, clock.now()))
+async function requeue({ store, clock, faults }: Scheduling, occurrenceId: string) {
+  await faults.apart(`run:${occurrenceId}`, async () => {
+    const run = await store.occurrence(occurrenceId)
+    if (run && isActiveOccurrence(run)) {
+      await store.recordOccurrence(requeueDispatch(run, clock.now()))
     }
-    if (run.setup) await setup?.settleBatch(run)
   })
 }
 

@@ -1,13 +1,15 @@
 import { expect, test } from 'vitest'
 import { openScheduler } from '../../../test/support/openScheduler.ts'
+import { TestClock } from '../../../test/support/TestClock.ts'
 import { type RoutineId, routineIdSchema } from '../../shared/records/routines.ts'
+import { untilAborted } from '../../shared/untilAborted.ts'
 
 const minute = 60_000
 
 type Opened = Awaited<ReturnType<typeof openScheduler>>
 
-async function openFor(routineId: RoutineId) {
-  const opened = await openScheduler()
+async function openFor(routineId: RoutineId, clock = new TestClock()) {
+  const opened = await openScheduler({ clock })
   opened.execution.missing = new Set(routineIdSchema.exclude([routineId]).options)
   await opened.scheduler.prepareSettings()
   return opened
@@ -58,16 +60,16 @@ test.each([
 })
 
 test('memory maintenance waits for an idle computer, or runs in slices half an hour apart', async () => {
-  const { scheduler, clock, execution, surroundings } = await openFor('memory-tidy-daily')
+  // The tidy is due at two in Berlin, which is midnight here.
+  const clock = new TestClock('2030-05-01T23:59:00Z')
+  const { scheduler, execution, surroundings } = await openFor('memory-tidy-daily', clock)
   surroundings.activity = 'active'
   execution.script = async ({ occurrence }) => {
     const { batch = 0 } = occurrence.continuation ?? {}
     return { state: 'queued', continuation: { targetIds: [], counts: {}, batch: batch + 1 } }
   }
   scheduler.start()
-  // The tidy is due at two in Berlin, which is midnight here.
-  await clock.advance(16 * 60 * minute)
-  await clock.advance(29 * minute)
+  await clock.advance(30 * minute)
   expect(execution.turns).toEqual([])
   await clock.advance(62 * minute)
   expect(execution.turns.map(({ dispatch }) => dispatch)).toMatchObject([
@@ -79,8 +81,7 @@ test('memory maintenance waits for an idle computer, or runs in slices half an h
 
 test('work that runs by itself gives its place to the user, and goes on later', async () => {
   const { scheduler, clock, execution, places } = await openFor('calendar-refresh')
-  execution.script = ({ signal }) =>
-    new Promise((_, reject) => signal.addEventListener('abort', () => reject(signal.reason)))
+  execution.script = ({ signal }) => untilAborted(signal)
   scheduler.start()
   await clock.advance(5 * minute)
   places.free--

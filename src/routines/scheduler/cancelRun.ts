@@ -2,6 +2,16 @@ import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import type { Scheduling } from './Scheduling.ts'
 
+/** Answers whether the run had a turn to stop, or one whose stop could not be saved yet. */
+export async function stopTurnForUser({ turns, interruptions }: Scheduling, occurrenceId: string) {
+  const turn = turns.get(occurrenceId)
+  turn?.stop('user-cancelled')
+  if (turn) return true
+  if (!interruptions.holds(occurrenceId)) return false
+  await interruptions.cancel(occurrenceId)
+  return true
+}
+
 /** Ends a run that nobody works on. Answers whether there was anything to end. */
 export async function cancelWaitingRun(
   { store, clock, announce }: Scheduling,
