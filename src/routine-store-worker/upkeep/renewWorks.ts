@@ -72,9 +72,9 @@ function renewOrigins(
   work: WorkRecord,
   { checkpoint }: WorkRecord,
 ) {
-  const source = snapshot.run(work.checkpoint.sourceOccurrenceId)
   for (const name of ['stageOrigin', 'reviewOrigin'] as const) {
     if (checkpoint[name] === undefined) continue
+    const source = snapshot.run(work.checkpoint.sourceOccurrenceId)
     const origin = stageOriginSchema.safeParse(checkpoint[name]).data
     const lender = origin && snapshot.works.get(origin.workId)
     const isKept =
@@ -118,14 +118,14 @@ function renewedRecoveries(
   renewed: Map<string, WorkRecord>,
   work: WorkRecord,
 ) {
+  // Most works have ended, and to read the runs of all takes seconds.
+  if (hasEnded(work) || work.checkpoint.recoveryTarget !== undefined) return undefined
   const run = snapshot.run(work.checkpoint.occurrenceId)
   const workIds = run?.retry?.supervision?.workIds
   const isAdmitted =
     run !== undefined &&
     workIds !== undefined &&
     isRecoverable(run) &&
-    !hasEnded(work) &&
-    work.checkpoint.recoveryTarget === undefined &&
     run.routineIds.includes(work.routineId) &&
     (run.generation ?? 0) === work.generation &&
     snapshot.isLinked(run, work.id)
