@@ -84,6 +84,10 @@ serveRequests('health', {
       return null
     }),
     adjudication: inStore(({ findings }, { fingerprint }) => findings.judgment(fingerprint)),
+    adjudications: inStore(({ findings }, { fingerprints }) => findings.judgments(fingerprints)),
+    findingsToJudge: inStore(({ findings }, { limit, only }) => findings.toJudge(limit, only)),
+    openWork: inStore((kept) => kept.openWork()),
+    openWorkRevision: inStore((kept, { withJudgments }) => kept.openWorkRevision(withJudgments)),
 
     recordAssertions: inStore(({ activity }, assertions) => {
       activity.recordAssertions(assertions)

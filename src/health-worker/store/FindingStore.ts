@@ -1,7 +1,12 @@
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { type HealthScan, healthRuleSetVersion } from '../../shared/health/healthProtocol.ts'
-import { findingBasis, repairAttemptKey } from '../../shared/node/health/findingIdentity.ts'
+import { clearsFinding } from '../../shared/node/health/clearsFinding.ts'
+import {
+  findingBasis,
+  matchesFinding,
+  repairAttemptKey,
+} from '../../shared/node/health/findingIdentity.ts'
 import {
   type HealthAdjudication,
   healthAdjudicationSchema,
@@ -20,8 +25,9 @@ import {
 } from '../../shared/records/memoryHealth.ts'
 import { countFindings, focusColumn } from './countFindings.ts'
 import { covers } from './ExceptionFile.ts'
-import { clears, describeJudgment } from './judgments.ts'
+import { describeJudgment } from './judgments.ts'
 import type { HealthDatabase } from './openHealthDatabase.ts'
+import { repairable, toJudge } from './openWork.ts'
 
 /** What becomes of a finding over the scans, as its row has it. */
 interface Life {
@@ -139,20 +145,17 @@ export class FindingStore {
     return this.#rows([], [])
   }
 
-  /**
-   * What may be repaired without asking. The system's own files change all the time, so that for
-   * them a state that was repaired once says nothing.
-   */
+  /** What may be repaired without asking, the most important first. */
   repairable(limit: number, except: string[]) {
-    const conditions = [
-      "state = 'open'",
-      'attempt_key IS NOT NULL',
-      'fingerprint NOT IN (SELECT fingerprint FROM left_to_user)',
-      `(kind IS NULL OR NOT EXISTS
-        (SELECT 1 FROM repairs WHERE repairs.attempt_key = findings.attempt_key))`,
-      'fingerprint NOT IN (SELECT value FROM json_each(?))',
-    ]
+    const conditions = [...repairable, 'fingerprint NOT IN (SELECT value FROM json_each(?))']
     return this.#rows(conditions, [JSON.stringify(except)], `LIMIT ${limit}`)
+  }
+
+  /** What the AI still has to judge, or those among `only`. */
+  toJudge(limit: number, only?: string[]) {
+    const conditions = [...toJudge]
+    if (only) conditions.push('fingerprint IN (SELECT value FROM json_each(?))')
+    return this.#rows(conditions, only ? [JSON.stringify(only)] : [], `LIMIT ${limit}`)
   }
 
   /** Judgments hold until the finding changes. One that settles it does so at once. */
@@ -176,7 +179,7 @@ export class FindingStore {
           )
         const finding = this.#find(findingFingerprint)
         if (!finding) continue
-        const isSettled = clears(judgment, finding) || isCarriedOut(judgment)
+        const isSettled = clearsFinding(judgment, finding) || isCarriedOut(judgment)
         this.#database
           .prepare('UPDATE findings SET resolution = ? WHERE fingerprint = ?')
           .run(describeJudgment(judgment), findingFingerprint)
@@ -189,12 +192,18 @@ export class FindingStore {
   }
 
   judgment(fingerprint: string) {
-    const row = this.#database
-      .prepare<[string], { json: string }>(
-        'SELECT json FROM adjudications WHERE finding_fingerprint = ?',
+    return this.judgments([fingerprint])[0] ?? null
+  }
+
+  judgments(fingerprints: string[]) {
+    return this.#database
+      .prepare<[string], string>(
+        `SELECT json FROM adjudications
+         WHERE finding_fingerprint IN (SELECT value FROM json_each(?))`,
       )
-      .get(fingerprint)
-    return row ? healthAdjudicationSchema.parse(JSON.parse(row.json)) : null
+      .pluck()
+      .all(JSON.stringify(fingerprints))
+      .map((json) => healthAdjudicationSchema.parse(JSON.parse(json)))
   }
 
   invalidation(): HealthInvalidation | null {
@@ -248,7 +257,7 @@ export class FindingStore {
       before.delete(fingerprint)
       const exception = exceptions.find((one) => covers(one, finding, completedAt))
       const judgment = judged.has(fingerprint) ? this.judgment(fingerprint)! : undefined
-      const isCleared = judgment !== undefined && clears(judgment, finding)
+      const isCleared = judgment !== undefined && clearsFinding(judgment, finding)
       const isReopened = known?.state === 'resolved' && !isCleared
       const life: Life = {
         state: exception ? 'suppressed' : isCleared ? 'resolved' : 'open',
@@ -264,7 +273,7 @@ export class FindingStore {
         resolved_at: isCleared ? (known?.resolved_at ?? completedAt) : null,
         resolution: exception
           ? `Excepted by user: ${exception.reason}`
-          : isCleared
+          : judgment && matchesFinding(judgment, finding)
             ? describeJudgment(judgment)
             : null,
       }

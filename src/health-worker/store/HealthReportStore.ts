@@ -4,6 +4,7 @@ import { ActivityStore } from './ActivityStore.ts'
 import { ExceptionFile } from './ExceptionFile.ts'
 import { FindingStore } from './FindingStore.ts'
 import { type HealthDatabase, openHealthDatabase, setAside } from './openHealthDatabase.ts'
+import { countOpenWork, openWorkRevision } from './openWork.ts'
 import { RepairStore } from './RepairStore.ts'
 import { ScanSnapshots } from './ScanSnapshots.ts'
 
@@ -32,6 +33,14 @@ export class HealthReportStore {
     this.activity = new ActivityStore(this.#database)
     this.exceptions = new ExceptionFile(join(folder, 'exceptions.json'))
     this.snapshots = new ScanSnapshots(snapshotFolder)
+  }
+
+  openWork() {
+    return countOpenWork(this.#database)
+  }
+
+  openWorkRevision(withJudgments: boolean) {
+    return openWorkRevision(this.#database, withJudgments)
   }
 
   close() {

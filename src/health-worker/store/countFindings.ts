@@ -7,6 +7,7 @@ import type {
   HealthReport,
 } from '../../shared/records/memoryHealth.ts'
 import type { HealthDatabase } from './openHealthDatabase.ts'
+import { isForAI } from './openWork.ts'
 
 interface Group {
   evidenceClass: HealthEvidenceClass
@@ -14,7 +15,7 @@ interface Group {
   delta: HealthFindingDelta
   focus: 'priority' | 'generated' | 'active'
   adjudicatable: 0 | 1
-  /** What the AI said of the findings as they are now. */
+  /** What the AI said of the findings as they are now. Not asked when they are left to the user. */
   judgment: string | null
   count: number
 }
@@ -27,8 +28,11 @@ export const focusColumn = `CASE WHEN impact IN ('critical', 'high') THEN 'prior
   WHEN scope = 'generated' THEN 'generated' ELSE 'active' END`
 
 const groupsQuery = `
-  SELECT evidence_class AS evidenceClass, state, delta, ${focusColumn} AS focus, adjudicatable,
-    judgment, count(*) AS count
+  SELECT evidence_class AS evidenceClass, state, delta, ${focusColumn} AS focus,
+    ${isForAI} AS adjudicatable,
+    CASE WHEN fingerprint IN (SELECT fingerprint FROM left_to_user) THEN 'unresolved'
+      ELSE judgment END AS judgment,
+    count(*) AS count
   FROM findings LEFT JOIN adjudications
     ON finding_fingerprint = fingerprint AND adjudications.basis = findings.basis
     AND (review_version = 4 OR (review_version = 3 AND state = 'resolved'))

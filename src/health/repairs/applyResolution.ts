@@ -21,7 +21,8 @@ export type Resolution =
   | { action: 'retarget-missing'; targetPath: string; targetRevision: string }
   | { action: 'preserve-reference' }
 
-const rules: Record<Resolution['action'], string> = {
+/** The rule to whose findings each choice belongs. */
+export const resolvableRules: Record<Resolution['action'], string> = {
   'resolve-identity': 'memory.id.duplicate',
   'choose-link-target': 'memory.link.ambiguous',
   'combine-copies': 'memory.content.exact-duplicate',
@@ -37,7 +38,7 @@ export async function applyResolution(
   subjects: MemoryDocument[],
   resolution: Resolution,
 ) {
-  if (rules[resolution.action] !== finding.ruleId)
+  if (resolvableRules[resolution.action] !== finding.ruleId)
     throw new ProductError('validation-failed', 'This resolution does not match the finding.')
   if (resolution.action === 'preserve-reference') return preserveReference(tools.memory, finding)
   if (resolution.action === 'retarget-missing') return retarget(tools, finding, resolution)
@@ -123,7 +124,7 @@ async function mergeRelated(
   const isSupported = ['person', 'project', 'note', 'journal'].includes(kind)
   if (!isSupported || documents.some((document) => document.kind !== kind)) {
     const message = 'Related consolidation requires supported records of the same kind.'
-    throw new ProductError('policy-blocked', message)
+    throw new ProductError('unsupported', message)
   }
   const retained = kind === 'journal' ? journalOfTheDay(memory.manifest, documents, target) : target
   const others = documents.filter((document) => document !== retained)
@@ -144,7 +145,7 @@ function journalOfTheDay(
   const date = calendarDateSchema.safeParse([...dates][0]).data
   if (dates.size > 1 || !date) {
     const message = 'Journal consolidation requires the same valid calendar date.'
-    throw new ProductError('policy-blocked', message)
+    throw new ProductError('unsupported', message)
   }
   const [year, month] = date.split('-')
   const canonicalPath = `${folders.journal}/${year}/${month}/${date}.md`

@@ -71,7 +71,7 @@ export function assertWithinLimit(documents: number, most: number) {
   if (documents <= most) return
   const message =
     'This repair exceeds the bounded file limit. Split the duplicate group before retrying.'
-  throw new ProductError('policy-blocked', message, { documents, most })
+  throw new ProductError('unsupported', message, { documents, most })
 }
 
 /** What the retained document keeps of all: their names, their ids, and the fields of each. */

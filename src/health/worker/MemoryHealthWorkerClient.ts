@@ -140,6 +140,23 @@ export class MemoryHealthWorkerClient {
     return this.#client.request('adjudication', { fingerprint })
   }
 
+  adjudications(fingerprints: string[]) {
+    return this.#client.request('adjudications', { fingerprints })
+  }
+
+  /** What the AI has to judge next; with `only`, of these findings. */
+  findingsToJudge(limit: number, only?: string[]) {
+    return this.#client.request('findingsToJudge', { limit, only })
+  }
+
+  openWork() {
+    return this.#client.request('openWork', {})
+  }
+
+  openWorkRevision({ withJudgments }: { withJudgments: boolean }) {
+    return this.#client.request('openWorkRevision', { withJudgments })
+  }
+
   async recordAssertions(assertions: AssertionFinding[]) {
     await this.#client.request('recordAssertions', assertions)
   }

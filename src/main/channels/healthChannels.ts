@@ -1,11 +1,9 @@
 import { join } from 'node:path'
-import { cleanUpMemory } from '../../health/repairs/cleanUpMemory.ts'
 import type { Desktop } from '../../platform/Desktop.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
 import type { ShellState } from '../ShellState.ts'
 import type { RegisterChannel } from './registerChannel.ts'
-import { inWorkspace, refuse, registerWaiting } from './waiting.ts'
 
 interface Needs extends Pick<Desktop, 'application' | 'dialogs'> {
   shell: ShellState
@@ -32,17 +30,7 @@ export function registerHealthChannels(
     throw new ProductError('validation-failed', 'Choose a memory belonging to this finding.')
   })
 
-  register('health.cleanup', () => {
-    const { authority } = shell.workspace.require('policy')
-    return cleanUpMemory({
-      ...health(),
-      async isAllowed() {
-        const { globalPaused, memoryMaintenance } = await authority.readPolicy()
-        const { paused, mode } = memoryMaintenance
-        return !globalPaused && !paused && mode !== 'observe'
-      },
-    })
-  })
+  register('health.cleanup', () => health().tidy.cleanUp())
   register('health.repair', ({ fingerprint }) =>
     health().repairs.repair(fingerprint, { isChosen: true }),
   )
@@ -72,6 +60,10 @@ export function registerHealthChannels(
   register('health.assertions', () => health().worker.assertions())
   register('health.activity', ({ limit }) => health().worker.activity(limit))
 
-  const noReviews = refuse('runtime-unavailable', 'AI review of memory is not ready.')
-  registerWaiting(register, shell, { 'health.adjudicate': inWorkspace(noReviews) })
+  register('health.adjudicate', async ({ fingerprint }) => {
+    const { judgments, worker, scans } = health()
+    if (fingerprint) return judgments.adjudicate(fingerprint)
+    await shell.workspace.require('routines').scheduler.runNow('memory-tidy-daily')
+    return (await worker.current()) ?? scans.run({ trigger: 'manual', isQuiet: true })
+  })
 }

@@ -22,7 +22,7 @@ export interface MaintenanceRequest extends StageBudget {
   skipRepairs?: boolean
   signal: AbortSignal
   /** Keeps judgments for a later turn. */
-  stages: SavedStages
+  stages: Pick<SavedStages, 'read' | 'write'>
   recoveryStrategy?: RecoveryStrategy
   /** To be asked between two pieces of work. */
   yieldRequested(): Promise<boolean>

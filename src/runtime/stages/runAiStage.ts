@@ -32,6 +32,8 @@ interface Options
   beforeRun?(runId: string, signal: AbortSignal): unknown
   /** Fails unless the run has read something in the browser. */
   requireToolRead?: boolean
+  /** An answer in words will do when the structured one is missing. */
+  acceptsWords?: boolean
   onSourceFeedback?(feedback: SourceFeedback): void
 }
 
@@ -55,7 +57,7 @@ export function runAiStage(
   options: Options,
 ): Promise<AiStageResult> {
   const { signal, stage, timeoutMs, profile, execution, beforeRun, ...rest } = options
-  const { requireToolRead, onSourceFeedback, ...asked } = rest
+  const { requireToolRead, acceptsWords, onSourceFeedback, ...asked } = rest
   const runId = crypto.randomUUID()
   let configuration: RunConfiguration | undefined
   return runRuntimeStage({
@@ -79,7 +81,7 @@ export function runAiStage(
       })
     },
     async consume({ events }) {
-      const answer = new StageAnswer()
+      const answer = new StageAnswer(acceptsWords)
       for await (const event of events) answer.add(event)
       const feedback = answer.sourceFeedback(requireToolRead)
       onSourceFeedback?.(feedback)
@@ -119,6 +121,11 @@ class StageAnswer {
   #failed = new Set<string>()
   #reads = new Set<string>()
   #hasReceipt = false
+  #acceptsWords: boolean
+
+  constructor(acceptsWords = false) {
+    this.#acceptsWords = acceptsWords
+  }
 
   add(event: RunEvent) {
     switch (event.type) {
@@ -154,6 +161,10 @@ class StageAnswer {
         return
       case 'failed': {
         const { code, message, retryNotBefore } = event
+        if (this.#acceptsWords && code === 'structured-output-missing' && this.text.trim()) {
+          this.isComplete = true
+          return
+        }
         throw new RoutineStageError(code, message, { retryNotBefore })
       }
     }

@@ -111,6 +111,25 @@ export const healthProtocol = {
 
   recordAdjudications: request(z.array(healthAdjudicationSchema), z.null()),
   adjudication: request(finding, healthAdjudicationSchema.nullable()),
+  adjudications: request(
+    z.object({ fingerprints: z.array(hexDigestSchema).max(100) }),
+    z.array(healthAdjudicationSchema),
+  ),
+  /**
+   * The open findings that the AI has not judged as they are now, the most important first; of those
+   * in `only`, when it is given.
+   */
+  findingsToJudge: request(
+    limit(100).extend({ only: z.array(hexDigestSchema).optional() }),
+    z.array(healthFindingSchema),
+  ),
+  /** How many open findings wait for the AI, for the user, or for a repair that has failed. */
+  openWork: request(
+    nothing,
+    z.object({ toJudge: countSchema, needsUser: countSchema, failedRepairs: countSchema }),
+  ),
+  /** Stays the same while the same work is left that needs no user; null when there is none. */
+  openWorkRevision: request(z.object({ withJudgments: z.boolean() }), hexDigestSchema.nullable()),
 
   recordAssertions: request(z.array(assertionFindingSchema), z.null()),
   assertions: request(nothing, z.array(assertionFindingSchema)),

@@ -3,8 +3,11 @@ import { HealthExceptions } from '../../../health/HealthExceptions.ts'
 import { HealthExports } from '../../../health/HealthExports.ts'
 import type { HealthPorts } from '../../../health/HealthPorts.ts'
 import { inspectAssertions } from '../../../health/inspectAssertions.ts'
+import { HealthFindingAdjudicator } from '../../../health/judgments/HealthFindingAdjudicator.ts'
+import { HealthJudgments } from '../../../health/judgments/HealthJudgments.ts'
 import { HealthRepairs } from '../../../health/repairs/HealthRepairs.ts'
 import { HealthScans } from '../../../health/scans/HealthScans.ts'
+import { MemoryTidy } from '../../../health/tidy/MemoryTidy.ts'
 import { MemoryHealthWorkerClient } from '../../../health/worker/MemoryHealthWorkerClient.ts'
 import { diagnostics } from '../../../shared/diagnostics/DiagnosticsFacade.ts'
 import { sha256Hex } from '../../../shared/node/sha256Hex.ts'
@@ -14,6 +17,9 @@ export interface WorkspaceHealth {
   worker: MemoryHealthWorkerClient
   scans: HealthScans
   repairs: HealthRepairs
+  /** What the AI says of doubtful findings. */
+  judgments: HealthJudgments
+  tidy: MemoryTidy
   exceptions: HealthExceptions
   exports: HealthExports
   /** Whoever has something for memory health puts it here, and takes it out at its end. */
@@ -24,6 +30,7 @@ export interface WorkspaceHealth {
 export async function openHealth(opening: WorkspaceOpening): Promise<WorkspaceHealth> {
   const { folder: workspace, manifest, application } = opening
   const { desktop, deviceKey, memory, memoryTools, manager, userData, sendToWindow } = application
+  const { runtime, shell } = application
   const { workspaceId } = manifest
   const worker = new MemoryHealthWorkerClient(desktop.services, {
     workspaceRoot: workspace,
@@ -53,6 +60,15 @@ export async function openHealth(opening: WorkspaceOpening): Promise<WorkspaceHe
     policy,
     ports,
   })
+  const adjudicator = new HealthFindingAdjudicator({
+    registry: runtime.registry,
+    capacity: runtime.capacity,
+    workspaceId,
+    workspacePath: workspace,
+    profile: () => shell.aiDefaults.backgroundProfile,
+  })
+  const needs = { memory, worker, scans, repairs, policy, ports }
+  const judgments = new HealthJudgments({ ...needs, adjudicator })
   // Nobody may see half a repair. What can't be taken back now is tried again before the next one.
   await repairs.recover().catch((failure) => diagnostics.capture('maintenance.failed', failure))
   opening.onEnd(memoryTools.configureHealth(scans, { inspect: inspectAssertions }, worker))
@@ -61,6 +77,8 @@ export async function openHealth(opening: WorkspaceOpening): Promise<WorkspaceHe
     worker,
     scans,
     repairs,
+    judgments,
+    tidy: new MemoryTidy({ ...needs, judgments }),
     exceptions: new HealthExceptions({ workspaceId, worker, scans, ports }),
     exports: new HealthExports(worker),
     ports,
