@@ -49,7 +49,9 @@ export function admissionOperations(database: RoutineDatabase): Operations {
       const now = new Date(admission.at)
       const started = database.transaction(() => {
         const eligibleAt = database.config(`active-maintenance:${workspaceId}`)
-        if (eligibleAt && Date.parse(eligibleAt) > now.getTime()) return false
+        const waitMs = eligibleAt ? Date.parse(eligibleAt) - now.getTime() : 0
+        // Only a clock that was wrong can have asked for a longer wait.
+        if (waitMs > 0 && waitMs <= activeMaintenanceIntervalMs) return false
         const waiting = findWaitingMaintenance(database, admission)
         if (!waiting) return false
         const run = beginDispatchTurn(waiting, now, 'active')

@@ -7,7 +7,7 @@ const workspaceId = 'workspace-1'
 
 test('memory maintenance that waits for an idle computer starts beside the user once per half hour', async () => {
   const { store } = await openRoutineStore()
-  for (const occurrenceId of ['first', 'second']) {
+  for (const occurrenceId of ['first', 'second', 'third']) {
     await store.recordOccurrence(
       makeOccurrence({
         occurrenceId,
@@ -26,13 +26,15 @@ test('memory maintenance that waits for an idle computer starts beside the user 
     })
   expect(await admit('first', '08:29')).toBe(null)
   expect(await admit('first', '08:30', 1)).toBe(null)
-  expect(await store.revision()).toBe(2)
+  expect(await store.revision()).toBe(3)
   expect(await admit('first', '08:30')).toMatchObject({
     state: 'waiting-for-idle',
     dispatch: { turn: 1, maintenance: 'active', startedAt: '2030-05-01T08:30:00.000Z' },
   })
   expect(await admit('second', '08:59')).toBe(null)
   expect(await admit('second', '09:00')).toMatchObject({ occurrenceId: 'second' })
+  // The clock was an hour ahead until now.
+  expect(await admit('third', '08:30')).toMatchObject({ occurrenceId: 'third' })
 })
 
 test('new evidence starts a routine once, and only as its settings allow', async () => {
