@@ -77,12 +77,10 @@ const tables = `
     work_id TEXT NOT NULL, sequence INTEGER NOT NULL, mutation_id TEXT NOT NULL,
     workspace TEXT NOT NULL, ${twice}, ${digest},
     PRIMARY KEY (work_id, mutation_id), UNIQUE (work_id, sequence));
-  CREATE TABLE IF NOT EXISTS effect_receipts (
-    id TEXT PRIMARY KEY, work_id TEXT NOT NULL, workspace TEXT NOT NULL, ${twice}, ${digest});
-  CREATE TABLE IF NOT EXISTS effect_recovery (
-    ordinal INTEGER PRIMARY KEY AUTOINCREMENT, id TEXT NOT NULL UNIQUE, work_id TEXT NOT NULL,
-    workspace TEXT NOT NULL, generation INTEGER NOT NULL, basis TEXT NOT NULL, kind TEXT NOT NULL,
-    sequence INTEGER NOT NULL, attempt INTEGER NOT NULL, ${twice}, ${digest});
+  CREATE TABLE IF NOT EXISTS effect_rollbacks (
+    ordinal INTEGER PRIMARY KEY AUTOINCREMENT, work_id TEXT NOT NULL, sequence INTEGER NOT NULL,
+    attempt INTEGER NOT NULL, workspace TEXT NOT NULL, ${twice}, ${digest},
+    UNIQUE (work_id, sequence, attempt));
 
   CREATE TABLE IF NOT EXISTS routine_operating_metrics (
     id TEXT PRIMARY KEY, workspace TEXT NOT NULL, kind TEXT NOT NULL, time INTEGER NOT NULL,
@@ -143,12 +141,7 @@ const indexes = [
     'supervision_committed_dependency_state',
     `supervision_committed (kind, ${dependencyKey}, ${state})`,
   ],
-  ['effect_receipt_owner', 'effect_receipts (work_id)'],
-  [
-    'effect_recovery_lookup',
-    'effect_recovery (work_id, generation, basis, kind, sequence, attempt DESC)',
-  ],
-  ['effect_recovery_history', 'effect_recovery (work_id, kind, ordinal)'],
+  ['effect_rollback_history', 'effect_rollbacks (work_id, ordinal)'],
   ['review_proof_owner', 'review_proofs (work_id)'],
   ['routine_metric_time', 'routine_operating_metrics (workspace, time, id)'],
   ['routine_metric_scope', 'routine_operating_metrics (workspace, kind, scope, time)'],

@@ -3,18 +3,13 @@ import { openRoutineStore } from '../../../test/support/openRoutineStore.ts'
 import { makeOccurrence } from '../../../test/support/routineRuns.ts'
 import { makeWork } from '../../../test/support/supervisedWork.ts'
 import type { SupervisionCommit } from '../../shared/node/routineStore/supervisionCommit.ts'
-import type {
-  CanonicalRecoveryPlan,
-  CanonicalRecoveryRecord,
-  ReceiptScanCursor,
-} from '../../shared/node/supervision/effectRecovery.ts'
+import type { EffectRollback } from '../../shared/node/supervision/effectRecovery.ts'
 import { routineEffectSchema } from '../../shared/node/supervision/workEffects.ts'
 import type { WorkRecord } from '../../shared/node/supervision/workRecord.ts'
 import { pruneEvidence } from '../proofs/pruneEvidence.ts'
 import { restoredEffects } from './restoredEffects.ts'
 
 const hex = (digit: string) => digit.repeat(64)
-const basis = hex('b')
 const run = makeOccurrence({ routineIds: ['task-capture'], state: 'running' })
 const admitted = makeWork({
   generation: 0,
@@ -70,6 +65,11 @@ async function openWithWork(path?: string) {
 const prepare = (name: string) => ({
   effectChange: { action: 'prepare' as const, effect: makeEffect(name) },
 })
+const rolledBack = (id: string) => ({
+  ids: [id],
+  phase: 'rolled-back' as const,
+  retainedIds: [],
+})
 const readerOf = ({ id, generation, revision }: WorkRecord) => ({
   workId: id,
   generation,
@@ -105,35 +105,10 @@ test('a turn that was stopped records no more effects', async () => {
   expect((await read()).effectSummary.count).toBe(1)
 })
 
-const cursor: ReceiptScanCursor = {
-  basis,
-  receipt: 0,
-  reference: null,
-  stage: 'mutations',
-  index: 0,
-  repairMutation: 0,
-  complete: false,
-}
-const plan: CanonicalRecoveryPlan = {
+const makeRollback = (fields: object = {}): EffectRollback => ({
+  workId: admitted.id,
+  workspaceId: admitted.workspaceId,
   generation: 0,
-  basis,
-  mode: 'rollback',
-  phase: 'undo',
-  cursor: 0,
-  undoBefore: 2,
-  count: 1,
-  selected: 1,
-  applied: 1,
-  rolled: 0,
-  disposition: 'rolled-back',
-  digest: basis,
-  rollbackIds: [],
-  pending: null,
-}
-const owned = { workId: admitted.id, workspaceId: admitted.workspaceId, generation: 0, basis }
-const makeUndo = (fields: object = {}): CanonicalRecoveryRecord => ({
-  ...owned,
-  kind: 'rollback',
   sequence: 1,
   attempt: 1,
   originalMutationId: 'one',
@@ -142,45 +117,42 @@ const makeUndo = (fields: object = {}): CanonicalRecoveryRecord => ({
   ...fields,
 })
 
-test('only the recovery that holds a work proves and undoes its effects', async () => {
+test('only the recovery that holds a work takes its effects back, each by its exact reverse', async () => {
   const { store, database, read, commit } = await openWithWork()
   await commit(prepare('one'))
-  const receipts = { effectReceipts: [{ ...owned, mutation: makeEffect('one').mutation }] }
-  const scan = { effectReceiptScan: cursor, effectRecovery: plan }
   await commit({}, { state: 'reconcile' })
-  await expect(commit(receipts, {}, scan)).rejects.toThrow('no longer has authority')
+  const prepared = { effectRollback: makeRollback() }
+  await expect(commit(prepared)).rejects.toThrow('no longer owns this work')
   await commit({}, {}, { effectLease: 'lease-1', effectLeaseUntil: '2030-05-01T09:00:00.000Z' })
-  await expect(commit(receipts, {}, { ...scan, effectLease: 'lease-2' })).rejects.toThrow(
-    'no longer has authority',
-  )
+  await expect(commit(prepared, {}, { effectLease: 'lease-2' })).rejects.toThrow('no longer owns')
 
-  expect(await commit(receipts, {}, scan)).toBe(true)
-  const page = await store.effectPage(readerOf(await read()))
-  expect(page.records).toMatchObject([{ receiptBasis: basis }])
-  const query = { ...readerOf(await read()), basis }
-  expect(await store.effectReceipt({ ...query, mutationId: 'one' })).toEqual(
-    receipts.effectReceipts[0],
+  const { effect } = makeRollback()
+  const verified = makeRollback({ status: 'verified', effect: { ...effect, phase: 'committed' } })
+  const isInconsistent = 'evidence is inconsistent'
+  for (const wrong of [
+    makeRollback({ effect: makeEffect('undo-one') }),
+    makeRollback({ attempt: 2 }),
+    verified,
+  ]) {
+    await expect(commit({ effectRollback: wrong })).rejects.toThrow(isInconsistent)
+  }
+  await commit(prepared)
+  await commit(
+    { effectRollback: verified, effectChange: { action: 'settle-page', ...rolledBack('one') } },
+    {},
+    { effectLease: null, effectLeaseUntil: null },
   )
-
-  const notReverse = makeUndo({ effect: makeEffect('undo-one') })
-  await expect(commit({ effectPlans: [notReverse] })).rejects.toThrow('evidence is inconsistent')
-  await commit({ effectPlans: [makeUndo()] })
-  const { effect } = makeUndo() as { effect: object }
-  const verified = makeUndo({ status: 'verified', effect: { ...effect, phase: 'committed' } })
-  await commit({ effectPlans: [verified] }, {}, { effectLease: null, effectLeaseUntil: null })
-  const history = await store.effectRollbackPage({ ...readerOf(await read()), reverse: true })
-  expect(history).toEqual({ records: [{ ordinal: 1, value: verified }], next: null })
-  expect(
-    await store.readEffectPlan({
-      ...readerOf(await read()),
-      basis,
-      selector: { kind: 'rollback', sequence: 1 },
-    }),
-  ).toEqual(verified)
+  const work = await read()
+  expect(work.effectSummary).toEqual({ count: 1, unsettled: 0, undoable: 0 })
+  expect(await store.effectRollbackPage({ ...readerOf(work), reverse: true })).toEqual({
+    records: [{ ordinal: 1, value: verified }],
+    next: null,
+  })
+  expect(await store.effectRollback({ ...readerOf(work), sequence: 1 })).toEqual(verified)
 
   const works = new Map([[admitted.id, await read()]])
   const copies = Object.values(restoredEffects(database.sql, works)).map((rows) => [...rows])
-  expect(copies.map((rows) => rows.length)).toEqual([1, 1, 1])
+  expect(copies.map((rows) => rows.length)).toEqual([1, 1])
   database.sql.exec('DELETE FROM effect_intents')
   expect(() => [...restoredEffects(database.sql, works).effect_intents]).toThrow(
     'Routine mutation evidence could not be verified.',

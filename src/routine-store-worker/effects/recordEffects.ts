@@ -4,28 +4,20 @@ import { applyWriteIntent } from '../../shared/node/supervision/applyWriteIntent
 import type { WriteIntentAction } from '../../shared/node/supervision/workEffects.ts'
 import type { WorkRecord } from '../../shared/node/supervision/workRecord.ts'
 import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
-import { admitReceipts } from './admitReceipts.ts'
-import { admitRecovery } from './admitRecovery.ts'
+import { admitRollback } from './admitRollback.ts'
 import { readIntent, saveIntents } from './effectIntents.ts'
-import { saveEffectReceipts } from './effectReceipts.ts'
-import { saveRecoveryRecords } from './recoveryRecords.ts'
+import { saveRollback } from './effectRollbacks.ts'
 
-type EffectParts = Pick<SupervisionCommit, 'effectChange' | 'effectReceipts' | 'effectPlans'>
+type EffectParts = Pick<SupervisionCommit, 'effectChange' | 'effectRollback'>
 
 export function assertEffectParts(commit: SupervisionCommit) {
   if (hasEffectParts(commit) && !commit.work) {
     throw new ProductError('validation-failed', 'Routine mutations require an admitted owner.')
   }
-  if (commit.effectChange && commit.effectReceipts) {
-    throw new ProductError(
-      'validation-failed',
-      'Receipt verification and effect settlement require separate transactions.',
-    )
-  }
 }
 
-export function hasEffectParts({ effectChange, effectReceipts, effectPlans }: EffectParts) {
-  return !!(effectChange || effectReceipts || effectPlans)
+export function hasEffectParts({ effectChange, effectRollback }: EffectParts) {
+  return !!(effectChange || effectRollback)
 }
 
 /**
@@ -36,17 +28,15 @@ export function recordEffects(
   database: RoutineDatabase,
   stored: WorkRecord,
   next: WorkRecord,
-  { effectChange, effectReceipts, effectPlans }: EffectParts,
+  { effectChange, effectRollback }: EffectParts,
 ): { work: WorkRecord; save: () => void } {
-  const plans = effectPlans && admitRecovery(database, stored, next, effectPlans)
-  const proofs = effectReceipts && admitReceipts(database, stored, next, effectReceipts)
+  const rollback = effectRollback && admitRollback(database, stored, next, effectRollback)
   const change = effectChange && applyChange(database, stored, effectChange)
   return {
     work: change ? { ...next, effectSummary: change.summary } : next,
     save() {
-      if (plans) saveRecoveryRecords(database, plans)
-      if (proofs) saveEffectReceipts(database, proofs.receipts)
-      saveIntents(database, change?.records ?? proofs?.intents ?? [])
+      if (rollback) saveRollback(database, rollback)
+      if (change) saveIntents(database, change.records)
     },
   }
 }

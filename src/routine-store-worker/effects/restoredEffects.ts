@@ -10,9 +10,8 @@ import {
 } from '../database/evidence.ts'
 import type { Row } from '../database/recordRows.ts'
 import { effectIntents } from './effectIntents.ts'
-import { effectReceipts } from './effectReceipts.ts'
+import { effectRollbacks } from './effectRollbacks.ts'
 import { isEvidenceOf } from './isEvidenceOf.ts'
-import { recoveryRecords } from './recoveryRecords.ts'
 
 type Works = ReadonlyMap<string, WorkRecord>
 /** The ids of works of which nothing can be proven. */
@@ -26,19 +25,13 @@ type Fenced = ReadonlySet<unknown>
 export function restoredEffects(snapshot: Database, works: Works, fencedWorks: Fenced = new Set()) {
   return {
     effect_intents: restoreIntents(snapshot, works, fencedWorks),
-    effect_receipts: restoreEvidence(snapshot, works, fencedWorks, effectReceipts),
-    effect_recovery: restoreEvidence(snapshot, works, fencedWorks, recoveryRecords),
+    effect_rollbacks: restoreRollbacks(snapshot, works, fencedWorks),
   }
 }
 
-function* restoreEvidence<Evidence extends Parameters<typeof isEvidenceOf>[1]>(
-  snapshot: Database,
-  works: Works,
-  fencedWorks: Fenced,
-  table: EvidenceTable<Evidence>,
-): Generator<Row> {
-  for (const row of rowsOf(snapshot, table.name)) {
-    yield fencedWorks.has(row.work_id) ? row : restored(table, row, works).row
+function* restoreRollbacks(snapshot: Database, works: Works, fencedWorks: Fenced): Generator<Row> {
+  for (const row of rowsOf(snapshot, effectRollbacks.name)) {
+    yield fencedWorks.has(row.work_id) ? row : restored(effectRollbacks, row, works).row
   }
 }
 

@@ -4,8 +4,7 @@ import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
 /** Each with the column that holds the digest of its texts. */
 const evidenceTables = [
   ['effect_intents', 'digest'],
-  ['effect_receipts', 'digest'],
-  ['effect_recovery', 'digest'],
+  ['effect_rollbacks', 'digest'],
   ['review_proofs', 'id'],
   ['receipt_proofs', 'id'],
 ] as const

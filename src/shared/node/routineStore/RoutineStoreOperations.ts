@@ -15,11 +15,9 @@ import type { ActiveMaintenanceAdmission } from '../../routines/activeMaintenanc
 import type { CheckpointProof } from '../supervision/checkpointProofs.ts'
 import type { DependencyIncident } from '../supervision/dependencyIncident.ts'
 import type {
-  CanonicalRecoveryRecord,
   EffectPageQuery,
-  EffectPlanQuery,
-  EffectReceipt,
-  EffectReceiptQuery,
+  EffectRollback,
+  EffectRollbackQuery,
   RollbackPageQuery,
 } from '../supervision/effectRecovery.ts'
 import type { RecoveryEpisode } from '../supervision/recoveryEpisode.ts'
@@ -126,11 +124,11 @@ export interface RoutineStoreOperations {
   commitSupervision(commit: SupervisionCommit): boolean
 
   effectPage(query: EffectPageQuery): RecordPage<EffectIntent>
-  effectReceipt(query: EffectReceiptQuery): EffectReceipt | null
-  readEffectPlan(query: EffectPlanQuery): CanonicalRecoveryRecord | null
+  /** The latest attempt to take one effect back. */
+  effectRollback(query: EffectRollbackQuery): EffectRollback | null
   effectRollbackPage(
     query: RollbackPageQuery,
-  ): RecordPage<{ ordinal: number; value: CanonicalRecoveryRecord }>
+  ): RecordPage<{ ordinal: number; value: EffectRollback }>
 
   saveReceiptProof(proof: CheckpointProof, workRevision: number): CheckpointProofReference
   readReceiptProof(id: string): CheckpointProof

@@ -1,6 +1,6 @@
 import type { RoutineDispatch } from '../../records/routineOccurrence.ts'
 import type { DependencyIncident } from '../supervision/dependencyIncident.ts'
-import type { CanonicalRecoveryRecord, EffectReceipt } from '../supervision/effectRecovery.ts'
+import type { EffectRollback } from '../supervision/effectRecovery.ts'
 import type { RecoveryEpisode } from '../supervision/recoveryEpisode.ts'
 import type { WriteIntentAction } from '../supervision/workEffects.ts'
 import type { WorkRecord } from '../supervision/workRecord.ts'
@@ -28,6 +28,5 @@ export interface SupervisionCommit {
   /** Puts a waiting run before others, or takes that back. */
   dispatchDemand?: { occurrenceId: string; demand: RoutineDispatch['demand'] | null }
   effectChange?: WriteIntentAction
-  effectReceipts?: EffectReceipt[]
-  effectPlans?: CanonicalRecoveryRecord[]
+  effectRollback?: EffectRollback
 }

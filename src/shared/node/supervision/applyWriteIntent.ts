@@ -51,7 +51,6 @@ function prepare(
     sequence: effectSummary.count + 1,
     effect,
     retainUndo: true,
-    receiptBasis: null,
   }
 }
 

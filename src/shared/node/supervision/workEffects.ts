@@ -1,6 +1,6 @@
 import * as z from 'zod'
 import { memoryMutationSchema } from '../../memory/memoryDocument.ts'
-import { countSchema, hexDigestSchema } from '../../records/scalars.ts'
+import { countSchema } from '../../records/scalars.ts'
 
 const pathSchema = z.string().min(1).max(4000).nullable()
 const nonEmptyText = z.string().min(1)
@@ -43,8 +43,6 @@ export const effectIntentSchema = z.object({
   sequence: z.int().min(1),
   effect: routineEffectSchema,
   retainUndo: z.boolean(),
-  /** Set once a proof of the mutation is saved. */
-  receiptBasis: hexDigestSchema.nullable().default(null),
 })
 export type EffectIntent = z.infer<typeof effectIntentSchema>
 
