@@ -55,6 +55,23 @@ export class RepairStore {
       .all(JSON.stringify(attemptKeys))
   }
 
+  /** Repairs that somebody else has taken back help no longer, and may be made again. */
+  takenBack(undoTokens: string[]) {
+    const rows = this.#database
+      .prepare<[string], Row>(
+        `SELECT json FROM repairs WHERE EXISTS (SELECT 1 FROM json_each(repairs.json, '$.undoTokens')
+           WHERE value IN (SELECT value FROM json_each(?)))`,
+      )
+      .all(JSON.stringify(undoTokens))
+    for (const { attemptKey: _, ...receipt } of rows.map(parse)) {
+      this.record({
+        ...receipt,
+        status: 'rolled-back',
+        message: 'The routine that made this repair has stopped, and was undone.',
+      })
+    }
+  }
+
   leaveToUser(fingerprint: string, isLeft: boolean) {
     const change = isLeft
       ? 'INSERT OR IGNORE INTO left_to_user VALUES (?)'

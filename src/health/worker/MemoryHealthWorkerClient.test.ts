@@ -164,12 +164,20 @@ test('a repair is made by itself once for each state of its documents, unless th
   const [duplicate, drift] = await health.repairableFindings(10)
   expect(await repairable([drift!.fingerprint])).toEqual(['content.exact-duplicate'])
 
-  for (const finding of [duplicate!, drift!]) await health.recordRepair(makeReceipt(finding))
+  const undoTokens = ['change-1', 'change-2']
+  for (const finding of [duplicate!, drift!])
+    await health.recordRepair(makeReceipt(finding, { undoTokens }))
   // Now.md changes all the time.
   expect(await repairable()).toEqual(['now.drift'])
   expect(await health.attemptedRepairs([repairAttemptKey(duplicate!), '0'.repeat(64)])).toEqual([
     repairAttemptKey(duplicate!),
   ])
+
+  await health.repairsTakenBack(['another change'])
+  expect(await repairable()).toEqual(['now.drift'])
+  await health.repairsTakenBack(['change-2'])
+  expect(await repairable()).toEqual(['content.exact-duplicate', 'now.drift'])
+  await health.recordRepair(makeReceipt(duplicate!))
 
   const edited = copies.map((copy) => memoryDocument(copy.path, 'Go to [[Broken]]!'))
   await scan([...edited, broken])

@@ -124,6 +124,11 @@ export class MemoryHealthWorkerClient {
     return this.#client.request('attemptedRepairs', { attemptKeys })
   }
 
+  /** What these changes had repaired is as before, and may be repaired again. */
+  async repairsTakenBack(undoTokens: string[]) {
+    await this.#client.request('repairsTakenBack', { undoTokens })
+  }
+
   async leaveToUser(fingerprint: string, isLeft: boolean) {
     await this.#client.request('leaveToUser', { fingerprint, isLeft })
   }

@@ -39,9 +39,7 @@ function follows(latest: EffectRollback | null, { attempt, effect, status }: Eff
   if (status === 'verified' && effect.phase !== 'committed') return false
   if (latest?.attempt !== attempt) {
     return (
-      attempt === (latest?.attempt ?? 0) + 1 &&
-      status === 'prepared' &&
-      effect.phase === 'prepared'
+      attempt === (latest?.attempt ?? 0) + 1 && status === 'prepared' && effect.phase === 'prepared'
     )
   }
   return (

@@ -47,8 +47,8 @@ export function commitSupervision(database: RoutineDatabase, commit: Supervision
   const guards = parseRevisionGuards(commit)
   assertDemandGuards(commit)
   const { work, episode, incident } = records
-  // A change of memory was announced durably: whether it was made is found in the document as well.
-  const isDurable = commit.effectChange?.action !== 'commit'
+  // Whether an announced change of memory was made, or taken back, is found in the document as well.
+  const isDurable = commit.effectChange?.action !== 'commit' && !commit.effectRollback
 
   return database.transaction(
     () => {

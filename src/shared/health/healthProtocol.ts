@@ -105,6 +105,8 @@ export const healthProtocol = {
     z.object({ attemptKeys: z.array(hexDigestSchema) }),
     z.array(hexDigestSchema),
   ),
+  /** Changes of repairs that are gone, though the user has not undone them. */
+  repairsTakenBack: request(z.object({ undoTokens: z.array(recordIdSchema) }), z.null()),
   /** What the user undid is theirs, until they ask for the repair again. */
   leaveToUser: request(finding.extend({ isLeft: z.boolean() }), z.null()),
   isLeftToUser: request(finding, z.boolean()),

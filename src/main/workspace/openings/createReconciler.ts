@@ -1,0 +1,27 @@
+import type { RoutineStoreClient } from '../../../routines/store/RoutineStoreClient.ts'
+import type { RoutineId } from '../../../shared/records/routines.ts'
+import { LocalReconciler } from '../../../supervision/effects/LocalReconciler.ts'
+import { readRoutinePolicy } from '../readRoutinePolicy.ts'
+import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
+
+/** Settles what ended runs have left half done in the memory. */
+export function createReconciler(opening: WorkspaceOpening, { store }: RoutineStoreClient) {
+  const { desktop, memory } = opening.application
+  const { workspaceId } = opening.manifest
+  const health = () => opening.require('health').worker
+  return new LocalReconciler({
+    ...{ store, memory, clock: desktop.clock },
+    health: {
+      repair: async (receiptId) => health().repair(receiptId),
+      repairsTakenBack: async (undoTokens) => health().repairsTakenBack(undoTokens),
+    },
+    async isPermitted(routineId: RoutineId) {
+      if (opening.signal.aborted) return false
+      const { globalPaused, memoryMaintenance } = await readRoutinePolicy(opening)
+      const isMaintained = !memoryMaintenance.paused && memoryMaintenance.mode === 'autonomous'
+      if (globalPaused || (routineId.startsWith('memory-') && !isMaintained)) return false
+      const preferences = await store.preferences(workspaceId)
+      return preferences.some((routine) => routine.routineId === routineId && routine.enabled)
+    },
+  })
+}

@@ -1,0 +1,24 @@
+import { ProductError } from '../../shared/errors/ProductError.ts'
+import type { RoutineStore } from '../../shared/node/routineStore/RoutineStoreOperations.ts'
+import type { EffectIntent } from '../../shared/node/supervision/workEffects.ts'
+import type { WorkRecord } from '../../shared/node/supervision/workRecord.ts'
+
+/** All changes of memory that a work has written down, in their order. */
+export async function readEffects(
+  store: Pick<RoutineStore, 'effectPage'>,
+  { id, generation, revision, effectSummary }: WorkRecord,
+) {
+  const reader = { workId: id, generation, revision, limit: 128 }
+  const effects: EffectIntent[] = []
+  for (let after: number | null = 0; after !== null; ) {
+    const page = await store.effectPage({ ...reader, after })
+    effects.push(...page.records)
+    after = page.next
+  }
+  if (effects.length === effectSummary.count) return effects
+  throw new ProductError('uncertain-outcome', 'Routine journal scan evidence is inconsistent.')
+}
+
+export function isUnsettled({ effect: { phase } }: EffectIntent) {
+  return phase === 'prepared' || phase === 'committed'
+}
