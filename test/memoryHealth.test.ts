@@ -209,3 +209,64 @@ test('a repair that fails leaves every document as it was', async () => {
   await request('health.run', {})
   expect(await request('health.repair', { fingerprint })).toMatchObject({ status: 'succeeded' })
 })
+
+test('what no rule can settle is settled as chosen, and no word of the user is lost', async () => {
+  const { request, read, write, find, shell, services } = await openWorkspace({
+    'Notes/Brief.md': 'Ask [[Acme Corp]] and [[Plan]].\n',
+    'Notes/A/Plan.md': '---\nid: a # mine\n---\n\n# Plan\n\nOne\n',
+    'Notes/B/Plan.md': '# Plan\n\nTwo\n',
+    'Tasks/Call.md': '---\nrecordRole: obligation\n---\n[[Acme Corp]]',
+  })
+  const { repairs } = shell.workspace.require('health')
+  await request('health.run', {})
+  const ambiguous = await find('memory.link.ambiguous')
+  const choice = {
+    fingerprint: ambiguous.fingerprint,
+    action: 'choose-link-target' as const,
+    targetPath: 'Notes/B/Plan.md',
+    subjects: ambiguous.subjects.map(({ path, revision }) => ({ path, revision: revision! })),
+  }
+  const other = { ...choice, action: 'combine-copies' as const }
+  expect(await request('health.resolve', other)).toMatchObject({ status: 'rolled-back' })
+  expect(await request('health.resolve', choice)).toMatchObject({ status: 'succeeded' })
+  expect(await read('Notes/Brief.md')).toBe('Ask [[Acme Corp]] and [[Notes/B/Plan|Plan]].\n')
+
+  // A missing page gets a note in its place, until there is one of its name.
+  const missing = await find('memory.link.unresolved')
+  const kept = { action: 'preserve-reference' } as const
+  expect(await repairs.applyJudgment(missing.fingerprint, kept)).toMatchObject({
+    status: 'succeeded',
+  })
+  expect(await read('Notes/Brief.md')).toContain('[[Acme Corp]]')
+  const target = async () => {
+    const { memory } = services
+    return memory.resolveLink('Acme Corp', await memory.readByPath('Notes/Brief.md'))?.path
+  }
+  expect(await target()).toMatch(/^Notes\/_references\//)
+  await write('Projects/Acme Corp.md', 'The client')
+  await expect.poll(target).toBe('Projects/Acme Corp.md')
+
+  const alike = await find('memory.content.likely-duplicate')
+  const merge = { action: 'merge-related', targetPath: 'Notes/A/Plan.md' } as const
+  const merged = await repairs.applyJudgment(alike.fingerprint, merge)
+  expect(merged).toMatchObject({ status: 'succeeded' })
+  const plan = await read('Notes/A/Plan.md')
+  expect(plan).toMatch(/^---\nid: a # mine\n/)
+  expect(plan).toContain('One\n\n\n## Preserved content from Notes/B/Plan.md\n\n# Plan\n\nTwo\n')
+  expect(await read('Notes/Brief.md')).toContain('[[Notes/A/Plan|Plan]]')
+  await request('health.undoRepair', { receiptId: merged.receiptId })
+  expect(await read('Notes/B/Plan.md')).toBe('# Plan\n\nTwo\n')
+  // Neither a rule nor the AI does again what the user has undone.
+  await expect(repairs.applyJudgment(alike.fingerprint, merge)).rejects.toThrow('left to you')
+})
+
+test('generated files are renewed as often as they become outdated', async () => {
+  const { request, read, write, services } = await openWorkspace({})
+  for (const title of ['Pier', 'Quay', 'Pier', 'Quay']) {
+    await write('Projects/Harbour.md', `---\nstatus: active\n---\n# ${title}\n`)
+    const isSeen = () => services.memory.snapshot().some((document) => document.title === title)
+    await expect.poll(isSeen).toBe(true)
+    expect(await request('health.cleanup', {})).toMatchObject({ repaired: 1, repairFailed: 0 })
+    expect(await read('Now.md')).toContain(`|${title}]]`)
+  }
+})

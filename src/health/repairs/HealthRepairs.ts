@@ -1,12 +1,9 @@
 import { randomUUID } from 'node:crypto'
-import { join } from 'node:path'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
-import { ProductError } from '../../shared/errors/ProductError.ts'
+import { ProductError, WorkspaceBusyError } from '../../shared/errors/ProductError.ts'
 import { isLeftAlone } from '../../shared/health/isLeftAlone.ts'
 import type { MemoryDocument, MemoryMutation } from '../../shared/memory/memoryDocument.ts'
-import { productFolder } from '../../shared/memory/workspaceLayout.ts'
 import { repairAttemptKey } from '../../shared/node/health/findingIdentity.ts'
-import { removeFileSafely } from '../../shared/node/storage/removeFileSafely.ts'
 import type { WorkspacePolicy } from '../../shared/records/actionPolicy.ts'
 import type { MutationJournal } from '../../shared/records/memoryChanges.ts'
 import type {
@@ -23,8 +20,8 @@ import type { HealthScans } from '../scans/HealthScans.ts'
 import type { MemoryHealthWorkerClient } from '../worker/MemoryHealthWorkerClient.ts'
 import { applyFix, type RepairTools } from './applyFix.ts'
 import { applyResolution, type Resolution } from './applyResolution.ts'
-import { ManagedFiles } from './ManagedFiles.ts'
-import { RepairUnderWay, readInterruptedRepair } from './RepairUnderWay.ts'
+import { RepairRecovery } from './RepairRecovery.ts'
+import type { RepairUnderWay } from './RepairUnderWay.ts'
 
 interface Needs {
   workspace: string
@@ -57,15 +54,12 @@ const interruptions = ['cancelled', 'runtime-unavailable', 'policy-blocked']
 /** Changes memory to clear findings, and takes such changes back. */
 export class HealthRepairs {
   #needs: Needs
-  #managedFiles: ManagedFiles
-  /** Where the repair under way notes its changes. */
-  #notesPath: string
+  #recovery: RepairRecovery
+  #failed = new Set<string>()
 
   constructor(needs: Needs) {
     this.#needs = needs
-    const { workspace, deviceKey } = needs
-    this.#managedFiles = new ManagedFiles(workspace)
-    this.#notesPath = join(workspace, productFolder, 'health', deviceKey, 'repair-under-way.jsonl')
+    this.#recovery = new RepairRecovery(needs)
   }
 
   /** Makes the repair that the rule of a finding has for it. */
@@ -118,9 +112,11 @@ export class HealthRepairs {
     const { finding, policy } = await this.#findOpen(fingerprint)
     const subjects = await this.#readSubjects(finding)
     if (isChosen) await worker.leaveToUser(fingerprint, false)
+    else if (await worker.isLeftToUser(fingerprint))
+      throw new ProductError('policy-blocked', 'You have undone this repair, so it is left to you.')
     const receiptId = randomUUID()
     const record = { receiptId, findingFingerprint: fingerprint }
-    const notes = await RepairUnderWay.begin(this.#notesPath, record)
+    const notes = await this.#recovery.begin(record)
     const mutations: MemoryMutation[] = []
     const receipt = {
       schemaVersion: 1 as const,
@@ -133,7 +129,7 @@ export class HealthRepairs {
         workspace: this.#needs.workspace,
         memory,
         manager: this.#needs.manager,
-        managedFiles: this.#managedFiles,
+        managedFiles: this.#recovery.managedFiles,
         most: isChosen ? mostDocuments : mostDocumentsByItself,
       }
       await this.#write(repair, notes, mutations, (beforeChange) =>
@@ -170,7 +166,10 @@ export class HealthRepairs {
     }
   }
 
-  /** Writes in the workspace's turn, which others get back before the scan. */
+  /**
+   * Others may save between the changes, each of which makes sure of what it relies on: nobody waits
+   * until all of them are made.
+   */
   #write(
     { fingerprint, isChosen, assertCurrent }: Repair,
     notes: RepairUnderWay,
@@ -208,7 +207,7 @@ export class HealthRepairs {
         await outer?.assertCurrent?.()
       },
     })
-    return memory.withWrite(() => memory.withMutationJournal(journal, () => write(beforeChange)))
+    return memory.withMutationJournal(journal, () => write(beforeChange))
   }
 
   async #rollBack(
@@ -221,7 +220,7 @@ export class HealthRepairs {
     failure: unknown,
   ) {
     const { worker, scans } = this.#needs
-    const isUndone = await this.#takeBack(notes.tokens).then(
+    const isUndone = await this.#recovery.takeBack(notes.tokens).then(
       async ({ kept }) => {
         await notes.end()
         return !kept.length
@@ -238,7 +237,11 @@ export class HealthRepairs {
         .check({ trigger: 'repair', changedPaths })
         .catch((scanFailure) => diagnostics.capture('maintenance.failed', scanFailure))
     }
-    const isInterrupted = !(failure instanceof ProductError) || interruptions.includes(failure.code)
+    const isInterrupted =
+      !(failure instanceof ProductError) ||
+      failure instanceof WorkspaceBusyError ||
+      interruptions.includes(failure.code)
+    if (!isInterrupted) this.#failed.add(repairAttemptKey(finding))
     const reason = failure instanceof Error && failure.message
     const receipt: RepairReceipt = {
       ...begun,
@@ -276,7 +279,7 @@ export class HealthRepairs {
         await ports.choices?.beforeChoice({ workspaceId, targetId: findingFingerprint })
         await worker.leaveToUser(findingFingerprint, true)
       }
-      const { kept, unrecorded } = await this.#takeBack(undoTokens)
+      const { kept, unrecorded } = await this.#recovery.takeBack(undoTokens)
       if (unrecorded) throw new ProductError('not-found', 'Undo record not found')
       const names = kept.slice(0, 10).join(', ')
       const receipt: RepairReceipt = {
@@ -323,45 +326,13 @@ export class HealthRepairs {
    * Takes back what a crash left of a repair. To be called before anybody sees the memory. Answers
    * whether there was anything.
    */
-  async recover() {
-    const interrupted = await readInterruptedRepair(this.#notesPath)
-    if (!interrupted) return false
-    const { worker } = this.#needs
-    const { receiptId, tokens } = interrupted
-    // The crash may have come after its receipt was written: then all was done.
-    const isDone = await worker.repair(receiptId).then(
-      ({ status }) => status === 'succeeded',
-      () => false,
-    )
-    if (!isDone) await this.#takeBack(tokens)
-    await removeFileSafely(this.#notesPath)
-    return !isDone
+  recover() {
+    return this.#recovery.recover()
   }
 
-  /**
-   * Undoes changes, newest first, where nobody has edited since. The journal refuses nothing: what made
-   * the repair stop, such as a conversation that began, must not keep half of it in the documents.
-   */
-  async #takeBack(undoTokens: string[]) {
-    const { memory } = this.#needs
-    const newestFirst = undoTokens.toReversed()
-    const managed = newestFirst.filter(ManagedFiles.owns)
-    const refusingNothing = (outer: MutationJournal | undefined): MutationJournal => ({
-      prepare: async (effect) => {
-        await Promise.resolve(outer?.prepare(effect)).catch(() => {})
-      },
-      committed: async (mutation) => {
-        await Promise.resolve(outer?.committed(mutation)).catch(() => {})
-      },
-    })
-    const undo = async () => {
-      const undone = await memory.undoUnchanged(
-        newestFirst.filter((token) => !ManagedFiles.owns(token)),
-      )
-      for (const token of managed) undone.kept.push(...(await this.#managedFiles.undo(token)))
-      return undone
-    }
-    return memory.withWrite(() => memory.withMutationJournal(refusingNothing, undo))
+  /** Whether a repair of this very finding was tried since the start, and did no good. */
+  hasFailed(finding: HealthFinding) {
+    return this.#failed.has(repairAttemptKey(finding))
   }
 
   async #findOpen(fingerprint: string) {

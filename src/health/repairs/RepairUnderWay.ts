@@ -16,6 +16,10 @@ export class RepairUnderWay {
   readonly tokens: string[] = []
   #path: string
   #file: FileHandle
+  #lines = ''
+  /** The save that takes the lines along, once the one under way has ended. */
+  #next: Promise<void> | undefined
+  #last: Promise<unknown> = Promise.resolve()
 
   private constructor(path: string, file: FileHandle) {
     this.#path = path
@@ -45,9 +49,18 @@ export class RepairUnderWay {
     return this.#file.close()
   }
 
-  async #append(line: unknown) {
-    await this.#file.appendFile(`${JSON.stringify(line)}\n`)
-    await this.#file.datasync()
+  /** Many changes are made side by side: all that wait for the disk are noted at once. */
+  #append(line: unknown) {
+    this.#lines += `${JSON.stringify(line)}\n`
+    this.#next ??= this.#last.then(async () => {
+      const lines = this.#lines
+      this.#lines = ''
+      this.#next = undefined
+      await this.#file.appendFile(lines)
+      await this.#file.datasync()
+    })
+    this.#last = this.#next.catch(() => {})
+    return this.#next
   }
 }
 

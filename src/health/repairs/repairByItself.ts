@@ -4,7 +4,7 @@ import type { HealthRepairs } from './HealthRepairs.ts'
 
 interface Needs {
   worker: Pick<MemoryHealthWorkerClient, 'repairableFindings'>
-  repairs: Pick<HealthRepairs, 'repair'>
+  repairs: Pick<HealthRepairs, 'repair' | 'hasFailed'>
   /** Whether the user allows repairs now. Asked before each. */
   isAllowed: () => Promise<boolean>
 }
@@ -28,14 +28,21 @@ interface Options {
  */
 export async function repairByItself({ worker, repairs, isAllowed }: Needs, options: Options) {
   const { limit, signal, deadlineAt = Number.POSITIVE_INFINITY, yieldRequested, isChosen } = options
-  const tried: string[] = []
-  const next = async () => (await worker.repairableFindings(1, tried))[0]
+  const seen: string[] = []
+  let tries = 0
+  const next = async () => {
+    const [finding] = await worker.repairableFindings(1, seen)
+    if (finding) seen.push(finding.fingerprint)
+    return finding
+  }
   for (let finding = await next(); finding; finding = await next()) {
     signal?.throwIfAborted()
+    // Generated files have no receipts that keep a second try away.
+    if (repairs.hasFailed(finding)) continue
     if (!(await isAllowed())) return { isLeft: false }
-    const isOver = tried.length >= limit || Date.now() >= deadlineAt
-    if (isOver || (tried.length && (await yieldRequested?.()))) return { isLeft: true }
-    tried.push(finding.fingerprint)
+    const isOver = tries >= limit || Date.now() >= deadlineAt
+    if (isOver || (tries && (await yieldRequested?.()))) return { isLeft: true }
+    tries += 1
     const assertCurrent = () => signal?.throwIfAborted()
     const receipt = await repairs.repair(finding.fingerprint, { isChosen, assertCurrent })
     options.onRepair?.(finding, receipt)

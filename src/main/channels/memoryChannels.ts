@@ -1,3 +1,4 @@
+import { listIssues } from '../../health/listIssues.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { declaresTask } from '../../shared/memory/documentRoles.ts'
 import { toMemorySummary } from '../../shared/memory/documentText.ts'
@@ -29,7 +30,7 @@ export function registerMemoryChannels(
   register('memory.list', async ({ kind }) => (await memory.list(kind)).map(summaryOf))
   register('memory.read', ({ documentId }) => memory.read(documentId))
   register('memory.search', (query) => memory.search(query))
-  register('memory.validate', () => memory.validate())
+  register('memory.validate', () => listIssues(shell.workspace.require('health')))
 
   register('memory.create', (request) => {
     refuseTaskFrontmatter(request.frontmatter)

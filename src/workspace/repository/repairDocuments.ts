@@ -41,7 +41,7 @@ export async function repairTexts(memory: OpenMemory, repairs: TextRepair[]) {
     // Thrown only when nothing is under way any more: whoever takes the others back begins then.
     if (!failures.length) await repair(item).catch((failure) => failures.push(failure))
   }
-  await inParallel(repairs, work, 8)
+  await inParallel(repairs, work, 16)
   await memory.index.refreshSaved(repairs.map(({ path }) => path))
   if (failures.length) throw failures[0]
   return mutations
