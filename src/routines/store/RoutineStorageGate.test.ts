@@ -72,6 +72,15 @@ test('room on the disk counts at once when the user asks; damage stops routines 
   expect(store.restarts).toBe(2)
 })
 
+test('work that was given up during a check is no damage', async () => {
+  const { clock, gates } = makeGates()
+  gates.prepareExecution = () => Promise.reject(new ProductError('cancelled', 'Stopped.'))
+  expect(await gates.execution.ensure()).toBe(false)
+  gates.prepareExecution = undefined
+  await clock.advance(2 * minuteMs)
+  expect(await gates.execution.ensure()).toBe(true)
+})
+
 test('a check that hangs is given up, and one that is under way ends with the gates', async () => {
   const { clock, gates, store } = makeGates()
   gates.prepareExecution = () => new Promise(() => {})

@@ -1,6 +1,6 @@
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
-import { WorkspaceSaveError } from '../../shared/errors/storageErrors.ts'
+import { EvidenceUnavailableError, WorkspaceSaveError } from '../../shared/errors/storageErrors.ts'
 import type {
   RoutineStorageReason,
   RoutineStorageStatus,
@@ -50,10 +50,7 @@ export class RoutineStorageGate {
   invalidate(failure: unknown) {
     const { state, reason } = this.#status
     if (this.#isClosed || this.#check || reason === 'integrity') return
-    const isOrdinary =
-      failure instanceof ProductError &&
-      (failure.code === 'cancelled' || failure.code === 'conflict')
-    if (isOrdinary) return
+    if (saysNothingOfStorage(failure)) return
     if (state === 'ready' || reasonOf(failure) !== reason) this.#fail(failure)
   }
 
@@ -137,10 +134,17 @@ export class RoutineStorageGate {
 }
 
 function reasonOf(failure: unknown): RoutineStorageReason {
-  if (failure instanceof WorkspaceSaveError) return failure.reason
-  return failure instanceof ProductError && failure.code === 'conflict'
-    ? 'storage-busy'
-    : 'integrity'
+  if (failure instanceof WorkspaceSaveError || failure instanceof EvidenceUnavailableError) {
+    return failure.reason
+  }
+  return saysNothingOfStorage(failure) ? 'storage-busy' : 'integrity'
+}
+
+/** What was changed or given up meanwhile can simply be tried again. */
+function saysNothingOfStorage(failure: unknown) {
+  return (
+    failure instanceof ProductError && (failure.code === 'cancelled' || failure.code === 'conflict')
+  )
 }
 
 function stopped() {

@@ -37,6 +37,7 @@ test('while another program holds the lock, reads are answered and writes are re
   onTestFinished(() => void other.close())
   other.exec('BEGIN IMMEDIATE')
 
+  expect(await store.issues(workspaceId)).toEqual([])
   expect(await store.readCursor(workspaceId, 'reviews')).toBe(1)
   await expect(store.writeCursor(workspaceId, 'reviews', 2)).rejects.toMatchObject({
     name: 'WorkspaceSaveError',
