@@ -4,7 +4,10 @@ import type { MemoryMaintenance } from '../../src/routines/memory/MemoryMaintena
 import type { MemoryReviews } from '../../src/routines/memory/MemoryReviews.ts'
 import type { SchedulerNeeds } from '../../src/routines/scheduler/SchedulerNeeds.ts'
 import { workspacePolicySchema } from '../../src/shared/records/actionPolicy.ts'
-import { routineHandlerKindSchema } from '../../src/shared/records/routines.ts'
+import {
+  type RoutineHandlerKind,
+  routineHandlerKindSchema,
+} from '../../src/shared/records/routines.ts'
 import { RoutineWorkRegistry } from '../../src/supervision/turn/RoutineWorkRegistry.ts'
 import { SourceAccessGate } from '../../src/supervision/turn/SourceAccessGate.ts'
 import type { ClaimVerifier } from '../../src/supervision/turn/TurnContext.ts'
@@ -12,27 +15,32 @@ import { openMemory } from './openMemory.ts'
 import { openScheduler } from './openScheduler.ts'
 import { ScriptedHandler } from './ScriptedHandler.ts'
 
-interface Options extends Pick<NonNullable<Parameters<typeof openScheduler>[0]>, 'onRequest'> {
+type SchedulerOptions = NonNullable<Parameters<typeof openScheduler>[0]>
+
+interface Options extends Pick<SchedulerOptions, 'path' | 'clock' | 'onRequest'> {
   documents?: Record<string, string>
+  /** The kinds of routines that have a handler; by default all. */
+  kinds?: RoutineHandlerKind[]
   maintenance?: MemoryMaintenance
   reviews?: MemoryReviews
   verifier?: ClaimVerifier
   savedWork?: SchedulerNeeds['savedWork']
 }
 
+const allKinds = routineHandlerKindSchema.exclude(['memory-maintenance']).options
+
 /**
  * The work of routines over a real store and memory, under the real scheduler. What handlers do, and
  * which AI account is signed in, is in the test's hands.
  */
 export async function openExecutor(options: Options = {}) {
-  const { documents, verifier, onRequest, savedWork, ...services } = options
+  const { documents, kinds = allKinds, verifier, savedWork, ...rest } = options
+  const { path, clock, onRequest, ...services } = rest
   const opened = await openMemory(documents)
   const { memory } = opened
   const handler = new ScriptedHandler()
   const handlers = new RoutineHandlerRegistry()
-  for (const kind of routineHandlerKindSchema.exclude(['memory-maintenance']).options) {
-    handlers.register(kind, handler)
-  }
+  for (const kind of kinds) handlers.register(kind, handler)
   const policy = workspacePolicySchema.parse({
     schemaVersion: 1,
     version: 'policy-1',
@@ -44,7 +52,7 @@ export async function openExecutor(options: Options = {}) {
   /** Fails while nobody is signed in. */
   const account = { accountScope: 'account-1' as string | null }
   const scheduling = await openScheduler({
-    onRequest,
+    ...{ path, clock, onRequest },
     execute: ({ store, clock }) =>
       new RoutineExecutor({
         ...{ store, clock, memory, handlers, policy: readPolicy, ...services },

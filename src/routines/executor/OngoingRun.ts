@@ -64,6 +64,11 @@ export class OngoingRun implements StageBudget {
     this.#run = run
   }
 
+  /** Whether it only looks after the memory, for which no routine has a handler. */
+  get isMaintenance() {
+    return this.definitions.every(({ handlerKind }) => handlerKind === 'memory-maintenance')
+  }
+
   /** With all that the turn has added so far. */
   get run() {
     return this.#run

@@ -13,6 +13,7 @@ import {
   yieldTurns,
   yieldWithProblem,
 } from '../../../test/support/ScriptedHandler.ts'
+import { TestClock } from '../../../test/support/TestClock.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { RoutineProgressEvent } from '../../shared/records/routineOverview.ts'
 
@@ -191,4 +192,36 @@ test('a turn that can not finish from saved results asks for the AI in the next 
   await clock.advance(minute)
   expect(handler.requests.map(({ execution }) => execution.localOnly)).toEqual([true, false])
   expect(await store.occurrence(occurrenceId)).toMatchObject({ state: 'completed' })
+})
+
+test('a crash in the middle of a turn does no turn twice that was saved', async () => {
+  const { path, scheduler, store } = await openExecutor()
+  await scheduler.prepareSettings()
+  /** Opens the application on another day, when the calendar is due; the store dies in the first turn. */
+  const open = async (day: number, seconds: number, lastRequest = Number.POSITIVE_INFINITY) => {
+    const clock = new TestClock('2030-05-01T08:05:00Z')
+    clock.sleep(day * 24 * 60 * minute + seconds * second)
+    let requests = 0
+    const opened = await openExecutor({
+      ...{ path, clock, kinds: ['calendar-refresh'] },
+      onRequest(name) {
+        if (requests || name === 'admitWork') requests++
+        return requests > lastRequest ? new Promise(() => {}) : undefined
+      },
+    })
+    opened.handler.script = yieldTurns(1)
+    opened.scheduler.start()
+    await clock.advance(second)
+    return { turns: opened.handler.requests, hasCrashed: requests > lastRequest }
+  }
+  for (let day = 1; ; day++) {
+    const { turns, hasCrashed } = await open(day, 0, 3 * day)
+    if (!hasCrashed) break
+    const [first] = (await store.activeOccurrences('workspace-1')).map((run) => run.continuation)
+    turns.push(...(await open(day, 10)).turns)
+    const { items } = await store.history('workspace-1', { limit: 500 })
+    expect(items, `after request ${3 * day}`).toHaveLength(day)
+    expect(items[0]).toMatchObject({ state: 'completed', message: 'Done after 1 turns.' })
+    if (first) expect(turns.filter(({ continuation }) => !continuation)).toHaveLength(1)
+  }
 })

@@ -53,8 +53,7 @@ export async function performTurn(
 async function doWork(ongoing: OngoingRun, needs: ExecutorNeeds): Promise<TurnEnd> {
   const early = holdForPause(ongoing) ?? (await prepareRuntime(ongoing, needs))
   if (early) return early
-  const { run, definitions, works } = ongoing
-  const isMaintenance = definitions.every(({ handlerKind }) => handlerKind === 'memory-maintenance')
+  const { run, isMaintenance, works } = ongoing
   const work = () => (isMaintenance ? maintainMemory(ongoing, needs) : runHandler(ongoing, needs))
   if (!run.routineIds.every(changesMemory)) return work()
   const journal = works.journal(
@@ -67,8 +66,7 @@ async function doWork(ongoing: OngoingRun, needs: ExecutorNeeds): Promise<TurnEn
 
 /** The pause may have come since the run was taken from the queue. */
 function holdForPause(ongoing: OngoingRun): TurnEnd | undefined {
-  const { policy, definitions, run, turn } = ongoing
-  const isMaintenance = definitions.every(({ handlerKind }) => handlerKind === 'memory-maintenance')
+  const { policy, isMaintenance, run, turn } = ongoing
   if (!policy.globalPaused && !(policy.memoryMaintenance.paused && isMaintenance)) return undefined
   if (isAutomaticOccurrence(run)) {
     return { state: 'queued', message: 'Paused.', startedAt: turn.occurrence.startedAt }

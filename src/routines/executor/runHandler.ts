@@ -1,6 +1,6 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { dispatchScopeKey } from '../../shared/node/supervision/dispatchScopeKey.ts'
-import type { StepReceipt } from '../../shared/records/routineProgress.ts'
+import { type StepReceipt, stepReceiptSchema } from '../../shared/records/routineProgress.ts'
 import { isLocalOnlyContinuation } from '../../shared/records/routines.ts'
 import { isUnfinishedCaptureStep } from '../../shared/records/taskCapture.ts'
 import { issueCodeForProblem } from '../../shared/routines/stepReceiptProblem.ts'
@@ -128,7 +128,7 @@ function receiptOf(
 ): StepReceipt {
   const { continuation: _, effectiveProfile: __, fallbackReason: ___, ...done } = result
   const { problem = null, failedTargetIds } = done
-  return substituteReceipt({
+  const receipt = substituteReceipt({
     ...done,
     ...step,
     outcome,
@@ -136,4 +136,6 @@ function receiptOf(
     issueCode: issueCodeForProblem(problem),
     retryable: failedTargetIds.length > 0 || problem?.automaticRetry === true,
   })
+  // The store would refuse the whole run.
+  return stepReceiptSchema.parse(receipt)
 }
