@@ -68,21 +68,26 @@ test('what the user asks for during a pause waits, and runs once after it', asyn
 })
 
 test('a routine that is switched off ends its own run at once, and no other', async () => {
-  const { scheduler, clock, execution, store } = await openScheduler()
+  const { scheduler, clock, execution, store } = await openScheduler({
+    clock: new TestClock('2030-05-01T08:59:00Z'),
+  })
   execution.script = ({ signal }) => untilAborted(signal)
+  const ended: string[] = []
+  scheduler.notices.on('progress', ({ routineIds, phase }) => ended.push(`${routineIds} ${phase}`))
   await scheduler.prepareSettings()
   scheduler.start()
-  await clock.advance(6 * minute)
+  await clock.advance(7 * minute)
   const [run] = execution.turns
-  await scheduler.updatePreference('email-triage', { enabled: false })
-  expect(await store.occurrence(run!.occurrenceId)).toMatchObject({ state: 'running' })
   await scheduler.updatePreference('calendar-refresh', { enabled: false })
+  expect(await store.occurrence(run!.occurrenceId)).toMatchObject({ state: 'running' })
+  await scheduler.updatePreference('email-triage', { enabled: false })
   await clock.advance(second)
   expect(await store.occurrence(run!.occurrenceId)).toMatchObject({
     state: 'cancelled',
     message: 'Stopped because routine settings changed.',
   })
   expect((await scheduler.queue()).running).toEqual([])
+  expect(ended).toEqual(['calendar-refresh cancelled', 'email-triage cancelled'])
 })
 
 test('a routine without its work is never due, and is refused before anything is stored', async () => {
@@ -273,4 +278,19 @@ test('a run is stopped at any moment of its beginning', async () => {
     expect((await scheduler.queue()).running).toEqual([])
   }
   expect(execution.turns.length).toBeGreaterThan(0)
+})
+
+test('what has come in starts its routine once', async () => {
+  let revision = 'a'.repeat(64)
+  const { scheduler, clock, execution } = await openScheduler({
+    needs: { pendingEvidence: async (id) => (id === 'memory-tidy-daily' ? revision : null) },
+  })
+  scheduler.start()
+  await clock.advance(2 * minute)
+  revision = 'b'.repeat(64)
+  await clock.advance(2 * minute)
+  expect(execution.turns).toMatchObject([
+    { trigger: 'catch-up', sourceRevision: 'a'.repeat(64) },
+    { trigger: 'catch-up', sourceRevision: 'b'.repeat(64) },
+  ])
 })

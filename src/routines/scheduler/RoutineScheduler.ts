@@ -7,7 +7,6 @@ import type { RoutineProgressEvent, RoutineRequest } from '../../shared/records/
 import type { RoutineId, RoutinePreferencePatch } from '../../shared/records/routines.ts'
 import type { RunProfile } from '../../shared/records/runProfiles.ts'
 import { BuiltInRoutines, routineTitle } from '../../shared/routines/BuiltInRoutines.ts'
-import { needsReadmission } from '../../shared/routines/occurrenceAdmission.ts'
 import type { AuthorizationChange } from '../RoutineRecovery.ts'
 import { retryForUser } from '../retries/retryForUser.ts'
 import { AwakeTime } from '../schedule/AwakeTime.ts'
@@ -15,6 +14,7 @@ import { nextOccurrencesByRoutine } from '../schedule/dueTimes.ts'
 import { admitRequest } from './admitRequest.ts'
 import { announcedProgress } from './announcedProgress.ts'
 import { cancelWaitingRun, stopTurnForUser } from './cancelRun.ts'
+import { changePreference } from './changePreference.ts'
 import { Faults } from './Faults.ts'
 import { Interruptions } from './Interruptions.ts'
 import { queueView } from './queueView.ts'
@@ -148,16 +148,7 @@ export class RoutineScheduler {
   }
 
   updatePreference(routineId: RoutineId, patch: RoutinePreferencePatch) {
-    return this.#request(async () => {
-      const { settings, turns, queue } = this.#scheduling
-      const { previous, current } = await settings.change(routineId, patch)
-      for (const turn of turns.values()) {
-        const isOutdated = needsReadmission(turn.occurrence, previous ?? undefined, current)
-        if (isOutdated) turn.stop('user-cancelled')
-      }
-      queue.requestPass()
-      return current
-    })
+    return this.#request(() => changePreference(this.#scheduling, routineId, patch))
   }
 
   async aiProfiles(): Promise<AiProfiles['routines']> {

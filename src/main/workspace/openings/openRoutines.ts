@@ -42,9 +42,9 @@ export async function openRoutines(opening: WorkspaceOpening): Promise<Workspace
   )
   reportOutcomes(opening, scheduler, store)
   gates.prepareExecution = async () => {
-    await works.reconcileCompletedRoots(workspaceId, store)
-    // The window shows the settings also while routines are paused.
+    // The window shows the settings also while routines are paused or can't run.
     await scheduler.prepareSettings()
+    await works.reconcileCompletedRoots(workspaceId, store)
   }
   inBackground(gates.execution.ensure(), 'routine.failed')
   if (!opening.application.residentMode()?.routinesPaused) scheduler.start()
