@@ -18,19 +18,19 @@ export class SavedReviews {
   /** `occurrenceId` is the run for which the caller takes the judgments to be. */
   async load(occurrenceId?: string) {
     this.#assertOpen(occurrenceId)
-    return this.#store.loadReviewCheckpoints({ owner: await this.#owner.execution() })
+    return this.#owner.ask((owner) => this.#store.loadReviewCheckpoints({ owner }))
   }
 
   async saveBatch(occurrenceId: string | undefined, batch: MemoryReviewBatch) {
     this.#assertOpen(occurrenceId)
-    await this.#store.saveReviewCheckpoint({ owner: await this.#owner.execution(), batch })
+    await this.#owner.ask((owner) => this.#store.saveReviewCheckpoint({ owner, batch }))
   }
 
   /** Keeps what a batch of judgments rests on; answers the proof's id. */
   async saveProof(batch: MemoryReviewBatch, subjects?: Record<string, ReviewSubject[]>) {
     this.#assertOpen()
-    const owner = await this.#owner.execution()
-    return this.#store.saveReviewProof({ owner, batch, ...(subjects && { subjects }) })
+    const proof = { batch, ...(subjects && { subjects }) }
+    return this.#owner.ask((owner) => this.#store.saveReviewProof({ owner, ...proof }))
   }
 
   /** The review has ended: what it left running can't save any more. */

@@ -37,8 +37,8 @@ export class SavedStages {
 
   /** One after the other: a write may raise the work's revision, which the next request names. */
   #inTurn<T>(key: string, work: (request: StageSnapshotKey) => Promise<T>) {
-    return this.#queue.run('work', async () =>
-      work({ key, purpose: this.#purpose, owner: await this.#owner.execution() }),
+    return this.#queue.run('work', () =>
+      this.#owner.ask((owner) => work({ key, purpose: this.#purpose, owner })),
     )
   }
 }

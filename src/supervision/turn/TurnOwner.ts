@@ -54,16 +54,24 @@ export class TurnOwner {
     return work
   }
 
-  /** Names the turn to the routine store, which checks it again together with the change. */
-  async execution(): Promise<ExecutionOwner> {
-    const { id, workspaceId, generation, revision, checkpoint } = await this.check()
-    const { occurrenceId, dispatch } = this.run
-    return {
-      ...{ workId: id, workspaceId, generation, revision, occurrenceId },
-      runGeneration: this.run.generation ?? 0,
-      turn: dispatch?.turn ?? 0,
-      executionToken: this.#scope?.token ?? String(checkpoint.executionToken),
-    }
+  /**
+   * Asks the store in the turn's name, which it checks together with the request. Again when the work
+   * has changed in between: a turn may save what it finds out while it changes the memory.
+   */
+  async ask<Answer>(request: (owner: ExecutionOwner) => Promise<Answer>): Promise<Answer> {
+    let refusal: unknown
+    const answered = await untilCommitted(async () => {
+      const owner = await this.#execution()
+      try {
+        return { answer: await request(owner) }
+      } catch (failure) {
+        if (!(failure instanceof ProductError) || failure.code !== 'conflict') throw failure
+        refusal = failure
+        return false
+      }
+    })
+    if (answered) return answered.answer
+    throw refusal
   }
 
   /** Changes the work, unless the change answers nothing; answers the work as it is then. */
@@ -103,6 +111,17 @@ export class TurnOwner {
     return [...this.#related]
       .filter(([, { isParent }]) => isParent)
       .map(([workId, { generation }]) => ({ workId, generation }))
+  }
+
+  async #execution(): Promise<ExecutionOwner> {
+    const { id, workspaceId, generation, revision, checkpoint } = await this.check()
+    const { occurrenceId, dispatch } = this.run
+    return {
+      ...{ workId: id, workspaceId, generation, revision, occurrenceId },
+      runGeneration: this.run.generation ?? 0,
+      turn: dispatch?.turn ?? 0,
+      executionToken: this.#scope?.token ?? String(checkpoint.executionToken),
+    }
   }
 
   async #find() {

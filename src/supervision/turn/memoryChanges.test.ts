@@ -1,3 +1,4 @@
+import { setImmediate as eventLoopTurn } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { openMemory } from '../../../test/support/openMemory.ts'
 import { openRoutineStore } from '../../../test/support/openRoutineStore.ts'
@@ -14,7 +15,16 @@ const clock = new TestClock()
 async function openTidy(documents: Record<string, string>) {
   const { memory, read } = await openMemory(documents)
   const { store } = await openRoutineStore()
-  const registry = new RoutineWorkRegistry({ store, clock, buildVersion: '1:a' })
+  /** Answers as late as a process would: others may ask in between. */
+  const distant = new Proxy(store, {
+    get:
+      (target, name: keyof typeof store) =>
+      async (...args: never[]) => {
+        await eventLoopTurn()
+        return (target[name] as (...args: never[]) => Promise<unknown>)(...args)
+      },
+  })
+  const registry = new RoutineWorkRegistry({ store: distant, clock, buildVersion: '1:a' })
   const run = makeOccurrence({ routineIds: ['memory-tidy-daily'] })
 
   const repair = async (path: string) => {
@@ -91,6 +101,25 @@ test('each change of a night is announced and confirmed, and what failed leaves 
     ['Notes/a.md', 'committed', step],
     ['Notes/b.md', 'committed', step],
   ])
+})
+
+test('a turn saves what it finds out while it changes the memory', async () => {
+  const { registry, run, repair, takeTurn } = await openTidy({ 'Notes/a.md': 'One.' })
+  await takeTurn(run, async (running) => {
+    const { stages } = registry.journal(running)
+    let isTidying = true
+    const tidy = async () => {
+      for (let change = 0; change < 5; change++) await repair('Notes/a.md')
+      isTidying = false
+    }
+    const think = async () => {
+      while (isTidying) {
+        await stages.write('a'.repeat(64), 'judged')
+        await eventLoopTurn()
+      }
+    }
+    await Promise.all([tidy(), think()])
+  })
 })
 
 test('a turn that is over changes no document any more, however it ended', async () => {
