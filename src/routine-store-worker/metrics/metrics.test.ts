@@ -97,10 +97,17 @@ test('waits are told by whether the routine could run, and lost or damaged sampl
   })
   expect(operating.unverifiableSamples).toBe(2)
 
+  const eligibilities = () =>
+    database.sql.prepare('SELECT count(*) FROM routine_metric_eligibility').pluck().get()
+  expect(eligibilities()).toBe(3)
+  await store.prune(at(0))
+  expect(await store.reliability(query)).toMatchObject({ operating })
   database.sql.exec(`UPDATE routine_operating_metrics SET payload = '' WHERE kind = 'dispatch'`)
   expect((await store.reliability(query)).operating).toEqual(operating)
   database.sql.exec(`UPDATE routine_metric_eligibility SET payload = '', copy = ''`)
   expect((await store.reliability(query)).operating.unverifiableSamples).toBe(3)
+  await store.prune(at(70))
+  expect(eligibilities()).toBe(1)
 })
 
 test('recoveries count as free of help only when they ended well and the user did nothing', async () => {

@@ -21,10 +21,12 @@ export function upkeepOperations(database: RoutineDatabase): Operations {
         // What is damaged must be judged by what it says, or be fenced and stay.
         database.supervision.repairDamaged()
         database.records.repairDamaged()
-        pruneSamples(database.sql, boundary)
         const count = pruneRecords(database, boundary)
         const workspaceId = database.config('workspaceId')
-        if (workspaceId !== null) pruneResultHeads(database, workspaceId)
+        if (workspaceId !== null) {
+          pruneResultHeads(database, workspaceId)
+          pruneSamples(database.sql, workspaceId, boundary)
+        }
         pruneEvidence(database)
         return count
       })
