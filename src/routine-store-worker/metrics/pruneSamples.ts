@@ -18,9 +18,10 @@ export function pruneSamples(sql: Database, workspaceId: string, boundary: strin
     .prepare(
       `DELETE FROM routine_metric_eligibility AS one
         WHERE id IN (SELECT value FROM json_each(?))
-          AND NOT EXISTS (SELECT 1 FROM routine_operating_metrics WHERE ${eligibility} = one.id)
-          AND NOT EXISTS (SELECT 1 FROM routine_operating_metrics
-            WHERE NOT json_valid(payload) AND NOT json_valid(copy))`,
+          AND CASE WHEN EXISTS (
+              SELECT 1 FROM routine_operating_metrics WHERE ${eligibility} = one.id) THEN 0
+            ELSE NOT EXISTS (SELECT 1 FROM routine_operating_metrics
+              WHERE NOT json_valid(payload) AND NOT json_valid(copy)) END`,
     )
     .run(JSON.stringify(referredTo))
 }
