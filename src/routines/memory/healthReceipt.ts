@@ -34,7 +34,7 @@ export function healthReceipt(
     counts: countsOf(result),
     failedTargetIds: result.failedAdjudicationFingerprints,
     completedTargetIds: result.completedAdjudicationFingerprints ?? [],
-    ...(targetProblems && { targetProblems: Object.fromEntries(targetProblems) }),
+    ...(targetProblems?.length && { targetProblems: Object.fromEntries(targetProblems) }),
     issueCode: issueCodeOf(result),
     problem: adjudicationFailureCode && !repairFailed ? problemFor(adjudicationFailureCode) : null,
     retryable: adjudicationFailed > 0,

@@ -18,6 +18,7 @@ export function createExecutor(
     ...{ store, clock, memory, works },
     policy: () => readRoutinePolicy(opening),
     handlers: new RoutineHandlerRegistry(),
+    maintenance: opening.services.health?.tidy,
     sourceAccess: new SourceAccessGate(store, clock),
     runtime: runtime.registry,
   })
