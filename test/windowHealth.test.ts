@@ -83,4 +83,16 @@ test('findings are understood, settled, dismissed and brought back, and repairs 
   await check()
   await degraded.waitFor({ state: 'detached' })
   await findings.getByRole('button', { name: /Byte-equivalent.*New/ }).waitFor()
+
+  // The settings say how far all this may go, and the page leads there.
+  const { memoryMaintenance, ...policy } = await invoke('policy.get', {})
+  const observing = { ...memoryMaintenance, mode: 'observe' as const }
+  await invoke('policy.update', { ...policy, memoryMaintenance: observing })
+  await button('Run safe cleanup').click()
+  await button('Open Settings').click()
+  await page.getByRole('button', { name: /^Observe/, pressed: true }).waitFor()
+  await button(/^Maintain/).click()
+  await page.getByRole('button', { name: /^Maintain/, pressed: true }).waitFor()
+  const mode = async () => (await invoke('policy.get', {})).memoryMaintenance.mode
+  await expect.poll(mode).toBe('maintain')
 })

@@ -241,7 +241,9 @@ export class HealthRepairs {
       !(failure instanceof ProductError) ||
       failure instanceof WorkspaceBusyError ||
       interruptions.includes(failure.code)
-    if (!isInterrupted) this.#failed.add(repairAttemptKey(finding))
+    // What is not allowed now is no better at the next pass.
+    const isRefused = failure instanceof ProductError && failure.code === 'policy-blocked'
+    if (!isInterrupted || isRefused) this.#failed.add(repairAttemptKey(finding))
     const reason = failure instanceof Error && failure.message
     const receipt: RepairReceipt = {
       ...begun,

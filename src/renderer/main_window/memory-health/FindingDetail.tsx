@@ -1,5 +1,12 @@
 import { Undo2, Wrench, X } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import {
+  type KeyboardEvent,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
 import type { MemoryDocument } from '../../../shared/memory/memoryDocument.ts'
 import type { HealthFinding } from '../../../shared/records/memoryHealth.ts'
 import { BridgeClient } from '../shell/client/BridgeClient.ts'
@@ -38,8 +45,16 @@ export function FindingDetail({
   const { fingerprint, fixId, state, subjects } = finding
   const problem = runner.problemOf(fingerprint)
   const isBusy = runner.pending !== null
+  const panel = useRef<HTMLDivElement>(null)
+  useFocusReturn(panel)
+  const closeByKey = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape' || event.defaultPrevented) return
+    event.preventDefault()
+    onClose()
+  }
   return (
-    <>
+    // biome-ignore lint/a11y/noStaticElementInteractions: Escape closes the details from anywhere in them.
+    <div ref={panel} tabIndex={-1} className={styles.panel} onKeyDown={closeByKey}>
       <header className={styles.head}>
         <div>
           <p className="eyebrow">
@@ -85,9 +100,23 @@ export function FindingDetail({
       />
       <Evidence finding={finding} />
       <FindingMemory finding={finding} />
-      <FindingException key={fingerprint} finding={finding} onChanged={onExceptionsChanged} />
-    </>
+      <FindingException finding={finding} onChanged={onExceptionsChanged} />
+    </div>
   )
+}
+
+/** Whoever chose the finding reads on in it, and goes on in the list afterwards. */
+function useFocusReturn(panel: RefObject<HTMLElement | null>) {
+  useLayoutEffect(() => {
+    const element = panel.current!
+    const opener = document.activeElement
+    element.focus({ preventScroll: true })
+    return () => {
+      const hadFocus = element.contains(document.activeElement)
+      // The list may be hidden until the details are gone.
+      if (hadFocus && opener instanceof HTMLElement) requestAnimationFrame(() => opener.focus())
+    }
+  }, [panel])
 }
 
 function Evidence({ finding }: { finding: HealthFinding }) {

@@ -1,11 +1,13 @@
 import { useDeferredValue, useEffect, useState } from 'react'
-import { useSearchParams } from 'react-router'
+import { useNavigate, useSearchParams } from 'react-router'
 import { BridgeClient } from '../shell/client/BridgeClient.ts'
+import { Button } from '../shell/elements/Button.tsx'
 import { Disclosure } from '../shell/elements/Disclosure.tsx'
 import { EmptyState } from '../shell/elements/EmptyState.tsx'
 import { Notice } from '../shell/elements/Notice.tsx'
 import { PageFrame } from '../shell/elements/PageFrame.tsx'
 import { TabPanel, Tabs } from '../shell/elements/Tabs.tsx'
+import { AppRoutes } from '../shell/state/AppRoutes.ts'
 import { useTimeFormat } from '../shell/state/useTimeFormat.ts'
 import { AssertionIntegrity } from './AssertionIntegrity.tsx'
 import { FindingDetail } from './FindingDetail.tsx'
@@ -102,9 +104,14 @@ export function MemoryHealthPage() {
             onChangeView={changeView}
             onSelect={selection.select}
           />
-          <aside aria-label="Finding details" className={styles.detail}>
+          <aside
+            aria-label="Finding details"
+            className={styles.detail}
+            data-open={finding !== null || undefined}
+          >
             {finding ? (
               <FindingDetail
+                key={finding.fingerprint}
                 finding={finding}
                 runner={runner}
                 isReviewing={health.running === finding.fingerprint}
@@ -124,6 +131,16 @@ export function MemoryHealthPage() {
           </aside>
         </TabPanel>
       )}
+      {!hasFindings && counts && counts.coverage > 0 && view.lane !== 'coverage' && (
+        <Disclosure title="Coverage limitations" note={counts.coverage.toLocaleString()}>
+          <div className={styles.coverage}>
+            <p>Checks without sufficient evidence</p>
+            <Button small onClick={() => chooseLane('coverage')}>
+              View coverage
+            </Button>
+          </div>
+        </Disclosure>
+      )}
       <AssertionIntegrity />
     </PageFrame>
   )
@@ -131,7 +148,8 @@ export function MemoryHealthPage() {
 
 function Summary({ health }: { health: MemoryHealth }) {
   const format = useTimeFormat()
-  const { report, message, lastReview, progress } = health
+  const navigate = useNavigate()
+  const { report, message, refusal, lastReview, progress } = health
   const checkedAt = report?.completedAt
   const review = reviewText(health)
   return (
@@ -141,6 +159,17 @@ function Summary({ health }: { health: MemoryHealth }) {
         <p role="status">{progress?.message}</p>
       </div>
       {message && <Notice>{message}</Notice>}
+      {refusal && (
+        <Notice
+          action={
+            <Button small onClick={() => navigate(`${AppRoutes.settings}?section=authority`)}>
+              Open Settings
+            </Button>
+          }
+        >
+          {refusal}
+        </Notice>
+      )}
       {review && (
         <Notice tone={lastReview?.outcome === 'failed' && !health.cleanup ? 'warning' : 'info'}>
           {review}

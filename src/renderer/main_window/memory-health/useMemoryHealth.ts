@@ -15,6 +15,8 @@ export function useMemoryHealth() {
   const queue = useRefreshed('memory health queue', BridgeClient.routineQueue)
   const [progress, setProgress] = useState<HealthScanProgress | null>(null)
   const [message, setMessage] = useState<string | null>(null)
+  /** Why the settings keep something from being done. */
+  const [refusal, setRefusal] = useState<string | null>(null)
   const { run, running, failure, setFailure } = useAction<'scan' | 'clean' | string>()
 
   const { refresh, take } = report
@@ -44,9 +46,10 @@ export function useMemoryHealth() {
   const cleanUp = () =>
     run('clean', async () => {
       setMessage(null)
+      setRefusal(null)
       const { memoryMaintenance } = await BridgeClient.policy()
       if (memoryMaintenance.paused || memoryMaintenance.mode === 'observe') {
-        setMessage(
+        setRefusal(
           'Automatic cleanup is paused or observe-only. Enable safe repairs in Settings → Memory maintenance.',
         )
         return
@@ -60,13 +63,14 @@ export function useMemoryHealth() {
   const review = (fingerprint?: string) =>
     run(fingerprint ?? 'all', async () => {
       setMessage(null)
+      setRefusal(null)
       if (fingerprint) {
         take(await BridgeClient.investigateMemoryHealth(fingerprint))
         return
       }
       const { memoryMaintenance } = await BridgeClient.policy()
       if (memoryMaintenance.paused || memoryMaintenance.mode !== 'autonomous') {
-        setMessage(
+        setRefusal(
           'Enable Autonomous curation in Settings → Memory maintenance to resolve the backlog automatically.',
         )
         return
@@ -87,6 +91,7 @@ export function useMemoryHealth() {
     resolved: tidying?.progress?.work?.healthResolution,
     lastReview: activity.value?.find(({ type }) => type === 'adjudication'),
     message,
+    refusal,
     running,
     failure: failure ?? report.failure,
     setFailure,
