@@ -1,20 +1,17 @@
-import type { RoutineStoreClient } from '../../../routines/store/RoutineStoreClient.ts'
+import type { RoutineStore } from '../../../shared/node/routineStore/RoutineStoreOperations.ts'
 import type { RoutineId } from '../../../shared/records/routines.ts'
 import { LocalReconciler } from '../../../supervision/effects/LocalReconciler.ts'
 import { readRoutinePolicy } from '../readRoutinePolicy.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
+import { healthEvidence } from './healthEvidence.ts'
 
 /** Settles what ended runs have left half done in the memory. */
-export function createReconciler(opening: WorkspaceOpening, { store }: RoutineStoreClient) {
+export function createReconciler(opening: WorkspaceOpening, store: RoutineStore) {
   const { desktop, memory } = opening.application
   const { workspaceId } = opening.manifest
-  const health = () => opening.require('health').worker
   return new LocalReconciler({
     ...{ store, memory, clock: desktop.clock },
-    health: {
-      repair: async (receiptId) => health().repair(receiptId),
-      repairsTakenBack: async (undoTokens) => health().repairsTakenBack(undoTokens),
-    },
+    health: healthEvidence(opening),
     async isPermitted(routineId: RoutineId) {
       if (opening.signal.aborted) return false
       const { globalPaused, memoryMaintenance } = await readRoutinePolicy(opening)

@@ -12,6 +12,7 @@ import { inBackground } from '../../inBackground.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 import { createExecutor } from './createExecutor.ts'
 import { createScheduler } from './createScheduler.ts'
+import { createVerifier } from './createVerifier.ts'
 import { reportOutcomes } from './reportOutcomes.ts'
 
 export interface WorkspaceRoutines {
@@ -29,7 +30,8 @@ export async function openRoutines(opening: WorkspaceOpening): Promise<Workspace
   const { application, clock, processes } = opening.application.desktop
   const { appVersion, buildId } = describeEnvironment(application)
   const buildVersion = `${appVersion}:${buildId}`
-  const works = new RoutineWorkRegistry({ store, clock, buildVersion })
+  const verifier = createVerifier(opening, store)
+  const works = new RoutineWorkRegistry({ store, clock, buildVersion, verifier })
   const sampler = new ProcessResourceSampler(processes)
   const scheduler = createScheduler(
     opening,

@@ -1,0 +1,13 @@
+import type { RoutineStore } from '../../../shared/node/routineStore/RoutineStoreOperations.ts'
+import { CompletionVerifier } from '../../../supervision/completion/CompletionVerifier.ts'
+import { memoryChecks } from '../../../supervision/completion/memoryChecks.ts'
+import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
+import { healthEvidence } from './healthEvidence.ts'
+
+/** Finds out whether routines have done what they say. Whoever builds the work of one adds its check here. */
+export function createVerifier(opening: WorkspaceOpening, store: RoutineStore) {
+  const { memory } = opening.application
+  return new CompletionVerifier({
+    ...memoryChecks({ memory, reviews: store, health: healthEvidence(opening) }),
+  })
+}
