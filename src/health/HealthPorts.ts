@@ -1,3 +1,5 @@
+import type { ReviewDecisions } from '../routines/memory/reviews/ReviewDecisions.ts'
+
 /** What the user decides about, so that routine work on the same can make way. */
 export interface HealthChoice {
   workspaceId: string
@@ -11,4 +13,6 @@ export interface HealthPorts {
   scheduler?: { evidenceChanged(): void | Promise<void> }
   /** Hears of what the user decides before it is done, and may fail to stop it. */
   choices?: { beforeChoice(choice: HealthChoice): void | Promise<void> }
+  /** Keeps what memory reviews leave to the user. Without it, no review runs. */
+  decisions?: ReviewDecisions
 }
