@@ -42,7 +42,7 @@ export async function openRoutines(opening: WorkspaceOpening): Promise<Workspace
       metrics: new OperatingMetricsRecorder({ workspaceId, store, clock, sampler, buildVersion }),
     },
   )
-  reportOutcomes(opening, scheduler, store)
+  reportOutcomes(opening.application.maker, scheduler, store)
   gates.prepareExecution = async () => {
     // The window shows the settings also while routines are paused or can't run.
     await scheduler.prepareSettings()
