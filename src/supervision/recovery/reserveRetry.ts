@@ -10,12 +10,12 @@ const mostRetries = 3
 const mostPlanRetries = 2
 
 /**
- * Books one more try of a work within its turn. Answers false when the work must wait instead, or is
- * not as the caller has read it.
+ * Books one more try of a work within its turn, which may be changing the work meanwhile. Answers
+ * false when the work must wait instead, or has gone on to another generation.
  */
 export async function reserveRetry(
   books: RecoveryBooks,
-  { id, generation, revision }: Pick<WorkRecord, 'id' | 'generation' | 'revision'>,
+  { id, generation }: Pick<WorkRecord, 'id' | 'generation'>,
   plan?: AiPlan,
 ) {
   const { store, clock } = books
@@ -23,8 +23,7 @@ export async function reserveRetry(
   const outcome = await untilCommitted(async () => {
     const now = clock.now()
     const work = await store.readSupervision('work', id)
-    const isExpected = work?.generation === generation && work.revision === revision
-    if (!isExpected || !canGoOn(work)) return 'refused'
+    if (work?.generation !== generation || !canGoOn(work)) return 'refused'
     const stored = await store.readSupervision('episode', `${id}:${generation}`)
     if (stored && stored.state !== 'recovering' && stored.state !== 'cooldown') return 'refused'
 
@@ -48,7 +47,7 @@ export async function reserveRetry(
         }),
       },
       expectedRevisions: {
-        [`work:${id}`]: revision,
+        [`work:${id}`]: work.revision,
         [`episode:${episode.id}`]: stored?.revision ?? null,
         ...(incident && { [`incident:${incident.id}`]: incident.revision }),
       },
