@@ -3,6 +3,7 @@ import { RoutineHandlerRegistry } from '../../src/routines/handlers/RoutineHandl
 import type { MemoryMaintenance } from '../../src/routines/memory/MemoryMaintenance.ts'
 import type { MemoryReviews } from '../../src/routines/memory/MemoryReviews.ts'
 import type { SchedulerNeeds } from '../../src/routines/scheduler/SchedulerNeeds.ts'
+import { RoutineStageError } from '../../src/runtime/RoutineStageError.ts'
 import { workspacePolicySchema } from '../../src/shared/records/actionPolicy.ts'
 import {
   type RoutineHandlerKind,
@@ -17,7 +18,7 @@ import { ScriptedHandler } from './ScriptedHandler.ts'
 
 type SchedulerOptions = NonNullable<Parameters<typeof openScheduler>[0]>
 
-interface Options extends Pick<SchedulerOptions, 'path' | 'clock' | 'onRequest'> {
+interface Options extends Pick<SchedulerOptions, 'path' | 'clock' | 'onRequest' | 'recover'> {
   documents?: Record<string, string>
   /** The kinds of routines that have a handler; by default all. */
   kinds?: RoutineHandlerKind[]
@@ -35,7 +36,7 @@ const allKinds = routineHandlerKindSchema.exclude(['memory-maintenance']).option
  */
 export async function openExecutor(options: Options = {}) {
   const { documents, kinds = allKinds, verifier, savedWork, ...rest } = options
-  const { path, clock, onRequest, ...services } = rest
+  const { path, clock, onRequest, recover, ...services } = rest
   const opened = await openMemory(documents)
   const { memory } = opened
   const handler = new ScriptedHandler()
@@ -52,7 +53,7 @@ export async function openExecutor(options: Options = {}) {
   /** Fails while nobody is signed in. */
   const account = { accountScope: 'account-1' as string | null }
   const scheduling = await openScheduler({
-    ...{ path, clock, onRequest },
+    ...{ path, clock, onRequest, recover },
     execute: ({ store, clock }) =>
       new RoutineExecutor({
         ...{ store, clock, memory, handlers, policy: readPolicy, ...services },
@@ -60,7 +61,9 @@ export async function openExecutor(options: Options = {}) {
         sourceAccess: new SourceAccessGate(store, clock),
         runtime: {
           async bindProfile(profile) {
-            if (!account.accountScope) throw new Error('Nobody is signed in.')
+            if (!account.accountScope) {
+              throw new RoutineStageError('authentication', 'Nobody is signed in.')
+            }
             return { ...profile, connectionId: 'claude', accountScope: account.accountScope }
           },
         },

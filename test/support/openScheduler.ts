@@ -17,12 +17,14 @@ interface Options {
   onRequest?(name: string, count: number): Promise<void> | undefined
   /** Makes what does the work, in place of the scripted execution. */
   execute?(given: { store: RoutineStore; clock: TestClock }): RoutineExecution
+  /** Makes what recovers failures, of which there are none otherwise. */
+  recover?(given: { store: RoutineStore; clock: TestClock }): RoutineRecovery
   needs?: Partial<SchedulerNeeds>
 }
 
 /** The scheduler over a real store, with a clock and the work of routines in the test's hands. */
 export async function openScheduler(options: Options = {}) {
-  const { path, clock = new TestClock(), onRequest, execute, needs } = options
+  const { path, clock = new TestClock(), onRequest, execute, recover, needs } = options
   const opened = await openRoutineStore(path)
   let requests = 0
   const store = new Proxy({} as RoutineStore, {
@@ -52,7 +54,7 @@ export async function openScheduler(options: Options = {}) {
       runOnChange: true,
     },
   }
-  const recovery = nothingFailed(store)
+  const recovery = recover?.({ store, clock }) ?? nothingFailed(store)
   const scheduler = new RoutineScheduler({
     workspaceId: 'workspace-1',
     clock,

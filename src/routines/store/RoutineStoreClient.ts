@@ -35,6 +35,8 @@ const announcementMs = 50
 /** Asks the routine store of one workspace, which is a process of its own. */
 export class RoutineStoreClient {
   readonly store: RoutineStore
+  /** The same for recovery itself, which must not wait for what it adds to the notices. */
+  readonly records: RoutineStore
   /** The notices, also for those who plan recoveries. */
   readonly issues: IssueReader
   #client: ProcessClient<typeof routineStoreProtocol>
@@ -60,6 +62,7 @@ export class RoutineStoreClient {
       initialize: async (ask) => this.#begin(await ask('open', needs.databasePath)),
     })
     const process = askByName((operation, args) => this.#request(operation, args))
+    this.records = process
     this.issues = new IssueReader(process, options)
     this.store = Object.assign(Object.create(process), {
       issues: (workspaceId) => this.issues.list(workspaceId),

@@ -1,9 +1,9 @@
 import type { RuntimeRegistry } from '../../runtime/registry/RuntimeRegistry.ts'
 import { sameWorkIdentity } from '../../shared/node/supervision/workIdentity.ts'
 import { canGoOn, type WorkRecord } from '../../shared/node/supervision/workRecord.ts'
-import { defaultRunProfile, type RunProfile } from '../../shared/records/runProfiles.ts'
+import type { RunProfile } from '../../shared/records/runProfiles.ts'
 import type { RuntimeHealth } from '../../shared/records/runtimeStatus.ts'
-import { routeOfWork } from './dependencyKeys.ts'
+import { profileOfWork } from './dependencyKeys.ts'
 import {
   hasSameAccounts,
   isSourceReady,
@@ -44,7 +44,7 @@ export class RuntimeHealthProbe {
   async #inspect(work: WorkRecord, signal: AbortSignal) {
     const { runtime, isCurrent, catalog } = this.#needs
     if (hasUnknownSource(work)) return false
-    const profile = profileOf(work)
+    const profile = profileOfWork(work)
     const isWanted = async () => !signal.aborted && (await isCurrent(work))
     const isHealthy = async () => {
       const { status } = await runtime.connection(profile).runtime.inspectHealth()
@@ -88,13 +88,4 @@ function hasUnknownSource(work: WorkRecord) {
     recoveryProblem !== null &&
     'sourceAccess' in recoveryProblem
   return isAboutSource && !sourceAccessOf(work)
-}
-
-function profileOf(work: WorkRecord): RunProfile {
-  const { providerId, connectionId, accountScope } = routeOfWork(work)
-  return {
-    ...defaultRunProfile(providerId),
-    ...(connectionId && { connectionId }),
-    ...(accountScope && { accountScope }),
-  }
 }

@@ -1,6 +1,6 @@
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import type { WorkRecord } from '../../shared/node/supervision/workRecord.ts'
-import type { RunProfile } from '../../shared/records/runProfiles.ts'
+import { defaultRunProfile, type RunProfile } from '../../shared/records/runProfiles.ts'
 
 /** The AI account through which something is reached; another account has failures of its own. */
 export interface DependencyRoute {
@@ -24,6 +24,25 @@ export function routeOfWork({
 }: WorkRecord): DependencyRoute {
   const { runtimeConnection = '', runtimeAccount = '' } = expectedRevisions
   return { workspaceId, providerId, connectionId: runtimeConnection, accountScope: runtimeAccount }
+}
+
+/** The profile with which a work was admitted. */
+export function profileOfWork(work: WorkRecord): RunProfile {
+  const { providerId, connectionId, accountScope } = routeOfWork(work)
+  return {
+    ...defaultRunProfile(providerId),
+    ...(connectionId && { connectionId }),
+    ...(accountScope && { accountScope }),
+  }
+}
+
+/** The name under which the failures of an AI account are gathered. */
+export function runtimeDependencyKey(
+  { workspaceId, providerId, connectionId, accountScope }: DependencyRoute,
+  isAuthorization = false,
+) {
+  const runtime = [workspaceId, providerId, connectionId, accountScope, 'runtime', null]
+  return sha256Hex(JSON.stringify(isAuthorization ? [...runtime, 'authorization'] : runtime))
 }
 
 /**

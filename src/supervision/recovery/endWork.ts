@@ -22,17 +22,16 @@ export function completeWork(books: RecoveryBooks, work: WorkRecord, evidenceRev
 }
 
 /**
- * Gives a work up, or leaves it to the run that has done the same later. Answers false as
- * `completeWork` does.
+ * Ends a work that nobody needs any more: the user has taken away what it was for, or later work has
+ * made up for it. Answers false as `completeWork` does.
  */
-export function giveWorkUp(books: RecoveryBooks, work: WorkRecord, supersededBy?: string) {
-  const { generation, checkpoint } = work
-  const stopped: Partial<WorkRecord> = {
-    // Whoever still works on it can't write any more.
-    generation: generation + 1,
-    state: supersededBy ? 'superseded' : 'cancelled',
-    ...(supersededBy && { checkpoint: { ...checkpoint, supersededBy } }),
-  }
+export function giveWorkUp(
+  books: RecoveryBooks,
+  work: WorkRecord,
+  state: 'cancelled' | 'superseded',
+) {
+  // Whoever still works on it can't write any more.
+  const stopped = { state, generation: work.generation + 1 }
   return endWork(books, work, stopped, { episode: 'cancelled', incident: 'obsolete' })
 }
 

@@ -69,7 +69,7 @@ function browserEntries({ entries }: SourceCatalog, { providerId }: WorkRecord) 
 }
 
 /** The ways to an account by which a work reads it. */
-function routesOf(work: WorkRecord, { resources }: ExternalAccount) {
+export function routesOf(work: WorkRecord, { resources }: ExternalAccount) {
   const resource = dependencyResource(work)
   const connectorId = sourceAccessOf(work)?.connectorId
   return resources.filter(

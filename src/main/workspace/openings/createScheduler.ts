@@ -1,4 +1,3 @@
-import type { RoutineRecovery } from '../../../routines/RoutineRecovery.ts'
 import { RoutineScheduler } from '../../../routines/scheduler/RoutineScheduler.ts'
 import type { SchedulerNeeds } from '../../../routines/scheduler/SchedulerNeeds.ts'
 import type { RoutineStorageGates } from '../../../routines/store/RoutineStorageGates.ts'
@@ -17,7 +16,7 @@ interface Store {
 export function createScheduler(
   opening: WorkspaceOpening,
   { client, gates }: Store,
-  work: Pick<SchedulerNeeds, 'execution' | 'savedWork' | 'metrics'>,
+  work: Pick<SchedulerNeeds, 'execution' | 'recovery' | 'savedWork' | 'metrics'>,
 ) {
   const { application, manifest, signal } = opening
   const { desktop, shell, runtime, sendToWindow } = application
@@ -33,7 +32,6 @@ export function createScheduler(
     issues: client.issues,
     storage: gates.execution,
     ...work,
-    recovery: nothingFailed,
     policy: () => readRoutinePolicy(opening),
     admit: (run, onWanted) =>
       runtime.capacity.acquireRunCapacity(
@@ -61,17 +59,4 @@ function purposeOf({ trigger, routineIds }: RoutineOccurrence): CapacityPurpose 
   const isSource = routineIds[0] === 'email-triage' || routineIds[0] === 'calendar-refresh'
   if (trigger === 'setup' && isSource && routineIds.length === 1) return 'setup-source'
   return trigger === 'manual' ? 'manual-maintenance' : 'scheduled-routine'
-}
-
-/** Nothing can fail where nothing runs. */
-const nothingFailed: RoutineRecovery = {
-  beforeDispatch: async () => null,
-  checkDependency: async () => false,
-  plan: async () => [],
-  admitRetry: async () => {},
-  authorize: async () => null,
-  start: async () => false,
-  releaseSkippedAdmission: async () => false,
-  reconcile: async () => {},
-  authorizationChanged: async () => {},
 }

@@ -11,6 +11,7 @@ import { describeEnvironment } from '../../diagnostics/describeEnvironment.ts'
 import { inBackground } from '../../inBackground.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 import { createExecutor } from './createExecutor.ts'
+import { createRecovery } from './createRecovery.ts'
 import { createScheduler } from './createScheduler.ts'
 import { createVerifier } from './createVerifier.ts'
 import { reportOutcomes } from './reportOutcomes.ts'
@@ -37,6 +38,7 @@ export async function openRoutines(opening: WorkspaceOpening): Promise<Workspace
     opening,
     { client, gates },
     {
+      recovery: createRecovery(opening, client, works, buildVersion),
       execution: createExecutor(opening, store, works),
       savedWork: { inspect: (run) => works.inspectLocalContinuation(run) },
       metrics: new OperatingMetricsRecorder({ workspaceId, store, clock, sampler, buildVersion }),

@@ -1,0 +1,63 @@
+import type { RoutineStoreClient } from '../../../routines/store/RoutineStoreClient.ts'
+import type { RunProfile } from '../../../shared/records/runProfiles.ts'
+import { RecoveryCoordinator } from '../../../supervision/coordinator/RecoveryCoordinator.ts'
+import { AccessInspector } from '../../../supervision/recovery/AccessInspector.ts'
+import {
+  isSupervisedWorkCurrent,
+  RuntimeHealthProbe,
+} from '../../../supervision/recovery/RuntimeHealthProbe.ts'
+import type { RoutineWorkRegistry } from '../../../supervision/turn/RoutineWorkRegistry.ts'
+import { inBackground } from '../../inBackground.ts'
+import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
+import { createReconciler } from './createReconciler.ts'
+
+/** What makes failed routines good, and tells the user when it can't. */
+export function createRecovery(
+  opening: WorkspaceOpening,
+  client: RoutineStoreClient,
+  registry: RoutineWorkRegistry,
+  buildVersion: string,
+) {
+  const { application, signal } = opening
+  const { desktop, runtime, settings, routineNotifier } = application
+  const { clock } = desktop
+  const { records: store } = client
+  const catalog = ({ providerId }: RunProfile, refresh = false) =>
+    opening
+      .require('connectors')
+      .connected.buildConnectorAccountCatalog({ providerId, refresh, localOnly: !refresh })
+  const probe = new RuntimeHealthProbe({
+    runtime: runtime.registry,
+    isCurrent: async (work) =>
+      !signal.aborted &&
+      isSupervisedWorkCurrent(work, await store.readSupervision('work', work.id)),
+    catalog,
+  })
+  const recovery = new RecoveryCoordinator({
+    ...{ store, clock, registry, buildVersion },
+    effects: createReconciler(opening, client),
+    probe: (work, stop) => probe.probe(work, stop),
+    access: new AccessInspector({
+      isConnected(profile) {
+        try {
+          return runtime.registry.connection(profile) !== undefined
+        } catch {
+          return false
+        }
+      },
+      selectedAccount: (connection) => settings.selectedRuntimeAccount(connection),
+      catalog,
+    }),
+    notify: (occurrenceId) =>
+      inBackground(
+        routineNotifier.notify({
+          title: 'Tavrin needs attention',
+          body: 'Open Work for the required action.',
+          occurrenceId,
+        }),
+        'routine.failed',
+      ),
+  })
+  client.issues.recovery = recovery
+  return recovery
+}

@@ -1,0 +1,21 @@
+import type { WorkRecord } from '../../shared/node/supervision/workRecord.ts'
+import type { SystemClock } from '../../shared/SystemClock.ts'
+import type { EffectReconciler } from '../EffectReconciler.ts'
+import type { AccessInspector } from '../recovery/AccessInspector.ts'
+import type { RecoverySession } from '../recovery/escalations.ts'
+import type { RecoveryBooks } from '../recovery/RecoveryBooks.ts'
+import type { RoutineWorkRegistry } from '../turn/RoutineWorkRegistry.ts'
+
+/** What the coordinator's decisions rest on. */
+export interface RecoveryContext extends RecoveryBooks, RecoverySession {
+  clock: SystemClock
+  registry: Pick<RoutineWorkRegistry, 'admit' | 'reconcileCompletedRoots'>
+  /** Finds out, without doing a work, whether what it has failed on can be used again. */
+  probe(work: WorkRecord, signal: AbortSignal): Promise<boolean>
+  access: Pick<AccessInspector, 'inspect'>
+  /** Without it, nothing that may have changed the memory is tried again. */
+  effects?: EffectReconciler
+  /** Tells the user that a run needs attention. */
+  notify(occurrenceId: string): void
+  buildVersion: string
+}

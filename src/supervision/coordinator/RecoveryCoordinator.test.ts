@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest'
+import { openRecovery } from '../../../test/support/openRecovery.ts'
+import { complete } from '../../../test/support/ScriptedHandler.ts'
+
+const minute = 60_000
+
+test.each([
+  {
+    name: 'nothing',
+    routines: [
+      'calendar-refresh',
+      'email-triage',
+      'task-capture',
+      'daily-briefing',
+      'working-picture',
+    ],
+  },
+  {
+    name: 'the first of them',
+    off: 'working-picture' as const,
+    routines: ['calendar-refresh', 'email-triage', 'task-capture', 'daily-briefing'],
+  },
+])(
+  'two days signed out, then $name switched off: one notice, and each routine runs once',
+  async ({ off, routines }) => {
+    const { scheduler, clock, store, handler, account, recovery, told, asked } =
+      await openRecovery()
+    handler.script = complete
+    await scheduler.prepareSettings()
+    account.accountScope = null
+    scheduler.start()
+    await scheduler.runNow('working-picture')
+    await clock.advance(minute)
+    for (let hours = 0; hours < 48; hours += 6) {
+      clock.sleep(6 * 60 * minute)
+      await clock.advance(minute)
+    }
+    expect(handler.requests).toEqual([])
+    expect(told).toHaveLength(1)
+    expect(asked.times).toBe(1)
+
+    if (off) await scheduler.updatePreference(off, { enabled: false })
+    account.accountScope = 'account-1'
+    scheduler.authorizationChanged({ providerId: 'anthropic' })
+    await clock.advance(10 * minute)
+    expect(handler.requests.map(({ routineId }) => routineId)).toEqual(routines)
+    const pending = await store.pendingWork('workspace-1')
+    const issues = await recovery.project(await store.issues('workspace-1'), 'workspace-1')
+    const left = [...pending, ...issues.filter(({ dismissed }) => !dismissed)]
+    expect(left.filter(({ routineId }) => routineId !== off)).toEqual([])
+
+    account.accountScope = null
+    await scheduler.runNow('email-triage')
+    await clock.advance(minute)
+    expect(told).toHaveLength(2)
+  },
+)

@@ -1,0 +1,85 @@
+import { randomUUID } from 'node:crypto'
+import type { AuthorizationChange, RoutineRecovery } from '../../routines/RoutineRecovery.ts'
+import type { RecoveryProjection } from '../../routines/store/IssueReader.ts'
+import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
+import type { RoutineIssue } from '../../shared/records/routineOverview.ts'
+import type { DependencyWait } from '../../shared/records/routineProgress.ts'
+import { claimRecovery } from '../recovery/decideRecovery.ts'
+import { acknowledgeIncident } from '../recovery/escalations.ts'
+import { episodeOf } from '../recovery/RecoveryBooks.ts'
+import { authorizeRetry, isAskedFor } from './authorizeRetry.ts'
+import { checkDependency } from './checkDependency.ts'
+import { findDependencyWait } from './findDependencyWait.ts'
+import { findIntegrityIssues } from './findIntegrityIssues.ts'
+import { forgetVerdicts } from './forgetVerdicts.ts'
+import { planRecovery } from './planRecovery.ts'
+import { projectIssue } from './projectIssue.ts'
+import type { RecoveryContext } from './RecoveryContext.ts'
+import { reconcileWorks } from './reconcileWorks.ts'
+import { releaseSkippedRetry } from './releaseSkippedRetry.ts'
+
+/** Decides how the failed work of an open workspace is made good, and tells how it stands. */
+export class RecoveryCoordinator implements RoutineRecovery, RecoveryProjection {
+  #context: RecoveryContext
+
+  constructor(needs: Omit<RecoveryContext, 'sessionId'>) {
+    this.#context = { ...needs, sessionId: randomUUID() }
+  }
+
+  beforeDispatch(run: RoutineOccurrence) {
+    return findDependencyWait(this.#context, run)
+  }
+
+  checkDependency(workspaceId: string, wait: DependencyWait) {
+    return checkDependency(this.#context, workspaceId, wait)
+  }
+
+  plan(issue: RoutineIssue, run: RoutineOccurrence, keepGoing: () => Promise<boolean>) {
+    return planRecovery(this.#context, issue, run, keepGoing)
+  }
+
+  admitRetry(run: RoutineOccurrence) {
+    return this.#context.registry.admit(run)
+  }
+
+  authorize(run: RoutineOccurrence, issue: RoutineIssue) {
+    return authorizeRetry(this.#context, run, issue)
+  }
+
+  async start(run: RoutineOccurrence) {
+    const { supervision } = run.retry ?? {}
+    for (const workId of supervision?.workIds ?? []) {
+      const work = await this.#context.store.readSupervision('work', workId)
+      const episode = work && (await episodeOf(this.#context, work))
+      const claimed = episode && (await claimRecovery(this.#context, episode.id, isAskedFor(run)))
+      if (claimed !== supervision?.strategy) return false
+    }
+    return supervision !== undefined
+  }
+
+  releaseSkippedAdmission(run: RoutineOccurrence) {
+    return releaseSkippedRetry(this.#context, run)
+  }
+
+  reconcile(workspaceId: string) {
+    return reconcileWorks(this.#context, workspaceId)
+  }
+
+  async authorizationChanged(workspaceId: string, change: AuthorizationChange) {
+    await this.reconcile(workspaceId)
+    await forgetVerdicts(this.#context, workspaceId, change)
+  }
+
+  async project(issues: RoutineIssue[], workspaceId: string) {
+    const projected = await Promise.all(issues.map((issue) => projectIssue(this.#context, issue)))
+    return this.recoveryEvidence(projected, workspaceId)
+  }
+
+  async recoveryEvidence(issues: RoutineIssue[], workspaceId: string) {
+    return [...issues, ...(await findIntegrityIssues(this.#context, workspaceId, issues))]
+  }
+
+  async acknowledge(incidentIds: string[]) {
+    for (const id of new Set(incidentIds)) await acknowledgeIncident(this.#context, id)
+  }
+}

@@ -1,0 +1,38 @@
+import type { AuthorizationChange } from '../../routines/RoutineRecovery.ts'
+import { incidentOf, isSettled } from '../recovery/RecoveryBooks.ts'
+import { dependencyResource, dependsOnAccount } from '../recovery/workDependencies.ts'
+import type { RecoveryContext } from './RecoveryContext.ts'
+
+/** After a change of accounts or permissions, access that was missing is looked for again. */
+export async function forgetVerdicts(
+  context: RecoveryContext,
+  workspaceId: string,
+  { providerId, accountKey, resource }: AuthorizationChange,
+) {
+  const { store } = context
+  const works = (await store.pendingWork(workspaceId)).filter(
+    (work) =>
+      work.checkpoint.recoveryTarget !== undefined &&
+      work.providerId === providerId &&
+      (!accountKey || dependsOnAccount(work, accountKey)) &&
+      (!resource || dependencyResource(work) === resource),
+  )
+  for (const work of works) {
+    const episode = await store.readSupervision('episode', `${work.id}:${work.generation}`)
+    const incident = episode && (await incidentOf(context, episode))
+    if (!incident || isSettled(incident)) continue
+    if (!incident.authorizationChecked && !incident.authorizationLease) continue
+    await store.commitSupervision({
+      incident: {
+        ...incident,
+        revision: incident.revision + 1,
+        authorizationChecked: false,
+        authorizationPassed: false,
+        authorizationRevision: null,
+        authorizationLease: null,
+        probeLeaseUntil: null,
+      },
+      expectedRevisions: { [`incident:${incident.id}`]: incident.revision },
+    })
+  }
+}

@@ -1,0 +1,227 @@
+import { latestTimestamp } from '../../shared/errors/latestTimestamp.ts'
+import { ProductError } from '../../shared/errors/ProductError.ts'
+import {
+  type DependencyIncident,
+  dependencyIncidentSchema,
+} from '../../shared/node/supervision/dependencyIncident.ts'
+import type { RecoveryEpisode } from '../../shared/node/supervision/recoveryEpisode.ts'
+import { hasEnded, type WorkRecord } from '../../shared/node/supervision/workRecord.ts'
+import type { RoutineProblem } from '../../shared/records/routineProgress.ts'
+import { probeInterval, retryDelay } from '../../shared/recoveryDelays.ts'
+import { untilCommitted } from '../untilCommitted.ts'
+import { incidentId } from './dependencyKeys.ts'
+import { newEpisode } from './newEpisode.ts'
+import { episodeOf, isSettled, type RecoveryBooks } from './RecoveryBooks.ts'
+import { currentRetryWindow } from './reserveRetry.ts'
+
+export interface FailureReport {
+  workId: string
+  /** Names this failure, so that it counts once however often it is reported. */
+  revision: string
+  /** What has failed. */
+  dependencyKey: string
+  /** `authorization`: only the user can help. `uncertain-effects`: nothing may be tried again yet. */
+  cause: 'transient' | 'authorization' | 'uncertain-effects'
+  /** Equal for failures of one kind. */
+  shape: string
+  evidenceRevision: string
+  problem?: RoutineProblem
+  /** The AI account could not even be reached. */
+  isRuntimePreparation?: boolean
+  observedAt?: string
+  /** The tries that the run has already made. */
+  localAttempts?: number
+}
+
+/** Within this time, so many failures mean that something is broken. */
+const failureWindowMs = 5 * 60_000
+const mostFailures = 3
+const mostTries = 3
+const mostKept = 32
+
+/** Writes a failure down: what its work waits for, and how long. */
+export async function recordFailure(
+  books: RecoveryBooks,
+  report: FailureReport,
+): Promise<RecoveryEpisode> {
+  const episode = await untilCommitted(() => record(books, report))
+  if (episode) return episode
+  throw new ProductError('conflict', 'Recovery state changed; retry from its current revision.')
+}
+
+async function record(books: RecoveryBooks, report: FailureReport) {
+  const { store, clock } = books
+  const work = await store.readSupervision('work', report.workId)
+  if (!work || hasEnded(work)) {
+    throw new ProductError('cancelled', 'This work no longer needs recovery.')
+  }
+  const stored = await episodeOf(books, work)
+  if (stored && work.expectedRevisions.failure === report.revision) return stored
+
+  const now = clock.now()
+  const id = incidentId(work.workspaceId, report.dependencyKey)
+  const storedIncident = await store.readSupervision('incident', id)
+  const live = storedIncident && !isSettled(storedIncident) ? storedIncident : null
+  const attempt = countAttempt(stored ?? newEpisode(work, now), report, live)
+  const incident = {
+    ...incidentAfter(live ?? newIncident(work, report, now), report, attempt.tries, now),
+    revision: storedIncident ? storedIncident.revision + 1 : 0,
+  }
+  const episode: RecoveryEpisode = {
+    ...attempt.episode,
+    revision: stored ? stored.revision + 1 : 0,
+    ...stateAfter(report, incident, attempt, now),
+  }
+  const isSaved = await store.commitSupervision({
+    work: workAfter(work, report, episode),
+    episode,
+    incident,
+    expectedRevisions: {
+      [`work:${work.id}`]: work.revision,
+      [`episode:${episode.id}`]: stored?.revision ?? null,
+      [`incident:${id}`]: storedIncident?.revision ?? null,
+    },
+  })
+  return isSaved && episode
+}
+
+function countAttempt(
+  episode: RecoveryEpisode,
+  { dependencyKey, localAttempts = 0 }: FailureReport,
+  incident: DependencyIncident | null,
+) {
+  const retryWindow = currentRetryWindow({ ...episode, dependencyKey }, incident)
+  const counted = {
+    ...episode,
+    dependencyKey,
+    retryWindow,
+    attempts: episode.attempts + 1,
+    localAttempts: Math.max(episode.localAttempts, localAttempts),
+  }
+  const tries = counted.attempts + counted.localAttempts - retryWindow.baseAttempts
+  return { episode: counted, tries }
+}
+
+function newIncident(work: WorkRecord, { dependencyKey }: FailureReport, now: Date) {
+  const { workspaceId } = work
+  return dependencyIncidentSchema.parse({
+    id: incidentId(workspaceId, dependencyKey),
+    workspaceId,
+    dependencyKey,
+    revision: 0,
+    state: 'recovering',
+    openedAt: now.toISOString(),
+    failureTimes: [],
+    probeCount: 0,
+    nextProbeAt: now.toISOString(),
+    probeLeaseUntil: null,
+    authorizationChecked: false,
+    escalation: 'none',
+    acknowledgedEscalation: null,
+    notifiedEscalation: null,
+  })
+}
+
+function incidentAfter(
+  incident: DependencyIncident,
+  { cause, problem, observedAt }: FailureReport,
+  tries: number,
+  now: Date,
+): DependencyIncident {
+  const since = now.getTime() - failureWindowMs
+  const failureTimes = [
+    ...incident.failureTimes.filter((at) => Date.parse(at) >= since),
+    now.toISOString(),
+  ].slice(-mostKept)
+  const isOfAccess = cause === 'authorization'
+  const isOutdated = isOfAccess && wasAccessBack(incident, observedAt)
+  const isBroken = cause !== 'transient' || failureTimes.length >= mostFailures || tries > mostTries
+  const isAlreadyBroken = incident.state === 'open' || incident.state === 'probing'
+  const retryNotBefore = latestTimestamp(incident.retryNotBefore, problem?.retryNotBefore) ?? null
+  const probeAt = now.getTime() + probeInterval(incident.probeCount)
+  return {
+    ...incident,
+    state: isOutdated ? 'recovering' : isBroken ? 'open' : incident.state,
+    failureTimes,
+    retryNotBefore,
+    nextProbeAt: latestTimestamp(
+      retryNotBefore,
+      isAlreadyBroken ? incident.nextProbeAt : new Date(probeAt).toISOString(),
+    )!,
+    // Access that was fine and is missing again has to be checked anew.
+    ...(isOfAccess &&
+      incident.authorizationPassed &&
+      !isOutdated && {
+        authorizationChecked: false,
+        authorizationPassed: false,
+        authorizationRevision: null,
+        authorizationLease: null,
+      }),
+    ...(cause === 'uncertain-effects' && { escalation: 'integrity' }),
+  }
+}
+
+/** Whether access was found to be back after a failure was seen. */
+function wasAccessBack(
+  { authorizationPassed, authorizationObservedAt }: DependencyIncident,
+  observedAt: string | undefined,
+) {
+  return (
+    authorizationPassed &&
+    !!authorizationObservedAt &&
+    !!observedAt &&
+    Date.parse(observedAt) <= Date.parse(authorizationObservedAt)
+  )
+}
+
+function stateAfter(
+  { cause, shape, evidenceRevision, problem }: FailureReport,
+  incident: DependencyIncident,
+  { episode, tries }: ReturnType<typeof countAttempt>,
+  now: Date,
+): Partial<RecoveryEpisode> {
+  const isOpen = incident.state === 'open'
+  const retryAt = new Date(now.getTime() + retryDelay(episode.id, tries)).toISOString()
+  const waiting = isOpen ? 'cooldown' : 'recovering'
+  const { strategy, measurement } = episode
+  return {
+    evidenceRevision,
+    implementationRevision: 'supervised-dispatch-1',
+    strategy: cause === 'uncertain-effects' ? 'reconcile-effects' : strategy,
+    failures: [...episode.failures, { at: now.toISOString(), shape, strategy }].slice(-mostKept),
+    nextEligibleAt: latestTimestamp(
+      incident.retryNotBefore,
+      problem?.retryNotBefore,
+      isOpen ? incident.nextProbeAt : retryAt,
+    )!,
+    state: cause === 'transient' ? waiting : cause === 'authorization' ? cause : 'reconcile',
+    completedAt: null,
+    ...(measurement &&
+      cause === 'authorization' && {
+        measurement: { ...measurement, authorizationBlocked: true },
+      }),
+  }
+}
+
+function workAfter(
+  work: WorkRecord,
+  { cause, problem, isRuntimePreparation, observedAt, revision }: FailureReport,
+  { nextEligibleAt }: RecoveryEpisode,
+): WorkRecord {
+  const { dependencyDeferral: _, ...checkpoint } = work.checkpoint
+  return {
+    ...work,
+    revision: work.revision + 1,
+    state: cause === 'uncertain-effects' ? 'reconcile' : 'waiting',
+    nextEligibleAt,
+    expectedRevisions: { ...work.expectedRevisions, failure: revision },
+    checkpoint: {
+      ...checkpoint,
+      ...(problem && { recoveryProblemCode: problem.code, recoveryProblem: problem }),
+      ...(isRuntimePreparation !== undefined && {
+        runtimePreparationFailure: isRuntimePreparation,
+      }),
+      ...(observedAt && { failureObservedAt: observedAt }),
+    },
+  }
+}

@@ -1,0 +1,49 @@
+import type { RoutineStore } from '../../src/shared/node/routineStore/RoutineStoreOperations.ts'
+import { RecoveryCoordinator } from '../../src/supervision/coordinator/RecoveryCoordinator.ts'
+import type { EffectReconciler } from '../../src/supervision/EffectReconciler.ts'
+import { AccessInspector } from '../../src/supervision/recovery/AccessInspector.ts'
+import { RoutineWorkRegistry } from '../../src/supervision/turn/RoutineWorkRegistry.ts'
+import type { ClaimVerifier } from '../../src/supervision/turn/TurnContext.ts'
+import { openExecutor } from './openExecutor.ts'
+import type { TestClock } from './TestClock.ts'
+
+/** Routines whose failures the real coordinator recovers; the test signs the user in and out. */
+export async function openRecovery(options: { effects?: EffectReconciler } = {}) {
+  /** The runs of which the user was told. */
+  const told: string[] = []
+  /** How often the AI was asked whether it can be used. */
+  const asked = { times: 0 }
+  const selected = { accountScope: 'account-1', selectedAt: '2030-05-01T00:00:00.000Z' }
+  const recover = ({ store, clock }: { store: RoutineStore; clock: TestClock }) =>
+    new RecoveryCoordinator({
+      ...{ store, clock, buildVersion: '1:a' },
+      registry: new RoutineWorkRegistry({ store, clock, buildVersion: '1:a', verifier: allDone }),
+      access: new AccessInspector({
+        isConnected: () => true,
+        selectedAccount: async () => (opened.account.accountScope ? selected : null),
+        catalog: async () => ({ accounts: [], entries: [] }),
+      }),
+      async probe() {
+        asked.times++
+        return opened.account.accountScope !== null
+      },
+      effects: options.effects ?? withoutEffects,
+      notify: (occurrenceId) => told.push(occurrenceId),
+    })
+  const opened = await openExecutor({ verifier: allDone, recover })
+  return { ...opened, recovery: opened.recovery as RecoveryCoordinator, told, asked, selected }
+}
+
+const allDone: ClaimVerifier = {
+  capture: async () => ({}),
+  verify: async ({ receipts }) => ({
+    status: 'verified',
+    evidenceRevision: '1',
+    verifiedTargetIds: receipts.flatMap(({ completedTargetIds }) => completedTargetIds),
+  }),
+}
+
+/** No run has changed the memory. */
+const withoutEffects: EffectReconciler = {
+  reconcile: async () => ({ status: 'safe', evidenceRevision: 'none' }),
+}
