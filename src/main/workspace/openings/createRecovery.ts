@@ -35,7 +35,7 @@ export function createRecovery(
   })
   const recovery = new RecoveryCoordinator({
     ...{ store, clock, registry, buildVersion },
-    effects: createReconciler(opening, client),
+    effects: createReconciler(opening, store),
     probe: (work, stop) => probe.probe(work, stop),
     access: new AccessInspector({
       isConnected(profile) {
