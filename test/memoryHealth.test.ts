@@ -210,15 +210,41 @@ test('a repair that fails leaves every document as it was', async () => {
   expect(await request('health.repair', { fingerprint })).toMatchObject({ status: 'succeeded' })
 })
 
+const task = `---
+id: call-1
+recordRole: obligation
+obligation:
+  obligationId: call-1 # ours
+  text: Call
+---
+[[Acme Corp]]`
+
 test('what no rule can settle is settled as chosen, and no word of the user is lost', async () => {
-  const { request, read, write, find, shell, services } = await openWorkspace({
+  const { request, read, write, open, find, shell, services } = await openWorkspace({
     'Notes/Brief.md': 'Ask [[Acme Corp]] and [[Plan]].\n',
     'Notes/A/Plan.md': '---\nid: a # mine\n---\n\n# Plan\n\nOne\n',
     'Notes/B/Plan.md': '# Plan\n\nTwo\n',
-    'Tasks/Call.md': '---\nrecordRole: obligation\n---\n[[Acme Corp]]',
+    'Tasks/Call.md': task,
+    'Tasks/Call (copy).md': task,
   })
   const { repairs } = shell.workspace.require('health')
-  await request('health.run', {})
+  // The memory is checked by itself as soon as it rests.
+  await expect.poll(async () => (await open()).length).toBeGreaterThan(3)
+
+  // A task that a sync program has copied can be ticked off again.
+  const doubled = await find('memory.id.duplicate')
+  expect(
+    await request('health.resolve', {
+      fingerprint: doubled.fingerprint,
+      action: 'resolve-identity',
+      targetPath: 'Tasks/Call.md',
+      subjects: doubled.subjects.map(({ path, revision }) => ({ path, revision: revision! })),
+    }),
+  ).toMatchObject({ status: 'succeeded' })
+  expect(await read('Tasks/Call.md')).toBe(task)
+  const { id } = await services.memory.readByPath('Tasks/Call (copy).md')
+  expect(await read('Tasks/Call (copy).md')).toBe(task.replaceAll('call-1', id))
+
   const ambiguous = await find('memory.link.ambiguous')
   const choice = {
     fingerprint: ambiguous.fingerprint,

@@ -49,7 +49,7 @@ export class HealthExceptions {
       'Exact Memory Health exception created',
       `${exception.ruleId}: ${exception.reason}`,
     )
-    await this.#needs.scans.run({ trigger: 'manual' })
+    await this.#needs.scans.checkAgain({ trigger: 'manual' })
     return exception
   }
 
@@ -63,7 +63,7 @@ export class HealthExceptions {
     await worker.writeExceptions(exceptions.filter((one) => one !== exception))
     const detail = `Removed the exception for ${exception.ruleId}.`
     await this.#note(exception, 'Memory Health exception removed', detail)
-    await scans.run({ trigger: 'manual' })
+    await scans.checkAgain({ trigger: 'manual' })
     return true
   }
 

@@ -44,6 +44,8 @@ export class HealthScans {
   #asked: Promise<HealthReport> | undefined
   #active: { runId: string; stop: AbortController } | undefined
   #hasScanned = false
+  /** For what the memory will be checked as soon as it rests. */
+  #due: 'open' | 'change' | undefined
   #stopWaiting = () => {}
   #stopListening: () => void
   #isClosed = false
@@ -59,6 +61,11 @@ export class HealthScans {
       this.#asked = undefined
     })
     return this.#asked
+  }
+
+  /** Checks what has just changed, which a scan under way may have missed. */
+  checkAgain(request: ScanRequest) {
+    return this.inTurn(() => this.check(request))
   }
 
   /** Lets no scan or repair run beside the work. */
@@ -108,8 +115,12 @@ export class HealthScans {
   /** Has the memory checked anew as soon as it rests, if the user wants that and it has changed. */
   invalidateSoon(trigger: 'open' | 'change') {
     this.#stopWaiting()
+    // The user may want a check after each opening, but none after changes.
+    const due = this.#due === 'open' ? 'open' : trigger
+    this.#due = due
     this.#stopWaiting = this.#needs.clock.after(changePauseMs, () => {
-      this.#invalidate(trigger).catch((failure) => {
+      this.#due = undefined
+      this.#invalidate(due).catch((failure) => {
         if (!this.#isClosed) diagnostics.capture('maintenance.failed', failure)
       })
     })
@@ -136,7 +147,7 @@ export class HealthScans {
     if (isCovered && report.ruleSetVersion === healthRuleSetVersion) return
     await worker.recordInvalidation({ trigger, sourceSnapshotHash: hash })
     if (ports.scheduler) await ports.scheduler.evidenceChanged()
-    else if (!globalPaused && !paused) await this.run({ trigger })
+    else if (!globalPaused && !paused) await this.checkAgain({ trigger })
   }
 
   async #run(request: ScanRequest) {

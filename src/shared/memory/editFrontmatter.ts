@@ -97,7 +97,7 @@ function yamlOf(fields: Frontmatter) {
 
 /** In the quotes that stood there. Text that needs none may still need them within brackets. */
 function scalarSource(value: string, type: Scalar['type']) {
-  const isPlain = type === Scalar.PLAIN && /^[\p{L}][\p{L}\d ./_-]*$/u.test(value)
+  const isPlain = type === Scalar.PLAIN && /^[\p{L}\d][\p{L}\d ./_-]*$/u.test(value)
   if (isPlain && yamlOf({ value }) === `value: ${value}`) return value
   if (type === Scalar.QUOTE_SINGLE && !value.includes('\n'))
     return `'${value.replaceAll("'", "''")}'`
