@@ -1,36 +1,45 @@
 import { ProductError } from '../../src/shared/errors/ProductError.ts'
+import type { MemoryMutation } from '../../src/shared/memory/memoryDocument.ts'
 import type { RoutineStore } from '../../src/shared/node/routineStore/RoutineStoreOperations.ts'
-import type { RepairReceipt } from '../../src/shared/records/memoryHealth.ts'
+import type { HealthReport, RepairReceipt } from '../../src/shared/records/memoryHealth.ts'
 import type { RoutineOccurrence } from '../../src/shared/records/routineOccurrence.ts'
 import { beginDispatchTurn } from '../../src/shared/routines/dispatchTurns.ts'
+import { CompletionVerifier } from '../../src/supervision/completion/CompletionVerifier.ts'
+import { memoryChecks } from '../../src/supervision/completion/memoryChecks.ts'
 import { LocalReconciler } from '../../src/supervision/effects/LocalReconciler.ts'
 import { RoutineWorkRegistry } from '../../src/supervision/turn/RoutineWorkRegistry.ts'
 import type { MemoryRepository } from '../../src/workspace/repository/MemoryRepository.ts'
-import { makeOccurrence } from './routineRuns.ts'
+import { makeOccurrence, makeStepReceipt } from './routineRuns.ts'
 import { TestClock } from './TestClock.ts'
 
 const routineId = 'memory-tidy-daily'
+const scan = { runId: 'scan-1', status: 'completed', completedAt: null } as HealthReport
 
 /** A tidy that changes the memory for real, and what settles that once it has failed. */
 export function makeTidy(memory: MemoryRepository, store: RoutineStore, clock = new TestClock()) {
-  const registry = new RoutineWorkRegistry({ store, clock, buildVersion: '1:a' })
   const queued = makeOccurrence({ routineIds: [routineId], state: 'running' })
   const repairs = new Map<string, RepairReceipt>()
   const takenBack: string[] = []
   const permission = { isPermitted: true }
-  const reconciler = new LocalReconciler({
-    ...{ memory, store, clock },
-    isPermitted: async () => permission.isPermitted,
-    health: {
-      async repair(receiptId) {
-        const receipt = repairs.get(receiptId)
-        if (receipt) return receipt
-        throw new ProductError('not-found', 'Repair receipt not found')
-      },
-      async repairsTakenBack(undoTokens) {
-        takenBack.push(...undoTokens)
-      },
+  const health = {
+    current: async () => scan,
+    adjudication: async () => null,
+    async repair(receiptId: string) {
+      const receipt = repairs.get(receiptId)
+      if (receipt) return receipt
+      throw new ProductError('not-found', 'Repair receipt not found')
     },
+    async repairsTakenBack(undoTokens: string[]) {
+      takenBack.push(...undoTokens)
+    },
+  }
+  const registry = new RoutineWorkRegistry({
+    ...{ store, clock, buildVersion: '1:a' },
+    verifier: new CompletionVerifier(memoryChecks({ memory, health, reviews: store })),
+  })
+  const reconciler = new LocalReconciler({
+    ...{ memory, store, clock, health },
+    isPermitted: async () => permission.isPermitted,
   })
   return {
     ...{ clock, registry, reconciler, repairs, takenBack, permission },
@@ -43,6 +52,21 @@ export function makeTidy(memory: MemoryRepository, store: RoutineStore, clock = 
         await memory.withMutationJournal(registry.journal(run), work)
       })
       return run
+    },
+    /** The run ends well, and tells of these changes as repairs of the memory. */
+    async complete(run: RoutineOccurrence, mutations: MemoryMutation[]) {
+      const repair = { status: 'succeeded', postconditionPassed: true, mutations }
+      repairs.set('repair-1', { ...repair, receiptId: 'repair-1' } as RepairReceipt)
+      const receipt = makeStepReceipt('maintenance-checkpoint', {
+        repairReceiptIds: ['repair-1'],
+        outputReferences: [scan.runId],
+      })
+      const completedAt = clock.now().toISOString()
+      const ended = await registry.verifyAttempt({
+        ...{ ...run, state: 'completed', completedAt, stepReceipts: [receipt] },
+      })
+      await store.recordOccurrence(ended)
+      await registry.recordAttempt(ended)
     },
     /** The run ends without a word of what it has done, as after a crash. */
     async fail(fields: Partial<RoutineOccurrence> = {}) {

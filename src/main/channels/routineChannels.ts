@@ -6,9 +6,7 @@ import type { ShellState } from '../ShellState.ts'
 import { readRoutinePolicy } from '../workspace/readRoutinePolicy.ts'
 import type { WorkspaceOpening } from '../workspace/WorkspaceOpening.ts'
 import type { RegisterChannel } from './registerChannel.ts'
-import { noRoutines, noWorkspace, refuse, registerWaiting } from './waiting.ts'
-
-const noHistory = refuse('runtime-unavailable', 'Open a workspace first.')
+import { noRoutines, noWorkspace, registerWaiting } from './waiting.ts'
 
 export function registerRoutineChannels(
   register: RegisterChannel,
@@ -46,6 +44,11 @@ export function registerRoutineChannels(
     return { dismissed: true }
   })
   register('routines.history', (query) => store().history(workspace.requireWorkspaceId(), query))
+  register('routines.history.inspect', (query) => routines().changes.page(query))
+  register('routines.history.undo', async ({ token }) => {
+    await routines().changes.undo(token)
+    return { undone: true }
+  })
   register('routines.history.clear', () => store().clearHistory(workspace.requireWorkspaceId()))
 
   register('routines.storage.status', () => routines().gates.read())
@@ -57,8 +60,6 @@ export function registerRoutineChannels(
   })
 
   registerWaiting(register, shell, {
-    'routines.history.inspect': noHistory,
-    'routines.history.undo': noHistory,
     'routines.decisions': noRoutines,
     'routines.decision.resolve': noWorkspace,
     'routines.decision.undo': noWorkspace,

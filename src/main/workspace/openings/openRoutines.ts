@@ -5,7 +5,10 @@ import { RoutinePreferencesFile } from '../../../routines/store/RoutinePreferenc
 import { RoutineStorageGates } from '../../../routines/store/RoutineStorageGates.ts'
 import { RoutineStoreClient } from '../../../routines/store/RoutineStoreClient.ts'
 import { routineDatabasePath } from '../../../routines/store/routineDatabasePath.ts'
+import { ProductError } from '../../../shared/errors/ProductError.ts'
 import { localDateContext } from '../../../shared/localDateContext.ts'
+import type { RoutineStore } from '../../../shared/node/routineStore/RoutineStoreOperations.ts'
+import { RoutineChangesView } from '../../../supervision/effects/RoutineChangesView.ts'
 import { RoutineWorkRegistry } from '../../../supervision/turn/RoutineWorkRegistry.ts'
 import { describeEnvironment } from '../../diagnostics/describeEnvironment.ts'
 import { inBackground } from '../../inBackground.ts'
@@ -21,6 +24,8 @@ export interface WorkspaceRoutines {
   client: RoutineStoreClient
   gates: RoutineStorageGates
   scheduler: RoutineScheduler
+  /** What runs have done, and how to undo it. */
+  changes: RoutineChangesView
 }
 
 /** Comes last, for routines use everything else. Without it nothing happens by itself. */
@@ -52,7 +57,23 @@ export async function openRoutines(opening: WorkspaceOpening): Promise<Workspace
   }
   inBackground(gates.execution.ensure(), 'routine.failed')
   if (!opening.application.residentMode()?.routinesPaused) scheduler.start()
-  return { client, gates, scheduler }
+  return { client, gates, scheduler, changes: createChangesView(opening, store) }
+}
+
+function createChangesView(
+  { application, manifest, signal }: WorkspaceOpening,
+  store: RoutineStore,
+) {
+  const { memory, shell } = application
+  return new RoutineChangesView({
+    ...{ workspaceId: manifest.workspaceId, store, memory },
+    assertMayUndo() {
+      signal.throwIfAborted()
+      if (!shell.backupsUnderWay.size) return
+      const message = 'Wait for the backup or restore to finish before Undo.'
+      throw new ProductError('conflict', message)
+    },
+  })
 }
 
 function openStore(opening: WorkspaceOpening) {
