@@ -65,7 +65,11 @@ function withBody(text: string, body: string) {
 }
 
 /** A meeting is a record of what was said: what is added names its day. */
-function withRelation(text: string, { kind, frontmatter }: MemoryDocument, target: MemoryDocument) {
+export function withRelation(
+  text: string,
+  { kind, frontmatter }: MemoryDocument,
+  target: MemoryDocument,
+) {
   const isMeeting = kind === 'meeting'
   const section = [
     ...(isMeeting ? [`## Addendum — ${new Date().toISOString()}`, ''] : []),
@@ -79,6 +83,6 @@ function withRelation(text: string, { kind, frontmatter }: MemoryDocument, targe
   return setFrontmatterFields(added, { projects: [...new Set([...(projects ?? []), target.id])] })
 }
 
-function lineEndOf(text: string) {
+export function lineEndOf(text: string) {
   return text.includes('\r\n') ? '\r\n' : '\n'
 }
