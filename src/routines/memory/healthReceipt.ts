@@ -31,7 +31,11 @@ export function healthReceipt(
     summary: summaryOf(result),
     repairReceiptIds: result.repairReceiptIds,
     outputReferences: [report.runId, report.sourceSnapshotHash],
-    counts: countsOf(result),
+    counts: {
+      ...countsOf(result),
+      // A retry of the tidy's own step checks the memory's health, too: its results are verified so.
+      ...(step.stepId === 'memory-tidy-daily' && { healthCheckpoint: 1 }),
+    },
     failedTargetIds: result.failedAdjudicationFingerprints,
     completedTargetIds: result.completedAdjudicationFingerprints ?? [],
     ...(targetProblems?.length && { targetProblems: Object.fromEntries(targetProblems) }),

@@ -34,9 +34,8 @@ async function openMaintenance(passes: Pass[], reviews?: MemoryReviews) {
     const change = { documentId: id, expectedRevision: revision, markdown: text }
     return (await memory.patch(change)).mutationId
   }
-  const runNow = async (routineId: 'memory-tidy-daily' | 'memory-reconcile-weekly') => {
+  const ended = async (occurrenceId: string) => {
     scheduler.start()
-    const { occurrenceId } = await scheduler.runNow(routineId)
     // Real documents take longer than the clock's own turns.
     for (let tries = 0; tries < 100; tries++) {
       await clock.advance(100)
@@ -45,13 +44,15 @@ async function openMaintenance(passes: Pass[], reviews?: MemoryReviews) {
     }
     return (await store.occurrence(occurrenceId))!
   }
+  const runNow = async (routineId: 'memory-tidy-daily' | 'memory-reconcile-weekly') =>
+    ended((await scheduler.runNow(routineId)).occurrenceId)
   const effectsOf = async (occurrenceId: string) => {
     const [work] = await store.workForOccurrence('workspace-1', occurrenceId)
     const { id: workId, generation, revision } = work!
     const { records } = await store.effectPage({ workId, generation, revision })
     return records.map(({ effect }) => [effect.afterPath, effect.phase])
   }
-  return { ...opened, requests, repair, runNow, effectsOf }
+  return { ...opened, requests, repair, ended, runNow, effectsOf }
 }
 
 test('a tidy goes on after a repair that failed, and what succeeded before stays proved', async () => {
@@ -174,6 +175,29 @@ test('a pause during the check keeps the run for later', async () => {
   const { occurrenceId, dispatch } = await runNow('memory-tidy-daily')
   expect(await store.occurrence(occurrenceId)).toMatchObject({ state: 'completed' })
   expect(dispatch?.turn).toBe(2)
+})
+
+test('a retry judges only what has failed, and leaves the rest to the next tidy', async () => {
+  const { scheduler, store, requests, ended } = await openMaintenance([
+    async () => ({ adjudicated: 2, completedAdjudicationFingerprints: fingerprints.slice(0, 2) }),
+  ])
+  const waiting = await scheduler.runNow('memory-tidy-daily')
+  const targetIds = fingerprints.slice(0, 2)
+  const retry = { sourceOccurrenceId: 'run-1', stepId: 'memory-tidy-daily', targetIds }
+  await store.recordOccurrence({ ...waiting, retry: { ...retry, automatic: false } })
+  expect(await ended(waiting.occurrenceId)).toMatchObject({
+    state: 'completed',
+    stepReceipts: [
+      {
+        stepId: 'memory-tidy-daily',
+        completedTargetIds: targetIds,
+        counts: { healthCheckpoint: 1 },
+      },
+    ],
+  })
+  expect(requests).toMatchObject([
+    { candidateFingerprints: targetIds, candidateLimit: 2, skipRepairs: true },
+  ])
 })
 
 function makeMaintenanceResult(fields: Partial<HealthMaintenanceResult>) {
