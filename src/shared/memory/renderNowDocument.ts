@@ -44,7 +44,11 @@ export function renderNowDocument(
       recent.filter(isDecision).map(documentLine),
       limits.recentDecisions,
     ),
-    section('Recent changes', recent.map(documentLine), limits.recentChanges),
+    section(
+      'Recent changes',
+      recent.slice(0, limits.recentChanges).map(documentLine),
+      limits.recentChanges,
+    ),
     section(
       'Health exceptions',
       exceptionLines(healthExceptions),
@@ -127,12 +131,18 @@ function dueText({ frontmatter: { due, followUpDate, follow_up } }: MemoryDocume
   return typeof text === 'string' ? text : ''
 }
 
+/** Memory health renders the page with each check, and most documents are still the same ones. */
+const decisions = new WeakMap<MemoryDocument, boolean>()
+
 function isDecision(document: MemoryDocument) {
-  return (
+  const known = decisions.get(document)
+  if (known !== undefined) return known
+  const isOne =
     memoryRecordRole(document) === 'decision' ||
     document.frontmatter.decision === true ||
     /^##[^\S\n]+decisions?[^\S\n]*$/im.test(document.markdown)
-  )
+  decisions.set(document, isOne)
+  return isOne
 }
 
 function exceptionLines(exceptions: HealthException[]) {
@@ -163,8 +173,9 @@ function escapeMarkdown(text: string) {
 
 /** One language for every computer, else two of them would write the page in turn for ever. */
 function byPath(a: MemoryDocument, b: MemoryDocument) {
-  return a.path.localeCompare(b.path, 'en')
+  return comparePaths(a.path, b.path)
 }
+const comparePaths = new Intl.Collator('en').compare
 
 function latestTime({ updatedAt, createdAt }: MemoryDocument) {
   return updatedAt ?? createdAt ?? ''
