@@ -9,7 +9,7 @@ export interface HealthChoice {
 
 /** What other subsystems give memory health, each as soon as it exists. */
 export interface HealthPorts {
-  /** Decides anew what is due. Without it, a changed memory is checked at once. */
+  /** Decides anew what is due, after each check. */
   scheduler?: { evidenceChanged(): void | Promise<void> }
   /** Hears of what the user decides before it is done, and may fail to stop it. */
   choices?: { beforeChoice(choice: HealthChoice): void | Promise<void> }

@@ -146,8 +146,9 @@ export class HealthScans {
     const isCovered = report?.sourceSnapshotHash === hash
     if (isCovered && report.ruleSetVersion === healthRuleSetVersion) return
     await worker.recordInvalidation({ trigger, sourceSnapshotHash: hash })
-    if (ports.scheduler) await ports.scheduler.evidenceChanged()
-    else if (!globalPaused && !paused) await this.checkAgain({ trigger })
+    if (globalPaused || paused) return
+    await this.checkAgain({ trigger })
+    await ports.scheduler?.evidenceChanged()
   }
 
   async #run(request: ScanRequest) {

@@ -37,25 +37,19 @@ export class MemoryTidy implements MemoryMaintenance {
 
   /**
    * Names the work that waits for the tidy: the same text as long as it is the same work, and null when
-   * there is none.
+   * there is none. A changed memory is checked first, and then this is asked again.
    */
   async pendingWork() {
     const { worker, policy } = this.#needs
     const { globalPaused, memoryMaintenance } = await policy()
     const { paused, mode, runOnOpen, runOnChange } = memoryMaintenance
-    if (globalPaused || paused || mode === 'observe') return null
-    const isWanted = (trigger: HealthReport['trigger']) =>
-      (trigger !== 'open' || runOnOpen) && (trigger !== 'change' || runOnChange)
-
     const report = await worker.current()
-    if (!report || !this.#describesMemory(report)) {
-      const invalidation = await worker.invalidation()
-      if (!invalidation || !isWanted(invalidation.trigger)) return null
-      return sha256Hex(JSON.stringify(['health-scan', healthRuleSetVersion, this.#hash(), mode]))
-    }
-    if (!isWanted(report.trigger)) return null
+    const isAllowed = !globalPaused && !paused && mode !== 'observe'
+    if (!isAllowed || !report || !this.#describesMemory(report)) return null
+    const { trigger } = report
+    if ((trigger === 'open' && !runOnOpen) || (trigger === 'change' && !runOnChange)) return null
     const work = await worker.openWorkRevision({ withJudgments: mode === 'autonomous' })
-    return work && sha256Hex(JSON.stringify([healthRuleSetVersion, mode, work]))
+    return work && sha256Hex(JSON.stringify([mode, work]))
   }
 
   /** How many failed repairs are still not made good; null when the last check says nothing of it. */

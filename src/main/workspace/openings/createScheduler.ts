@@ -22,6 +22,7 @@ export function createScheduler(
   const { desktop, shell, runtime, sendToWindow } = application
   const { clock, activity, network } = desktop
   const { aiDefaults, workspace } = shell
+  const { health } = opening.services
   const scheduler = new RoutineScheduler({
     workspaceId: manifest.workspaceId,
     clock,
@@ -41,7 +42,15 @@ export function createScheduler(
       ),
     captureProfile: (profile) =>
       runtime.registry.captureProfile(profile ?? aiDefaults.backgroundProfile),
+    pendingEvidence: async (routineId) =>
+      routineId === 'memory-tidy-daily' && health ? health.tidy.pendingWork() : null,
   })
+  if (health) {
+    health.ports.scheduler = { evidenceChanged: () => scheduler.requestPass() }
+    opening.onEnd(() => {
+      delete health.ports.scheduler
+    })
+  }
   // The store is closed after it, since it ends what was made before it later.
   opening.onEnd(() => scheduler.close())
   opening.onEnd(
