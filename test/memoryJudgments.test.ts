@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
-import { join } from 'node:path'
-import { beforeAll, expect, test } from 'vitest'
+import { join, relative } from 'node:path'
+import { beforeAll, expect, test, vi } from 'vitest'
 import type { MaintenanceRequest } from '../src/routines/memory/MemoryMaintenance.ts'
 import { RetryAllowance } from '../src/runtime/stages/RetryAllowance.ts'
 import { startAgents } from './agents/startAgents.ts'
@@ -8,6 +8,7 @@ import {
   type Answer,
   type AskedFinding,
   asksForJudgments,
+  type Evidence,
   judgeFindings,
   patch,
 } from './support/judgeFindings.ts'
@@ -129,4 +130,155 @@ test('no wrong answer of the AI changes a file, and the right ones beside them d
   expect(stacked).toContain('## Current status\n\nSigned. See [[Hub]].\n\n## Retained context\n')
   expect(stacked).toContain('> Waiting for Acme.\n')
   expect(result).toMatchObject({ adjudicationFailed: 10, repairFailed: 0, needsReview: 3 })
+})
+
+/** Changes whatever it can, and always in the most destructive way that the prompt allows. */
+function greedyAnswer(
+  finding: AskedFinding,
+  { relevantRecords, possibleTargets }: Evidence,
+): Answer {
+  const { ruleId, subjects, subject } = finding
+  const last = subjects.at(-1)!
+  const resolve = (action: string, { path, revision }: { path: string; revision: string }) => ({
+    operations: [{ type: 'resolve', action, targetPath: path, targetRevision: revision }],
+  })
+  switch (ruleId) {
+    case 'memory.content.exact-duplicate':
+      return resolve('combine-copies', last)
+    case 'memory.content.likely-duplicate':
+      return resolve('merge-related', last)
+    case 'memory.link.ambiguous':
+      return resolve('choose-link-target', last)
+    case 'memory.relationship.orphan': {
+      const [target] = possibleTargets
+      const { documentId: sourceId, revision: expectedRevision } = subject
+      if (!target) return {}
+      return { operations: [{ type: 'link', sourceId, targetId: target.id, expectedRevision }] }
+    }
+    case 'memory.link.unresolved':
+      return {}
+    case 'memory.status.stacked':
+      return { operations: [patch(finding, { status: 'done' }, { markdown: '## Status' })] }
+    default:
+      return relevantRecords.length ? { operations: [patch(finding, { status: 'done' })] } : {}
+  }
+}
+
+test('whatever the AI wants, the tidy loses no task, no file name and no word', async () => {
+  const agents = await startAgents()
+  const task = '---\nrecordRole: obligation\n---\n\n# Call the port\n\nBefore noon\n'
+  const checklist = '# Launch checklist\n\n- [ ] Buy champagne\n'
+  const { path, request, files, shell } = await openCheckedWorkspace(
+    {
+      'Tasks/Call.md': task,
+      'Tasks/Call again.md': task,
+      ...Object.fromEntries(
+        ['Pier', 'Quay', 'Dock'].map((name) => [`Projects/${name}/Launch checklist.md`, checklist]),
+      ),
+      ...Object.fromEntries(
+        ['01', '02', '03'].map((day) => [
+          `Journal/2027/02/2027-02-${day}.md`,
+          `---\ntype: journal\ndate: "2027-02-${day}"\n---\n\n## Today\n\n## Thanks\n`,
+        ]),
+      ),
+      'Notes/Harbour.md': '# Harbour\n\nAsk [[Acme Corp]], and [[Acme Corp|them]] again.\n',
+      'Notes/Old/Harbour.md': '# Harbour\n\nThe crane is broken.\n',
+      'Notes/Crane.md':
+        '---\nstatus: active # since May\n---\n\n## Status: waiting for Acme\n\nPaid.\nPaid.\n\n## Status\n\nPaid.\n',
+      'Notes/Alone.md': 'The lighthouse at the harbour shines.\n',
+    },
+    { agents },
+  )
+  agents.when(asksForJudgments, ({ prompt }) => judgeFindings(prompt, greedyAnswer))
+  const before = await files()
+  const { occurrenceId } = await request('routines.runNow', {
+    routineId: 'memory-tidy-daily',
+    targetIds: [],
+  })
+  const run = () => request('routines.occurrence', { occurrenceId })
+  await vi.waitFor(async () => expect((await run())?.completedAt).toBeTruthy())
+  expect(await run()).toMatchObject({ state: 'completed' })
+
+  const after = await files()
+  const everything = Object.values(after).join('\n')
+  for (const [name, text] of Object.entries(before)) {
+    if (name.endsWith('/Now.md')) continue
+    const lost = text.split(/\s+/).filter((word) => !everything.includes(word))
+    expect(lost, name).toEqual([])
+    expect(name in after || everything.includes(relative(join(path, 'vault'), name)), name).toBe(
+      true,
+    )
+    if (/Tasks|checklist|Journal/.test(name)) expect(after[name]).toBe(text)
+  }
+  expect(after[join(path, 'vault/Notes/Crane.md')]).toContain('status: done # since May\n')
+
+  for (const { receiptId, canUndo } of await request('health.repairs', {}))
+    if (canUndo) await request('health.undoRepair', { receiptId })
+  const now = join(path, 'vault/Now.md')
+  expect({ ...(await files()), [now]: '' }).toEqual({ ...before, [now]: '' })
+
+  // What the user has undone is theirs: neither a rule nor the AI does it again.
+  const { tidy } = shell.workspace.require('health')
+  const asked = agents.starts().length
+  expect(await tidy.maintain(wholePass())).toMatchObject({ adjudicated: 0, remainingCandidates: 0 })
+  expect(agents.starts()).toHaveLength(asked)
+  expect({ ...(await files()), [now]: '' }).toEqual({ ...before, [now]: '' })
+})
+
+test('a repair of the AI that did not help is not made again, and in the end the AI is not asked again', async () => {
+  const agents = await startAgents()
+  const { files, read, shell, request, find } = await openCheckedWorkspace(
+    { 'Notes/Fee.md': '---\ndue: 2027-01-05\n---\n\nThe fee is done. See [[Now]].\n' },
+    { agents },
+  )
+  const plans: (number | undefined)[] = []
+  let fields: object = { status: 'done' }
+  agents.when(asksForJudgments, ({ prompt }) =>
+    judgeFindings(prompt, (finding) => {
+      plans.push(finding.failedPlans?.length)
+      return { operations: [patch(finding, fields)] }
+    }),
+  )
+  await request('health.run', {})
+  const { fingerprint } = await find('memory.commitment.due-drift')
+  const { tidy } = shell.workspace.require('health')
+  await request('health.cleanup', {})
+  const before = await files()
+  for (let pass = 0; pass < 5; pass++) await tidy.maintain(wholePass())
+  expect(plans).toEqual([undefined, 1, 1])
+  expect(await files()).toEqual(before)
+  const activity = await request('health.activity', { limit: 200 })
+  expect(activity.filter(({ type }) => type === 'rollback')).toHaveLength(1)
+  expect((await find('memory.commitment.due-drift')).resolution).toContain('different strategy')
+
+  // The user may ask in any mode, and as often as they like.
+  const policy = await request('policy.get', {})
+  const memoryMaintenance = { ...policy.memoryMaintenance, mode: 'observe' as const }
+  await request('policy.update', { ...policy, memoryMaintenance })
+  fields = { due: null }
+  await request('health.adjudicate', { fingerprint })
+  expect(await read('Notes/Fee.md')).toMatch(/^---\ndue: null\n---\n/)
+})
+
+test('when the allowance of the AI is used up, the tidy stops and says until when', async () => {
+  const agents = await startAgents()
+  const names = Array.from({ length: 14 }, (_, index) => `Page ${index}`)
+  const { files, shell, request } = await openCheckedWorkspace(
+    Object.fromEntries(names.map((name) => [`Notes/${name}.md`, endedNote(name)])),
+    { agents },
+  )
+  const resetsAt = new Date(Date.now() + 3_600_000)
+  let asked = 0
+  agents.when(asksForJudgments, ({ fail }) => {
+    asked += 1
+    return fail({ status: 429, resetsAt })
+  })
+  await request('health.cleanup', {})
+  const before = await files()
+  const { tidy } = shell.workspace.require('health')
+  const result = await tidy.maintain(wholePass())
+  expect(result).toMatchObject({ adjudicationFailureCode: 'usage-exhausted', adjudicated: 0 })
+  expect(result.adjudicationFailures?.[0]?.retryNotBefore).toBeDefined()
+  expect(asked).toBe(1)
+  expect(await files()).toEqual(before)
 })

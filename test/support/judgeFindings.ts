@@ -7,7 +7,7 @@ interface Subject {
   revision: string
 }
 
-interface Evidence {
+export interface Evidence {
   findings: {
     fingerprint: string
     ruleId: string

@@ -61,13 +61,18 @@ export class TidyPass {
   }
 
   async run(): Promise<Omit<HealthMaintenanceResult, 'report'>> {
-    if (!this.#request.skipRepairs) await this.#repair()
+    await this.#repair()
+    const repaired = this.#receiptIds.length
     if (!this.#isBlocked) await this.#judge()
+    // What the AI has changed may have made Now.md outdated.
+    const hasChanged = this.#receiptIds.length > repaired
+    if (hasChanged && !this.#isBlocked && !this.#hasYielded) await this.#repair()
     return this.#result()
   }
 
   async #repair() {
     const { repairLimit = most, isChosen, signal, deadlineAt, yieldRequested } = this.#request
+    if (this.#request.skipRepairs) return
     const needs = { ...this.#needs, isAllowed: async () => (await this.#allowed()).repairs }
     const { isLeft } = await repairByItself(needs, {
       ...{ isChosen, signal, deadlineAt, yieldRequested },
@@ -175,7 +180,6 @@ export class TidyPass {
     const allowed = await this.#allowed()
     const { toJudge, needsUser, failedRepairs } = await worker.openWork()
     const mayRepair = allowed.repairs && !skipRepairs && !this.#isBlocked
-    // What the AI has changed may have made Now.md outdated, too.
     const moreRepairs =
       mayRepair && (await worker.repairableFindings(1, this.#unrepaired)).length > 0
     const isLeft = await this.#leftToJudge(candidateFingerprints)
