@@ -69,6 +69,16 @@ export class OngoingRun implements StageBudget {
     return this.definitions.every(({ handlerKind }) => handlerKind === 'memory-maintenance')
   }
 
+  /** Whoever works at the computer should hardly notice the turn: it does one small thing. */
+  get isBesideUser() {
+    return this.#run.dispatch?.maintenance === 'active'
+  }
+
+  /** Whether to leave the rest to a later turn. To be asked between two pieces of work. */
+  async yieldRequested() {
+    return this.isBesideUser || this.turn.yieldRequested()
+  }
+
   /** With all that the turn has added so far. */
   get run() {
     return this.#run

@@ -73,7 +73,7 @@ function requestFor(ongoing: OngoingRun): Omit<MaintenanceRequest, 'stages' | 'o
   const { run, turn, definitions, retries, profile } = ongoing
   const { admittedProfile, signal } = turn
   const { supervision, targetIds = [] } = run.retry ?? {}
-  const limits = isBesideUser(ongoing)
+  const limits = ongoing.isBesideUser
     ? { repairLimit: 1, candidateLimit: 1 }
     : { candidateLimit: targetIds.length || (isTidy(ongoing) ? 48 : 12) }
   return {
@@ -83,7 +83,7 @@ function requestFor(ongoing: OngoingRun): Omit<MaintenanceRequest, 'stages' | 'o
     deadlineAt: ongoing.deadlineOf(...definitions),
     ...{ retries, signal },
     ...(supervision && { recoveryStrategy: supervision.strategy }),
-    yieldRequested: async () => isBesideUser(ongoing) || turn.yieldRequested(),
+    yieldRequested: () => ongoing.yieldRequested(),
     ...(isTidy(ongoing) && { runProfile: profile }),
     ...(admittedProfile && { admittedProfile }),
   }
@@ -91,11 +91,6 @@ function requestFor(ongoing: OngoingRun): Omit<MaintenanceRequest, 'stages' | 'o
 
 function isTidy({ run }: OngoingRun) {
   return run.routineIds.includes('memory-tidy-daily')
-}
-
-/** Whoever works at the computer should hardly notice it: one repair at a time. */
-function isBesideUser({ run }: OngoingRun) {
-  return run.dispatch?.maintenance === 'active'
 }
 
 function addTotals(totals: MaintenanceTotals, earlier: StepReceipt['counts']): MaintenanceTotals {
@@ -157,10 +152,10 @@ function hasWorkLeft(ongoing: OngoingRun, result: HealthMaintenanceResult) {
   const targetIds = ongoing.run.retry?.targetIds
   if (targetIds?.length) {
     const done = result.completedAdjudicationFingerprints ?? []
-    return isBesideUser(ongoing) && targetIds.some((id) => !done.includes(id))
+    return ongoing.isBesideUser && targetIds.some((id) => !done.includes(id))
   }
   if (isTidy(ongoing)) return remainingCandidates > 0 || moreRepairs === true || yielded
-  return isBesideUser(ongoing) && yielded
+  return ongoing.isBesideUser && yielded
 }
 
 function nextTurn({ run }: OngoingRun, result: HealthMaintenanceResult): TurnEnd {
