@@ -1,8 +1,12 @@
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { sessionBus } from '@jellybrick/dbus-next'
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import { startAgents } from './agents/startAgents.ts'
 import { buildApplication } from './support/buildApplication.ts'
 import { runApplication } from './support/runApplication.ts'
+import { startSessionBus } from './support/startSessionBus.ts'
 import { identity, makeHome } from './support/startWorkspaceShell.ts'
+import { TrayWatcher } from './support/TrayWatcher.ts'
 
 let built: Awaited<ReturnType<typeof buildApplication>>
 beforeAll(async () => {
@@ -39,5 +43,46 @@ test('the settings of routines are there at once, and are kept', async () => {
     const { preferences } = await second.invoke('routines.overview', {})
     const briefing = preferences.find(({ routineId }) => routineId === 'daily-briefing')
     expect(briefing).toMatchObject({ schedule })
+  })
+})
+
+test('what is asked for during a pause from the tray runs once after it', async () => {
+  const busAddress = await startSessionBus()
+  const bus = sessionBus({ busAddress })
+  onTestFinished(() => bus.disconnect())
+  const tray = new TrayWatcher(bus)
+  await tray.start()
+  const home = await makeHome()
+  const agents = await startAgents({})
+  const application = runApplication(built.program, join(home, 'data'), busAddress, agents)
+  await application.nextPage()
+  const path = join(home, 'Work')
+  await application.invoke('workspace.create', { path, personalization: identity })
+  const press = async (entry: string) => {
+    const found = await vi.waitFor(async () => {
+      const menu = await tray.readMenu()
+      return menu.find(({ text }) => text === entry) ?? Promise.reject(new Error(entry))
+    })
+    await tray.press(found.id)
+  }
+
+  await press('Pause routines')
+  await vi.waitFor(async () => {
+    expect(await application.invoke('routines.overview', {})).toMatchObject({
+      globallyPaused: true,
+    })
+  })
+  const runNow = () => application.invoke('routines.runNow', { routineId: 'memory-tidy-daily' })
+  const { occurrenceId } = await runNow()
+  expect(await runNow()).toMatchObject({ occurrenceId })
+  expect(await application.invoke('routines.queue', {})).toMatchObject({
+    running: [],
+    queued: [{ occurrence: { occurrenceId }, waitingReason: 'paused' }],
+  })
+
+  await press('Resume routines')
+  await vi.waitFor(async () => {
+    const { items } = await application.invoke('routines.history', {})
+    expect(items).toMatchObject([{ occurrenceId, state: 'completed', dispatch: { turn: 1 } }])
   })
 })
