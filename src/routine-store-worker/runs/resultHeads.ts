@@ -26,11 +26,11 @@ export function readResultHeads(
   )
 }
 
-/** Keeps both lists of latest results right after a run was saved. */
-export function recordResult(database: RoutineDatabase, run: RoutineOccurrence) {
+/** Keeps both lists of latest results right after a run was saved, which may have ended with that. */
+export function recordResult(database: RoutineDatabase, run: RoutineOccurrence, endsNow = false) {
   for (const order of orders) {
     const heads = readResultHeads(database, run.workspaceId, order)
-    const next = updateResultHeads(heads, run)
+    const next = updateResultHeads(heads, run, endsNow)
     if (JSON.stringify(next) !== JSON.stringify(heads)) {
       database.put(`result-heads:${order}:${run.workspaceId}`, next)
     }
@@ -61,7 +61,11 @@ export function headTime(order: ResultOrder, run: RoutineOccurrence) {
 }
 
 /** A finished run becomes the latest of its routines, unless a later one is; a requeued one leaves. */
-export function updateResultHeads(list: ResultHeads, run: RoutineOccurrence): ResultHeads {
+export function updateResultHeads(
+  list: ResultHeads,
+  run: RoutineOccurrence,
+  endsNow = false,
+): ResultHeads {
   const { occurrenceId, routineIds } = run
   const time = headTime(list.order, run)
   const isFinished = !isActiveOccurrence(run)
@@ -69,7 +73,8 @@ export function updateResultHeads(list: ResultHeads, run: RoutineOccurrence): Re
     if (!routineIds.includes(head.routineId)) return [head]
     const isOwn = head.occurrenceId === occurrenceId
     if (!isFinished) return isOwn ? [] : [head]
-    return isOwn || time >= head.time ? [{ ...head, occurrenceId, time }] : [head]
+    const isLatest = isOwn || time >= head.time || (endsNow && isFromWrongClock(head.time, run))
+    return isLatest ? [{ ...head, occurrenceId, time }] : [head]
   })
   const known = new Set(list.heads.map(({ routineId }) => routineId))
   const added = routineIds.filter((routineId) => isFinished && !known.has(routineId))
@@ -77,4 +82,9 @@ export function updateResultHeads(list: ResultHeads, run: RoutineOccurrence): Re
     ...list,
     heads: [...heads, ...added.map((routineId) => ({ routineId, occurrenceId, time }))],
   })
+}
+
+/** Whether a time lies well after a run that ends now: otherwise it would stay the latest for years. */
+function isFromWrongClock(time: number, run: RoutineOccurrence) {
+  return time - Date.parse(occurrenceTime(run)) > 3_600_000
 }

@@ -47,6 +47,17 @@ test('a run is in the active list until it ends, and then the latest result of i
   expect(await store.latestResults()).toEqual([])
 })
 
+test('a result from a clock that was years ahead makes room for the next one', async () => {
+  const { store } = await openRoutineStore()
+  const time = '2032-05-01T08:00:00.000Z'
+  await store.recordOccurrence(finished('ahead', 8, { scheduledFor: time, completedAt: time }))
+  await store.recordOccurrence(finished('next', 9, { state: 'running' }))
+  const next = finished('next', 9)
+  await store.recordOccurrence(next)
+  expect(await store.latestResults()).toEqual([next])
+  expect(await store.latestResults('scheduled')).toEqual([next])
+})
+
 test.each<[string, Partial<RoutineHistoryQuery>, string[]]>([
   ['all, the latest first', {}, ['third', 'second', 'first']],
   ['one routine', { routineIds: ['email-triage'] }, ['second']],

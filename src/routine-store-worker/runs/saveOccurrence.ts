@@ -37,7 +37,8 @@ export function saveOccurrence(
   settleFromRun(database, run, issues)
   const mayChangeIssues = issues.length > 0 || buildRoutineIssues([run], workspaceId).length > 0
   writeRow(database, run, mayChangeIssues)
-  recordResult(database, run)
+  const endsNow = stored ? isActiveOccurrence(stored.run) && !isActiveOccurrence(run) : false
+  recordResult(database, run, endsNow)
   if (mayChangeIssues) reproject(database, workspaceId)
   recordManualRetry(database, run)
   if (run.state === 'cancelled') {

@@ -29,7 +29,7 @@ test('a year with nights asleep, new clocks, a new zone, a wrong clock and two w
     const morning = date.toZonedDateTime({ timeZone, plainTime }).epochMilliseconds
     clock.sleep(morning - clock.now().getTime())
     await clock.advance(1.5 * minute)
-    if (day === 301) {
+    if (day === 31) {
       clock.sleep(2 * 365 * 24 * hour)
       await clock.advance(hour)
       clock.set(new Date(morning + hour).toISOString())
@@ -46,7 +46,7 @@ test('a year with nights asleep, new clocks, a new zone, a wrong clock and two w
     expected[`${date}`] = isPaused ? [] : [`${date}T06:00`]
   }
   // Shown a day two years ahead, nobody can know better.
-  expected['2030-10-29']!.push('2032-10-28T06:00')
+  expected['2030-02-01']!.push('2032-02-01T06:00')
   // The one that waited for the end of the pause stands for all that were due in it.
   expected['2030-03-16']!.unshift('2030-03-02T06:00')
   expect(startedOn).toEqual(expected)
