@@ -28,6 +28,8 @@ export interface AuthorizationChange {
  * failure concerns only the notice or run at hand, unless it says that the store can't save.
  */
 export interface RoutineRecovery {
+  /** Whether recovery would decide everything as before, as long as nobody saves anything. */
+  isResting(): boolean
   /** What a waiting run depends on and has to wait for, since it fails at the moment. */
   beforeDispatch(occurrence: RoutineOccurrence): Promise<DependencyWait | null>
   /**

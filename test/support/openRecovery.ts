@@ -30,8 +30,20 @@ export async function openRecovery(options: { effects?: EffectReconciler } = {})
       effects: options.effects ?? withoutEffects,
       notify: (occurrenceId) => told.push(occurrenceId),
     })
-  const opened = await openExecutor({ verifier: allDone, recover })
-  return { ...opened, recovery: opened.recovery as RecoveryCoordinator, told, asked, selected }
+  /** Requests to the store by their names. */
+  const requests: string[] = []
+  const opened = await openExecutor({
+    ...{ verifier: allDone, recover },
+    onRequest: (name) => void requests.push(name),
+  })
+  return {
+    ...opened,
+    recovery: opened.recovery as RecoveryCoordinator,
+    told,
+    asked,
+    selected,
+    requests,
+  }
 }
 
 const allDone: ClaimVerifier = {

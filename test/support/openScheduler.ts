@@ -90,6 +90,7 @@ export async function openScheduler(options: Options = {}) {
 /** Recovery that has nothing to do, until a test gives it something. */
 function nothingFailed(store: RoutineStore): RoutineRecovery {
   return {
+    isResting: () => false,
     beforeDispatch: async () => null,
     checkDependency: async () => false,
     plan: async () => [],

@@ -78,6 +78,16 @@ test('a notice that the user dismissed stays away until it is seen again', async
 const done = { completedTargetIds: ['inbox'] }
 const otherAccess = { access: { ...access, accountId: 'bob' }, observedAt: at('09:00') }
 
+test('a notice without targets remembers since when it lasts, however many runs fail', async () => {
+  const { store } = await openRoutineStore()
+  for (const time of ['08:00', '09:00', '10:00', '11:00']) {
+    await store.recordOccurrence(makeRun(time, time, { ...failure, failedTargetIds: [] }))
+  }
+  expect(await store.issues(workspaceId)).toMatchObject([
+    { targetIds: [], occurrenceId: '11:00', firstSeenAt: at('08:00'), lastSeenAt: at('11:00') },
+  ])
+})
+
 test.each<[string, Partial<StepReceipt>, Partial<RoutineOccurrence>, string[]]>([
   ['one of its targets, done', { ...done, ...seenAt('09:00') }, {}, ['sent']],
   ['all, done', { completedTargetIds: ['sent', 'inbox'], ...seenAt('09:00') }, {}, []],

@@ -56,8 +56,10 @@ export function reproject(database: RoutineDatabase, workspaceId: string): Routi
   return parseIssues(found) ?? issues
 }
 
-function namedRuns({ occurrenceId, targetRecovery = {} }: RoutineIssue) {
-  return [occurrenceId, ...Object.values(targetRecovery).flatMap((one) => one.occurrenceIds)]
+/** Whatever a notice says of the past is read from these runs again. */
+function namedRuns({ occurrenceId, firstOccurrenceId, targetRecovery = {} }: RoutineIssue) {
+  const runs = firstOccurrenceId ? [firstOccurrenceId, occurrenceId] : [occurrenceId]
+  return [...runs, ...Object.values(targetRecovery).flatMap((one) => one.occurrenceIds)]
 }
 
 /** A read must not wait for another program: while the database is locked, nothing is saved. */

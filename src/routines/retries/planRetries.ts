@@ -3,6 +3,7 @@ import type { RoutineIssue } from '../../shared/records/routineOverview.ts'
 import type { RoutinePreference } from '../../shared/records/routines.ts'
 import { isBeyondRecovery } from '../../shared/routines/automaticRetries.ts'
 import type { SupervisedRetryPlan } from '../RoutineRecovery.ts'
+import type { RoutinePolicy } from '../scheduler/SchedulerNeeds.ts'
 import type { Scheduling } from '../scheduler/Scheduling.ts'
 import { isPaused } from '../scheduler/waits.ts'
 import { queueRetry, retryId } from './queueRetry.ts'
@@ -12,6 +13,9 @@ export async function planRetries(scheduling: Scheduling) {
   const { workspaceId, recovery, settings, issues, queue, faults } = scheduling
   const policy = await scheduling.policy()
   if (policy.globalPaused) return
+  const circumstances = await describeCircumstances(scheduling, policy)
+  if (scheduling.plannedFor === circumstances && recovery.isResting()) return
+  scheduling.plannedFor = null
   await faults.apart('recovery', () => recovery.reconcile(workspaceId))
   const preferences = await settings.ensure()
   for (const issue of await issues.listForRecovery(workspaceId)) {
@@ -20,6 +24,16 @@ export async function planRetries(scheduling: Scheduling) {
     if (isBeyondRecovery(issue) || isPaused({ routineIds: [issue.routineId] }, policy)) continue
     await faults.apart(`issue:${issue.id}`, () => planFor(scheduling, issue, preferences))
   }
+  const isComplete = !queue.hasRequests && scheduling.mode === 'working'
+  const isUnchanged = circumstances === (await describeCircumstances(scheduling, policy))
+  if (isComplete && isUnchanged) scheduling.plannedFor = circumstances
+}
+
+/** All that decides on retries besides the time: while it stays, planning anew would change nothing. */
+async function describeCircumstances({ store, setup }: Scheduling, policy: RoutinePolicy) {
+  const { version, memoryMaintenance } = policy
+  const revision = await store.revision()
+  return JSON.stringify([revision, version, memoryMaintenance.paused, setup?.isPreparing()])
 }
 
 async function planFor(

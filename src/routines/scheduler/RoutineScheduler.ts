@@ -58,6 +58,7 @@ export class RoutineScheduler {
       announce,
       resting: new Set(),
       prunedAtMs: null,
+      plannedFor: null,
       mode: 'paused',
     }
     needs.execution.onProgress((event) => {

@@ -25,6 +25,8 @@ export interface Scheduling extends SchedulerNeeds {
   resting: Set<string>
   /** By the monotonic clock: when old runs were last deleted. */
   prunedAtMs: number | null
+  /** Names the circumstances in which no retry was left to plan; null after any other pass. */
+  plannedFor: string | null
   /**
    * `working`: routines run. `paused`: the user may ask for runs, which wait. `held`: nothing may be
    * stored, as the workspace is being replaced.

@@ -135,6 +135,8 @@ export const routineIssueSchema = z.object({
   stepId: z.string(),
   /** The latest run in which it was seen. */
   occurrenceId: recordIdSchema,
+  /** Without targets: the run in which it was seen first, which tells since when it lasts. */
+  firstOccurrenceId: recordIdSchema.optional(),
   code: routineIssueCodeSchema,
   summary: z.string(),
   /** Failed targets that no later work completed. */

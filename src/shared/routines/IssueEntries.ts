@@ -186,6 +186,9 @@ export class IssueEntries {
         routineId,
         stepId,
         occurrenceId,
+        ...(targetId === null && {
+          firstOccurrenceId: earlier?.issue.firstOccurrenceId ?? occurrenceId,
+        }),
         code: receipt?.issueCode ?? 'unknown',
         summary: failure.summary,
         targetIds: [],

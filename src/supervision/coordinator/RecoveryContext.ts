@@ -5,6 +5,7 @@ import type { AccessInspector } from '../recovery/AccessInspector.ts'
 import type { RecoverySession } from '../recovery/escalations.ts'
 import type { RecoveryBooks } from '../recovery/RecoveryBooks.ts'
 import type { RoutineWorkRegistry } from '../turn/RoutineWorkRegistry.ts'
+import type { Waits } from './Waits.ts'
 
 /** What the coordinator's decisions rest on. */
 export interface RecoveryContext extends RecoveryBooks, RecoverySession {
@@ -12,10 +13,11 @@ export interface RecoveryContext extends RecoveryBooks, RecoverySession {
   registry: Pick<RoutineWorkRegistry, 'admit' | 'reconcileCompletedRoots'>
   /** Finds out, without doing a work, whether what it has failed on can be used again. */
   probe(work: WorkRecord, signal: AbortSignal): Promise<boolean>
-  access: Pick<AccessInspector, 'inspect'>
+  access: AccessInspector
   /** Without it, nothing that may have changed the memory is tried again. */
   effects?: EffectReconciler
   /** Tells the user that a run needs attention. */
   notify(occurrenceId: string): void
   buildVersion: string
+  waits: Waits
 }

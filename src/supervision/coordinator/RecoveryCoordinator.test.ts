@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { openRecovery } from '../../../test/support/openRecovery.ts'
-import { complete } from '../../../test/support/ScriptedHandler.ts'
+import { complete, failFor } from '../../../test/support/ScriptedHandler.ts'
 
 const minute = 60_000
 
@@ -55,3 +55,17 @@ test.each([
     expect(told).toHaveLength(2)
   },
 )
+
+test('failed targets are not planned anew while nobody saves anything and no wait has ended', async () => {
+  const { scheduler, clock, store, handler, requests } = await openRecovery()
+  handler.script = failFor(...Array.from({ length: 30 }, (_, index) => `thread-${index}`))
+  scheduler.start()
+  await scheduler.runNow('email-triage')
+  await clock.advance(3 * minute)
+  const retries = (await store.query({})).items.filter(({ retry }) => retry)
+  expect(retries).toMatchObject([{ state: 'queued' }, { state: 'partial' }])
+
+  requests.length = 0
+  await clock.advance(minute)
+  expect(requests.filter((name) => /supervision|issues|work/i.test(name))).toEqual([])
+})

@@ -17,13 +17,18 @@ import { projectIssue } from './projectIssue.ts'
 import type { RecoveryContext } from './RecoveryContext.ts'
 import { reconcileWorks } from './reconcileWorks.ts'
 import { releaseSkippedRetry } from './releaseSkippedRetry.ts'
+import { Waits } from './Waits.ts'
 
 /** Decides how the failed work of an open workspace is made good, and tells how it stands. */
 export class RecoveryCoordinator implements RoutineRecovery, RecoveryProjection {
   #context: RecoveryContext
 
-  constructor(needs: Omit<RecoveryContext, 'sessionId'>) {
-    this.#context = { ...needs, sessionId: randomUUID() }
+  constructor(needs: Omit<RecoveryContext, 'sessionId' | 'waits'>) {
+    this.#context = { ...needs, sessionId: randomUUID(), waits: new Waits(needs.clock) }
+  }
+
+  isResting() {
+    return this.#context.waits.isLasting
   }
 
   beforeDispatch(run: RoutineOccurrence) {
@@ -62,12 +67,14 @@ export class RecoveryCoordinator implements RoutineRecovery, RecoveryProjection 
   }
 
   reconcile(workspaceId: string) {
+    this.#context.waits.begin()
     return reconcileWorks(this.#context, workspaceId)
   }
 
   async authorizationChanged(workspaceId: string, change: AuthorizationChange) {
     await this.reconcile(workspaceId)
     await forgetVerdicts(this.#context, workspaceId, change)
+    this.#context.waits.end()
   }
 
   async project(issues: RoutineIssue[], workspaceId: string) {

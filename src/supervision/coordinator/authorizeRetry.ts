@@ -4,6 +4,7 @@ import type { RoutineIssue } from '../../shared/records/routineOverview.ts'
 import { retargetOccurrence } from '../../shared/routines/retargetOccurrence.ts'
 import { decideRecovery, strategyOf } from '../recovery/decideRecovery.ts'
 import { episodeOf } from '../recovery/RecoveryBooks.ts'
+import { remember } from '../recovery/remember.ts'
 import { assessFailure } from './assessFailure.ts'
 import { checkWork, recheckAccess } from './checkWork.ts'
 import { findFailure, type RecoveryTarget } from './findFailure.ts'
@@ -24,8 +25,9 @@ export async function authorizeRetry(
   if (!retry?.supervision) return null
   const { workIds, strategy: planned, scopeBound } = retry.supervision
   const tries: Try[] = []
+  const readRun = remember((id) => context.store.occurrence(id))
   for (const workId of workIds) {
-    const next = await nextTry(context, run, issue, workId)
+    const next = await nextTry({ ...context, readRun }, run, issue, workId)
     const strategy = tries[0]?.strategy ?? next?.strategy
     if (next?.strategy === strategy && next) tries.push(next)
     // A batch that was split once is not split again before it has been tried.
@@ -53,22 +55,22 @@ function mostAtOnce(strategy: RecoveryStrategy, count: number, isSplit = false) 
 }
 
 async function nextTry(
-  context: RecoveryContext,
+  context: RecoveryContext & { readRun(id: string): Promise<RoutineOccurrence | null> },
   run: RoutineOccurrence,
   issue: RoutineIssue,
   workId: string,
 ): Promise<Try | undefined> {
-  const { store } = context
+  const { store, readRun } = context
   const work = await store.readSupervision('work', workId)
   const episode = work && (await episodeOf(context, work))
   if (!work || !episode || !canGoOn(work) || work.routineId !== issue.routineId) return undefined
   const target = work.checkpoint.recoveryTarget as RecoveryTarget
   const isNeeded =
     target === null || (issue.targetIds.includes(target) && run.retry!.targetIds.includes(target))
-  const source = isNeeded && (await store.occurrence(run.retry!.sourceOccurrenceId))
+  const source = isNeeded && (await readRun(run.retry!.sourceOccurrenceId))
   if (!source) return undefined
 
-  const failure = await findFailure(issue, target, source, (id) => store.occurrence(id))
+  const failure = await findFailure(issue, target, source, readRun)
   const assessment = failure && (await assessFailure(context, failure))
   if (!assessment || assessment === 'deferred') return undefined
   const isImmediate = isAskedFor(run)

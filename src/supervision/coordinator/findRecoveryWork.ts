@@ -3,6 +3,12 @@ import type { WorkRecord } from '../../shared/node/supervision/workRecord.ts'
 import type { Failure } from './findFailure.ts'
 import type { RecoveryContext } from './RecoveryContext.ts'
 
+export interface FoundWork {
+  id: string
+  /** Null before the failure was planned for the first time. */
+  work: WorkRecord | null
+}
+
 /**
  * The work that recovers a failure, with the id that it has or will get; nothing when it can't be
  * told. A retry that has failed goes on with the work that it was to recover.
@@ -12,7 +18,7 @@ export async function findRecoveryWork(
   failure: Failure,
   /** Those of the run that has failed. */
   works: WorkRecord[],
-): Promise<{ id: string; work: WorkRecord | null } | undefined> {
+): Promise<FoundWork | undefined> {
   const { issue, target, run } = failure
   const { retry } = run
   const isRetried =
@@ -30,7 +36,8 @@ export async function findRecoveryWork(
     return work && !another ? { id: work.id, work } : undefined
   }
   const id = recoveryWorkId(failure)
-  return { id, work: await store.readSupervision('work', id) }
+  const known = works.find((work) => work.id === id)
+  return { id, work: known ?? (await store.readSupervision('work', id)) }
 }
 
 /** The same for the same failure, however often it is seen again. */

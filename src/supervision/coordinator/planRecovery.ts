@@ -6,22 +6,23 @@ import { hasEnded, type WorkRecord } from '../../shared/node/supervision/workRec
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import type { RoutineIssue } from '../../shared/records/routineOverview.ts'
 import { isBeyondRecovery } from '../../shared/routines/automaticRetries.ts'
-import { decideRecovery, strategyOf } from '../recovery/decideRecovery.ts'
-import { incidentId } from '../recovery/dependencyKeys.ts'
+import { strategyOf } from '../recovery/decideRecovery.ts'
 import { giveWorkUp } from '../recovery/endWork.ts'
 import { acknowledgeIncident, claimNotice } from '../recovery/escalations.ts'
+import { episodeOf, incidentOf } from '../recovery/RecoveryBooks.ts'
 import { recordFailure } from '../recovery/recordFailure.ts'
+import { recoveryDecision } from '../recovery/recoveryDecision.ts'
+import { remember } from '../recovery/remember.ts'
 import { settleEffects } from '../recovery/settleEffects.ts'
 import { admitRecoveryWork } from './admitRecoveryWork.ts'
 import { type Assessment, assessFailure } from './assessFailure.ts'
-import { checkWork, recheckAccess } from './checkWork.ts'
+import { checkWork } from './checkWork.ts'
 import { dependencyOf } from './dependencyOf.ts'
 import { type Failure, findFailure, type RecoveryTarget, targetsOf } from './findFailure.ts'
-import { findRecoveryWork } from './findRecoveryWork.ts'
+import { type FoundWork, findRecoveryWork } from './findRecoveryWork.ts'
 import { isObsolete } from './isObsolete.ts'
 import { joinPlans } from './joinPlans.ts'
 import type { RecoveryContext } from './RecoveryContext.ts'
-import { remember } from './remember.ts'
 import { hasSuccessor } from './unbegunRuns.ts'
 
 /** What one planning has read, since the targets of a notice mostly failed in the same run. */
@@ -66,33 +67,21 @@ async function planTarget(
   run: RoutineOccurrence,
 ) {
   const failure = await findFailure(issue, target, run, planning.readRun)
-  const assessment = failure && (await assessFailure(planning, failure))
-  if (!assessment || assessment === 'deferred') return undefined
-  const work = await requireWork(planning, failure, assessment)
-  if (!work) return undefined
-
-  const revision = failureRevision(failure)
-  const episode = await recordFailure(planning, {
-    workId: work.id,
-    revision,
-    dependencyKey: dependencyOf(work, failure, assessment),
-    cause: assessment.cause,
-    shape: shapeOf(failure),
-    evidenceRevision: sha256Hex(JSON.stringify([issue.id, target, failure.observedAt])),
-    problem: assessment.problem,
-    isRuntimePreparation: isRuntimePreparation(failure),
-    observedAt: failure.observedAt,
-    localAttempts: Number(work.checkpoint.inheritedLocalAttempts ?? 0),
-  })
-  const decision = await decide(planning, work, episode)
-  await tellUser(planning, failure, episode)
+  const works = failure && (await planning.readWorks(failure.run))
+  const found = works && (await findRecoveryWork(planning, failure, works))
+  if (!found || (found.work && hasEnded(found.work))) return undefined
+  const recorded = isRecorded(found.work, failure)
+    ? { work: found.work, episode: await episodeOf(planning, found.work) }
+    : await recordNew(planning, failure, found, works)
+  if (!recorded?.episode) return undefined
+  const { work } = recorded
+  const { episode, decision } = await decide(planning, work, recorded.episode, failure)
 
   const strategy = decision.action === 'wait' ? episode.strategy : strategyOf(decision)
   if (!strategy || (await hasSuccessor(planning, failure.run))) return undefined
   const until = decision.action === 'wait' ? decision.until : null
-  const current = await planning.store.readSupervision('episode', episode.id)
   const identity = [
-    ...[work.id, current?.revision, revision, planning.buildVersion],
+    ...[work.id, episode.revision, failureRevision(failure), planning.buildVersion],
     ...[decision.action, until, work.checkpoint.retiredAdmission ?? null],
   ]
   return {
@@ -105,12 +94,47 @@ async function planTarget(
   }
 }
 
+/** Whether a failure was written down already, and only its time has still to come. */
+function isRecorded(work: WorkRecord | null, failure: Failure): work is WorkRecord {
+  return work?.state === 'waiting' && work.expectedRevisions.failure === failureRevision(failure)
+}
+
+async function recordNew(
+  planning: Planning,
+  failure: Failure,
+  found: FoundWork,
+  works: WorkRecord[],
+) {
+  const assessment = await assessFailure(planning, failure)
+  if (assessment === 'deferred') planning.waits.end()
+  if (!assessment || assessment === 'deferred') return undefined
+  const work = await requireWork(planning, failure, assessment, found, works)
+  if (!work) return undefined
+  const { issue, target, observedAt } = failure
+  const episode = await recordFailure(planning, {
+    workId: work.id,
+    revision: failureRevision(failure),
+    dependencyKey: dependencyOf(work, failure, assessment),
+    cause: assessment.cause,
+    shape: shapeOf(failure),
+    evidenceRevision: sha256Hex(JSON.stringify([issue.id, target, observedAt])),
+    problem: assessment.problem,
+    isRuntimePreparation: isRuntimePreparation(failure),
+    observedAt,
+    localAttempts: Number(work.checkpoint.inheritedLocalAttempts ?? 0),
+  })
+  return { work, episode }
+}
+
 /** The work that recovers a failure, as the failure has left it; nothing when nobody needs it. */
-async function requireWork(planning: Planning, failure: Failure, assessment: Assessment) {
+async function requireWork(
+  planning: Planning,
+  failure: Failure,
+  assessment: Assessment,
+  found: FoundWork,
+  works: WorkRecord[],
+) {
   const { store } = planning
-  const works = await planning.readWorks(failure.run)
-  const found = await findRecoveryWork(planning, failure, works)
-  if (!found || (found.work && hasEnded(found.work))) return undefined
   const { effects, cause } = assessment
   if (found.work?.state === 'reconcile' && cause !== 'uncertain-effects') {
     const key = effects?.evidenceRevision ?? sha256Hex(JSON.stringify(['read-only', found.id]))
@@ -175,24 +199,36 @@ function withProblem(work: WorkRecord, failure: Failure, { problem }: Assessment
   return { ...work, checkpoint }
 }
 
-async function decide(planning: Planning, work: WorkRecord, episode: RecoveryEpisode) {
-  const decision = await decideRecovery(planning, episode.id)
-  if (episode.state === 'authorization') await recheckAccess(planning, work, episode.id)
-  else if (decision.action === 'probe') await checkWork(planning, work, episode)
-  else return decision
-  return decideRecovery(planning, episode.id)
+/** What is to be done now, after a look at what is broken if somebody has to take one. */
+async function decide(
+  planning: Planning,
+  work: WorkRecord,
+  episode: RecoveryEpisode,
+  failure: Failure,
+) {
+  planning.waits.endAt(episode.nextEligibleAt)
+  const readDecision = async (episode: RecoveryEpisode) => {
+    const incident = await incidentOf(planning, episode)
+    const decision = recoveryDecision(episode, incident, planning.clock.now())
+    return { episode, incident, decision }
+  }
+  let found = await readDecision(episode)
+  const isOfAccess = episode.state === 'authorization'
+  if (isOfAccess || found.decision.action === 'probe') {
+    await checkWork(planning, work, episode)
+    found = await readDecision((await episodeOf(planning, work)) ?? episode)
+  }
+  if (found.incident && found.incident.escalation !== 'none') {
+    await tellUser(planning, failure, found.incident.id)
+  }
+  return found
 }
 
-async function tellUser(
-  planning: Planning,
-  { issue, target, run }: Failure,
-  { workspaceId, dependencyKey }: RecoveryEpisode,
-) {
-  const id = incidentId(workspaceId, dependencyKey)
+async function tellUser(planning: Planning, { issue, target, run }: Failure, incidentId: string) {
   const isDismissed =
     issue.dismissed || (target !== null && issue.dismissedTargetIds?.includes(target))
-  if (isDismissed) await acknowledgeIncident(planning, id)
-  if (await claimNotice(planning, id)) planning.notify(run.occurrenceId)
+  if (isDismissed) await acknowledgeIncident(planning, incidentId)
+  if (await claimNotice(planning, incidentId)) planning.notify(run.occurrenceId)
 }
 
 function isRuntimePreparation({ receipt }: Failure) {

@@ -8,10 +8,10 @@ import { narrowIssueTargets } from '../../shared/routines/narrowIssueTargets.ts'
 import { routineProblemForFailure } from '../../shared/routines/routineProblem.ts'
 import { effectiveEscalation } from '../recovery/escalations.ts'
 import { episodeOf, incidentOf } from '../recovery/RecoveryBooks.ts'
+import { remember } from '../recovery/remember.ts'
 import { findFailure, type RecoveryTarget, targetsOf } from './findFailure.ts'
 import { findRecoveryWork } from './findRecoveryWork.ts'
 import type { RecoveryContext } from './RecoveryContext.ts'
-import { remember } from './remember.ts'
 
 interface Recovery {
   target: RecoveryTarget

@@ -34,12 +34,13 @@ export async function reconcileWorks(context: RecoveryContext, workspaceId: stri
 
 /** The changes of a run that has ended well are compared once more when that was not possible before. */
 async function settleCompletedEffects(context: RecoveryContext, works: WorkRecord[]) {
-  const { store, effects } = context
+  const { store, effects, waits } = context
   if (!effects) return
   for (const work of rootWorks(works)) {
     const run = await readEndedRun(store, work)
     if (!run || !localWorkVerified(run, work)) continue
     const { status, evidenceRevision } = await effects.reconcile(run, work.routineId)
+    if (status === 'deferred') waits.end()
     const current = status === 'uncertain' ? await store.readSupervision('work', work.id) : null
     if (current?.state !== 'reconcile' || !localWorkVerified(run, current)) continue
     const dependencyKey = ownDependency(work)
@@ -58,7 +59,8 @@ async function settleCompletedEffects(context: RecoveryContext, works: WorkRecor
 }
 
 async function endRecoveries(context: RecoveryContext, works: WorkRecord[]) {
-  const { store, access } = context
+  const { store } = context
+  const access = context.access.forManyWorks()
   for (let start = 0; start < works.length; start += evidenceBatch) {
     const batch = works.slice(start, start + evidenceBatch)
     const { entries } = await store.completionEvidenceBatch(batch.map(({ id }) => id))
@@ -78,14 +80,19 @@ async function endNeedlessRoots(
   workspaceId: string,
   works: WorkRecord[],
 ) {
-  const { store, clock } = context
+  const { store, clock, effects } = context
   const issues = works.length ? await store.issues(workspaceId) : []
   const told = new Set(issues.flatMap(runsOf))
   for (const work of works) {
     const run = told.has(String(work.checkpoint.occurrenceId))
       ? undefined
       : await readEndedRun(store, work)
-    if (!run || !hasSettled(run, clock.now()) || work.effectSummary.unsettled > 0) continue
+    if (!run || !hasSettled(run, clock.now())) continue
+    if (work.effectSummary.unsettled > 0) {
+      // The notice names only the latest of the runs that have failed alike.
+      await effects?.reconcile(run, work.routineId)
+      continue
+    }
     const linked = await store.workForOccurrence(workspaceId, run.occurrenceId)
     const recoveries = linked.filter(
       ({ routineId, checkpoint }) =>

@@ -2,26 +2,29 @@ import type { WorkRecord } from '../../shared/node/supervision/workRecord.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import { isActiveOccurrence } from '../../shared/routines/occurrenceAdmission.ts'
 import { giveWorkUp } from '../recovery/endWork.ts'
+import { remember } from '../recovery/remember.ts'
 import type { RecoveryContext } from './RecoveryContext.ts'
 import { readEndedRun } from './readEndedRun.ts'
-import { remember } from './remember.ts'
 
 /**
  * Whether the next run of a routine does all that a run would have done that failed before it had its
  * AI account. A retry beside it would do everything twice.
  */
-export function makesUpFor(next: RoutineOccurrence, failed: RoutineOccurrence) {
+function makesUpFor(next: RoutineOccurrence, failed: RoutineOccurrence) {
   const [own, other] = [failed, next].map(({ requestedProfile }) => requestedProfile)
   return (
     next.occurrenceId !== failed.occurrenceId &&
     isWhole(next) &&
-    isWhole(failed) &&
-    failed.stepReceipts.every(({ counts }) => counts.runtimePreparation === 1) &&
+    isUnbegun(failed) &&
     failed.routineIds.every((routineId) => next.routineIds.includes(routineId)) &&
     own?.providerId === other?.providerId &&
     own?.connectionId === other?.connectionId &&
     (!own?.accountScope || own.accountScope === other?.accountScope)
   )
+}
+
+function isUnbegun(run: RoutineOccurrence) {
+  return isWhole(run) && run.stepReceipts.every(({ counts }) => counts.runtimePreparation === 1)
 }
 
 function isWhole({ targetIds, retry, setup, historyRange, maintenanceRefresh }: RoutineOccurrence) {
@@ -30,6 +33,7 @@ function isWhole({ targetIds, retry, setup, historyRange, maintenanceRefresh }: 
 
 /** Whether a run is waiting that makes a retry needless. */
 export async function hasSuccessor({ store }: RecoveryContext, failed: RoutineOccurrence) {
+  if (!isUnbegun(failed)) return false
   const active = await store.activeOccurrences(failed.workspaceId)
   return active.some((run) => isActiveOccurrence(run) && makesUpFor(run, failed))
 }

@@ -4,6 +4,7 @@ import type { ExternalAccount } from '../../shared/records/externalAccounts.ts'
 import type { RunProfile } from '../../shared/records/runProfiles.ts'
 import { profileOfWork } from './dependencyKeys.ts'
 import { accountScopeOf, failureScope } from './failureScope.ts'
+import { remember } from './remember.ts'
 import { isSourceReady, routesOf, type SourceCatalog } from './sourceHealth.ts'
 import {
   dependencyResource,
@@ -37,6 +38,16 @@ export class AccessInspector {
 
   constructor(needs: Needs) {
     this.#needs = needs
+  }
+
+  /** For a look at many works, which mostly rest on the same. */
+  forManyWorks() {
+    const { selectedAccount, catalog } = this.#needs
+    return new AccessInspector({
+      ...this.#needs,
+      selectedAccount: rememberForProfile(selectedAccount),
+      catalog: rememberForProfile(catalog),
+    })
   }
 
   async inspect(work: WorkRecord): Promise<AccessInspection> {
@@ -75,6 +86,11 @@ export class AccessInspector {
       ...(obsolete && { obsolete }),
     }
   }
+}
+
+function rememberForProfile<Value>(read: (profile: RunProfile) => Promise<Value>) {
+  const readOnce = remember((profile) => read(JSON.parse(profile)))
+  return (profile: RunProfile) => readOnce(JSON.stringify(profile))
 }
 
 const noSources: SourceCatalog = { accounts: [], entries: [] }
