@@ -3,6 +3,8 @@ import type { ReviewDecisions } from '../routines/memory/reviews/ReviewDecisions
 /** What the user decides about, so that routine work on the same can make way. */
 export interface HealthChoice {
   workspaceId: string
+  /** The run that has asked the user, if one has. */
+  occurrenceId?: string
   /** The fingerprint of the finding. */
   targetId: string
 }

@@ -1,3 +1,4 @@
+import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { RoutineOverview } from '../../shared/records/routineOverview.ts'
 import { BuiltInRoutines } from '../../shared/routines/BuiltInRoutines.ts'
@@ -5,8 +6,9 @@ import { groupIssuesByIncident } from '../../shared/routines/issueAttention.ts'
 import type { ShellState } from '../ShellState.ts'
 import { readRoutinePolicy } from '../workspace/readRoutinePolicy.ts'
 import type { WorkspaceOpening } from '../workspace/WorkspaceOpening.ts'
+import { readReadyDecisions, registerDecisionChannels } from './decisionChannels.ts'
 import type { RegisterChannel } from './registerChannel.ts'
-import { noRoutines, noWorkspace, registerWaiting } from './waiting.ts'
+import { noRoutines } from './waiting.ts'
 
 export function registerRoutineChannels(
   register: RegisterChannel,
@@ -59,20 +61,20 @@ export function registerRoutineChannels(
     return status
   })
 
-  registerWaiting(register, shell, {
-    'routines.decisions': noRoutines,
-    'routines.decision.resolve': noWorkspace,
-    'routines.decision.undo': noWorkspace,
-    'routines.decision.refresh': noWorkspace,
-    'routines.decisions.prepare': noRoutines,
-    'routines.decisions.apply': noWorkspace,
-    'routines.decisions.undo': noWorkspace,
-  })
+  registerDecisionChannels(register, shell)
 }
 
 async function readOverview(opening: WorkspaceOpening): Promise<RoutineOverview> {
   const { client, scheduler } = opening.require('routines')
   const { workspaceId } = opening.manifest
+  const readCount = readReadyDecisions(opening).then(
+    ({ length }) => length,
+    (failure) => {
+      // The rest can be shown without it.
+      if (!opening.signal.aborted) diagnostics.capture('storage.failed', failure)
+      return null
+    },
+  )
   const [preferences, nextOccurrences, active, latestResults, issues, policy] = await Promise.all([
     scheduler.preferences(),
     scheduler.nextOccurrences(),
@@ -81,6 +83,7 @@ async function readOverview(opening: WorkspaceOpening): Promise<RoutineOverview>
     client.store.issues(workspaceId),
     readRoutinePolicy(opening),
   ])
+  const decisionCount = await readCount
   if (opening.signal.aborted) throw new ProductError('cancelled', 'The workspace changed.')
   return {
     definitions: [...BuiltInRoutines],
@@ -90,9 +93,8 @@ async function readOverview(opening: WorkspaceOpening): Promise<RoutineOverview>
     latestResults,
     issues,
     attentionCount: groupIssuesByIncident(issues).length,
-    // The recommendations of memory reviews come later.
-    pendingDecisionCount: 0,
-    decisionsUnavailable: true,
+    pendingDecisionCount: decisionCount ?? 0,
+    decisionsUnavailable: decisionCount === null,
     blockedDecisionCount: 0,
     globallyPaused: policy.globalPaused,
     maintenancePaused: policy.memoryMaintenance.paused,

@@ -48,7 +48,7 @@ import {
 } from './memoryEffects.ts'
 import { listRelationships } from './memoryRelationships.ts'
 import { type JournalChoice, withMutationJournal } from './mutationScope.ts'
-import { type OpenMemory, readDocument, readDocumentByPath } from './OpenMemory.ts'
+import { findDocument, type OpenMemory, readDocument, readDocumentByPath } from './OpenMemory.ts'
 import { patchBatch, repairTexts, type TextRepair } from './repairDocuments.ts'
 import { searchMemory } from './searchMemory.ts'
 import { recoverTransactions } from './transactions.ts'
@@ -130,6 +130,11 @@ export class MemoryRepository {
 
   async readByPath(path: string) {
     return readDocumentByPath(this.#opened(), path)
+  }
+
+  /** The document as it was indexed, for whoever looks at many and writes none. */
+  async readIndexed(documentId: string) {
+    return findDocument(this.#opened(), documentId)
   }
 
   /** All memories but notes about sources, by title. */

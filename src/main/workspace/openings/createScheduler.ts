@@ -1,3 +1,4 @@
+import { MaintenanceRefreshAdmission } from '../../../health/maintenance/MaintenanceRefreshAdmission.ts'
 import { RoutineScheduler } from '../../../routines/scheduler/RoutineScheduler.ts'
 import type { SchedulerNeeds } from '../../../routines/scheduler/SchedulerNeeds.ts'
 import type { RoutineStorageGates } from '../../../routines/store/RoutineStorageGates.ts'
@@ -19,12 +20,13 @@ export function createScheduler(
   work: Pick<SchedulerNeeds, 'execution' | 'recovery' | 'savedWork' | 'metrics'>,
 ) {
   const { application, manifest, signal } = opening
-  const { desktop, shell, runtime, sendToWindow } = application
+  const { desktop, memory, shell, runtime, sendToWindow } = application
+  const { workspaceId } = manifest
   const { clock, activity, network } = desktop
   const { aiDefaults, workspace } = shell
   const { health } = opening.services
   const scheduler = new RoutineScheduler({
-    workspaceId: manifest.workspaceId,
+    workspaceId,
     clock,
     activity,
     network,
@@ -44,6 +46,13 @@ export function createScheduler(
       runtime.registry.captureProfile(profile ?? aiDefaults.backgroundProfile),
     pendingEvidence: async (routineId) =>
       routineId === 'memory-tidy-daily' && health ? health.tidy.pendingWork() : null,
+    ...(health && {
+      recommendations: new MaintenanceRefreshAdmission({
+        ...{ workspaceId, clock, memory },
+        decisions: health.decisions.store,
+        routines: client.store,
+      }),
+    }),
   })
   if (health) {
     health.ports.scheduler = { evidenceChanged: () => scheduler.requestPass() }

@@ -12,6 +12,7 @@ import { MemoryHealthWorkerClient } from '../../../health/worker/MemoryHealthWor
 import { diagnostics } from '../../../shared/diagnostics/DiagnosticsFacade.ts'
 import { sha256Hex } from '../../../shared/node/sha256Hex.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
+import { createDecisions, type WorkspaceDecisions } from './createDecisions.ts'
 
 export interface WorkspaceHealth {
   worker: MemoryHealthWorkerClient
@@ -22,6 +23,8 @@ export interface WorkspaceHealth {
   tidy: MemoryTidy
   exceptions: HealthExceptions
   exports: HealthExports
+  /** What memory reviews leave to the user. */
+  decisions: WorkspaceDecisions
   /** Whoever has something for memory health puts it here, and takes it out at its end. */
   ports: HealthPorts
 }
@@ -81,6 +84,7 @@ export async function openHealth(opening: WorkspaceOpening): Promise<WorkspaceHe
     tidy: new MemoryTidy({ ...needs, judgments }),
     exceptions: new HealthExceptions({ workspaceId, worker, scans, ports }),
     exports: new HealthExports(worker),
+    decisions: createDecisions(opening, ports),
     ports,
   }
 }

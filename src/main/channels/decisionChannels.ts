@@ -1,0 +1,64 @@
+import { buildRecheckRequest } from '../../health/maintenance/buildRecheckRequest.ts'
+import { assertRevision } from '../../health/maintenance/MaintenanceDecisionApplier.ts'
+import { pageDecisions } from '../../health/maintenance/pageDecisions.ts'
+import { findReadyDecisions, planDecisions } from '../../health/maintenance/planDecisions.ts'
+import { ProductError } from '../../shared/errors/ProductError.ts'
+import type { ShellState } from '../ShellState.ts'
+import type { WorkspaceOpening } from '../workspace/WorkspaceOpening.ts'
+import type { RegisterChannel } from './registerChannel.ts'
+
+/** What memory reviews recommend, and what the user answers. */
+export function registerDecisionChannels(register: RegisterChannel, { workspace }: ShellState) {
+  const decisions = () => workspace.require('health').decisions
+  const ready = () => {
+    workspace.requireWorkspaceId()
+    return readReadyDecisions(workspace.opening!)
+  }
+
+  register('routines.decisions', async (query) => {
+    const isPendingOnly = query.dispositions.join() === 'pending'
+    return isPendingOnly ? pageDecisions(await ready(), query) : decisions().store.query(query)
+  })
+  register('routines.decisions.prepare', async () =>
+    planDecisions(workspace.requireWorkspaceId(), await ready()),
+  )
+  register('routines.decisions.apply', (request) => decisions().applier.applyBatch(request))
+  register('routines.decisions.undo', (request) => decisions().applier.undoBatch(request))
+
+  register('routines.decision.resolve', async (answer) => {
+    const { decisionId, expectedRevision, disposition, rationale, deferUntil } = answer
+    const { store, applier } = decisions()
+    const decision = await store.get(decisionId)
+    const isAccepted = disposition === 'accepted'
+    if (expectedRevision) assertRevision(decision, expectedRevision)
+    else if (isAccepted) {
+      const message = 'This recommendation changed. Refresh and review it before applying.'
+      throw new ProductError('conflict', message)
+    }
+    if (isAccepted) return (await applier.apply(decision, rationale)).decision
+    const userRationale = rationale?.trim() || null
+    return applier.leave(decision, { disposition, userRationale, deferUntil: deferUntil ?? null })
+  })
+  register('routines.decision.undo', async ({ decisionId }) => {
+    const { store, applier } = decisions()
+    return (await applier.undo(await store.get(decisionId))).decision
+  })
+  register('routines.decision.refresh', async ({ decisionId, expectedRevision }) => {
+    const { store, applier } = decisions()
+    const decision = await store.get(decisionId)
+    const workspaceId = workspace.requireWorkspaceId()
+    const request = buildRecheckRequest(decision, workspaceId, expectedRevision)
+    await applier.announceChoice(decision)
+    return workspace.require('routines').scheduler.enqueue(request)
+  })
+}
+
+/** The recommendations that can be applied to the memory as it is. */
+export async function readReadyDecisions(opening: WorkspaceOpening) {
+  const { application, manifest, services, signal } = opening
+  const pending = await opening.require('health').decisions.store.pending()
+  const runs = await services.routines?.client.store.activeOccurrences(manifest.workspaceId)
+  const ready = await findReadyDecisions(pending, application.memory, runs ?? [])
+  if (signal.aborted) throw new ProductError('cancelled', 'The workspace changed.')
+  return ready
+}
