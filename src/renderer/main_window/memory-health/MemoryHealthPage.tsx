@@ -76,7 +76,7 @@ export function MemoryHealthPage() {
           tone="danger"
           title="Memory Health is degraded"
           onClose={() => {
-            health.setFailure(null)
+            health.forgetFailure()
             findings.forgetFailure()
           }}
         >

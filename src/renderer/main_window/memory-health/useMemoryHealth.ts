@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useState } from 'react'
 import type { HealthScanProgress } from '../../../shared/records/memoryHealth.ts'
 import { BridgeClient } from '../shell/client/BridgeClient.ts'
+import { decodeBridgeError } from '../shell/client/bridgeErrors.ts'
 import { useAction } from '../shell/state/useAction.ts'
 import { useRefreshed } from '../shell/state/useRefreshed.ts'
 
@@ -14,7 +15,11 @@ export function useMemoryHealth() {
   )
   const queue = useRefreshed('memory health queue', BridgeClient.routineQueue)
   const [progress, setProgress] = useState<HealthScanProgress | null>(null)
+  /** Why the last check failed, whoever asked for it. */
+  const [scanFailure, setScanFailure] = useState<string | null>(null)
   const [message, setMessage] = useState<string | null>(null)
+  /** A failed read stays one until the next, also when the user has seen it. */
+  const [seenFailure, setSeenFailure] = useState<string | null>(null)
   /** Why the settings keep something from being done. */
   const [refusal, setRefusal] = useState<string | null>(null)
   const { run, running, failure, setFailure } = useAction<'scan' | 'clean' | string>()
@@ -25,16 +30,17 @@ export function useMemoryHealth() {
     () =>
       BridgeClient.onHealthProgress((event) => {
         setProgress(event)
-        if (event.phase === 'failed') setFailure(event.message)
+        if (event.phase === 'failed') setScanFailure(event.message)
         if (event.phase !== 'completed') return
+        setScanFailure(null)
         refresh()
         refreshActivity()
       }),
-    [refresh, refreshActivity, setFailure],
+    [refresh, refreshActivity],
   )
 
   const scan = useCallback(
-    () => run('scan', async () => take(await BridgeClient.runMemoryHealth())),
+    () => run('scan', () => unlessCancelled(BridgeClient.runMemoryHealth().then(take))),
     [run, take],
   )
   // Whoever comes here for the first time wants to see how the memory is.
@@ -54,9 +60,12 @@ export function useMemoryHealth() {
         )
         return
       }
-      const cleaned = await BridgeClient.cleanupMemoryHealth()
-      take(cleaned.report)
-      setMessage(cleanupText(cleaned))
+      await unlessCancelled(
+        BridgeClient.cleanupMemoryHealth().then((cleaned) => {
+          take(cleaned.report)
+          setMessage(cleanupText(cleaned))
+        }),
+      )
     })
 
   /** Has the AI judge one finding, or all that wait for it. */
@@ -93,8 +102,12 @@ export function useMemoryHealth() {
     message,
     refusal,
     running,
-    failure: failure ?? report.failure,
-    setFailure,
+    failure: failure ?? scanFailure ?? (report.failure === seenFailure ? null : report.failure),
+    forgetFailure() {
+      setFailure(null)
+      setScanFailure(null)
+      setSeenFailure(report.failure)
+    },
     scan,
     cleanUp,
     review,
@@ -108,6 +121,15 @@ export type MemoryHealth = ReturnType<typeof useMemoryHealth>
 
 function isUnderWay(progress: HealthScanProgress | null) {
   return progress && !['completed', 'failed', 'cancelled'].includes(progress.phase)
+}
+
+/** Whoever stops a check knows why it did not end. */
+async function unlessCancelled(work: Promise<void>) {
+  try {
+    await work
+  } catch (error) {
+    if (decodeBridgeError(error).code !== 'cancelled') throw error
+  }
 }
 
 type Cleaned = Awaited<ReturnType<typeof BridgeClient.cleanupMemoryHealth>>
