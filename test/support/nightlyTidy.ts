@@ -3,6 +3,7 @@ import type { MemoryMutation } from '../../src/shared/memory/memoryDocument.ts'
 import type { RoutineStore } from '../../src/shared/node/routineStore/RoutineStoreOperations.ts'
 import type { HealthReport, RepairReceipt } from '../../src/shared/records/memoryHealth.ts'
 import type { RoutineOccurrence } from '../../src/shared/records/routineOccurrence.ts'
+import type { RoutineId } from '../../src/shared/records/routines.ts'
 import { beginDispatchTurn } from '../../src/shared/routines/dispatchTurns.ts'
 import { CompletionVerifier } from '../../src/supervision/completion/CompletionVerifier.ts'
 import { memoryChecks } from '../../src/supervision/completion/memoryChecks.ts'
@@ -12,11 +13,15 @@ import type { MemoryRepository } from '../../src/workspace/repository/MemoryRepo
 import { makeOccurrence, makeStepReceipt } from './routineRuns.ts'
 import { TestClock } from './TestClock.ts'
 
-const routineId = 'memory-tidy-daily'
 const scan = { runId: 'scan-1', status: 'completed', completedAt: null } as HealthReport
 
 /** A tidy that changes the memory for real, and what settles that once it has failed. */
-export function makeTidy(memory: MemoryRepository, store: RoutineStore, clock = new TestClock()) {
+export function makeTidy(
+  memory: MemoryRepository,
+  store: RoutineStore,
+  clock = new TestClock(),
+  routineId: RoutineId = 'memory-tidy-daily',
+) {
   const queued = makeOccurrence({ routineIds: [routineId], state: 'running' })
   const repairs = new Map<string, RepairReceipt>()
   const takenBack: string[] = []

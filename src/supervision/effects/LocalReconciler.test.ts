@@ -5,14 +5,16 @@ import { makeTidy } from '../../../test/support/nightlyTidy.ts'
 import { openMemory } from '../../../test/support/openMemory.ts'
 import { openRoutineStore } from '../../../test/support/openRoutineStore.ts'
 import { makeStepReceipt } from '../../../test/support/routineRuns.ts'
+import { TestClock } from '../../../test/support/TestClock.ts'
 import type { MemoryMutation } from '../../shared/memory/memoryDocument.ts'
 import type { RepairReceipt } from '../../shared/records/memoryHealth.ts'
+import type { RoutineId } from '../../shared/records/routines.ts'
 
-async function openTidy(paths: string[]) {
+async function openTidy(paths: string[], routineId?: RoutineId) {
   const opened = await openMemory(Object.fromEntries(paths.map((path) => [path, `# ${path}\n`])))
   const { store } = await openRoutineStore()
   const { memory } = opened
-  const tidy = makeTidy(memory, store)
+  const tidy = makeTidy(memory, store, new TestClock(), routineId)
   /** A run that has changed all these documents, and has failed after that. */
   const failAfterChanges = async () => {
     const mutations: MemoryMutation[] = []
@@ -71,6 +73,22 @@ test('what a finished step tells of stays, and can still be undone', async () =>
   expect(await read('Notes/repaired.md')).toContain('Tidied.')
   expect(await read('Notes/cut off.md')).toBe('# Notes/cut off.md\n')
   expect((await workOf()).effectSummary).toEqual({ count: 2, unsettled: 0, undoable: 1 })
+})
+
+test('what goes on from saved results keeps them, and knows which the user has changed', async () => {
+  const paths = ['Notes/kept.md', 'Notes/edited.md']
+  const { failAfterChanges, reconcile, workOf, read, write } = await openTidy(
+    paths,
+    'working-picture',
+  )
+  const { failed } = await failAfterChanges()
+  await write('Notes/edited.md', 'Edited.')
+  expect(await reconcile(failed)).toMatchObject({ status: 'safe', disposition: 'superseded' })
+  expect(await read('Notes/kept.md')).toContain('Tidied.')
+  expect(await workOf()).toMatchObject({
+    effectSummary: { count: 2, unsettled: 0, undoable: 1 },
+    checkpoint: { verifiedEffectCount: 1 },
+  })
 })
 
 test('a run that goes on, changed nothing or may not be touched now keeps its work as it is', async () => {
