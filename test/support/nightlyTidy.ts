@@ -26,6 +26,11 @@ export function makeTidy(
   const repairs = new Map<string, RepairReceipt>()
   const takenBack: string[] = []
   const permission = { isPermitted: true }
+  const decisions = {
+    async get(): Promise<never> {
+      throw new ProductError('not-found', 'Recommendation not found')
+    },
+  }
   const health = {
     current: async () => scan,
     adjudication: async () => null,
@@ -40,7 +45,7 @@ export function makeTidy(
   }
   const registry = new RoutineWorkRegistry({
     ...{ store, clock, buildVersion: '1:a' },
-    verifier: new CompletionVerifier(memoryChecks({ memory, health, reviews: store })),
+    verifier: new CompletionVerifier(memoryChecks({ memory, health, reviews: store, decisions })),
   })
   const reconciler = new LocalReconciler({
     ...{ memory, store, clock, health },

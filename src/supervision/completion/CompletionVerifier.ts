@@ -1,3 +1,4 @@
+import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { recordDigest } from '../../shared/node/supervision/recordDigest.ts'
 import type { WorkRecord } from '../../shared/node/supervision/workRecord.ts'
 import type { StepReceipt, StepVerification } from '../../shared/records/routineProgress.ts'
@@ -67,8 +68,9 @@ export class CompletionVerifier implements ClaimVerifier {
     const check = this.#checks.get(receipt.stepId) ?? this.#checks.get(work.routineId)
     try {
       if (check) return await check.verify(claim)
-    } catch {
+    } catch (failure) {
       // What can't be read proves nothing.
+      diagnostics.capture('routine.issue', failure)
     }
     const status = claimsChanges(receipt) ? 'uncertain-effects' : 'needs-recovery'
     return { status, evidence: [receipt.stepId, 'readback-unavailable'], targets: [] }

@@ -38,6 +38,7 @@ async function openChecks() {
     memoryChecks({
       memory,
       reviews: { readReviewProof: async (id) => readOrFail(proofs, id) },
+      decisions: { get: async (id) => readOrFail(new Map(), id) },
       health: {
         current: async () => report,
         repair: async (id) => readOrFail(repairs, id),

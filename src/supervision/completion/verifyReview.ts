@@ -13,8 +13,7 @@ import { verifyChanges } from './verifyChanges.ts'
 export interface ReviewSources {
   memory: Pick<MemoryRepository, 'verifyMutation' | 'list' | 'read'>
   reviews: Pick<RoutineStore, 'readReviewProof'>
-  /** Without it, a review that leaves decisions to the user is never proved. */
-  decisions?: { get(decisionId: string): Promise<{ decisionId: string }> }
+  decisions: { get(decisionId: string): Promise<{ decisionId: string }> }
 }
 
 /** Whether a memory review has judged all that it tells of, and has left its changes and decisions. */
@@ -22,7 +21,7 @@ export async function verifyReview(
   sources: ReviewSources,
   { work, receipt }: ReceiptClaim,
 ): Promise<ReceiptCheck> {
-  const { memory } = sources
+  const { memory, decisions } = sources
   const { counts, completedTargetIds, actionReceiptIds } = receipt
   const { mutations = [], decisionIds = [] } = receipt
   const failed = (status: ReceiptCheck['status'], evidence: string): ReceiptCheck => ({
@@ -43,7 +42,7 @@ export async function verifyReview(
   if (decisionIds.length !== (counts.decisions ?? 0)) {
     return failed('uncertain-effects', 'missing-decision-receipt')
   }
-  for (const id of decisionIds) await readDecision(sources, id)
+  for (const id of decisionIds) await decisions.get(id)
 
   const judged = await judgedTargets(sources, { work, receipt })
   if (completedTargetIds.some((id) => !judged.has(id))) {
@@ -76,11 +75,6 @@ function hasAllTargets(receipt: StepReceipt) {
 
 async function hasRecords(memory: ReviewSources['memory']) {
   return (await memory.list()).some(({ frontmatter }) => isCurrentMemoryRecord(frontmatter))
-}
-
-async function readDecision({ decisions }: ReviewSources, id: string) {
-  if (!decisions) throw new ProductError('runtime-unavailable', 'Decisions are not available.')
-  await decisions.get(id)
 }
 
 /** The completed targets that were judged as the receipt says, each with the documents it rests on. */

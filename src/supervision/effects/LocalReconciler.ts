@@ -1,3 +1,4 @@
+import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError, WorkspaceBusyError } from '../../shared/errors/ProductError.ts'
 import {
   describeStorageFailure,
@@ -5,6 +6,7 @@ import {
   WorkspaceSaveError,
 } from '../../shared/errors/storageErrors.ts'
 import { recordDigest } from '../../shared/node/supervision/recordDigest.ts'
+import type { EffectDisposition } from '../../shared/node/supervision/workEffects.ts'
 import { hasEnded, type WorkRecord } from '../../shared/node/supervision/workRecord.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import { changesMemory, type RoutineId } from '../../shared/records/routines.ts'
@@ -24,7 +26,7 @@ interface Needs extends RecoveryBooks, SettlingNeeds {
   isPermitted(routineId: RoutineId): Promise<boolean>
 }
 
-type Status = EffectReconciliation['status']
+type Answer = (status: EffectReconciliation['status'], reason: string) => EffectReconciliation
 
 /** After that, others get their turn. */
 const mostMsAtOnce = 2000
@@ -38,9 +40,9 @@ export class LocalReconciler implements EffectReconciler {
   }
 
   async reconcile(run: RoutineOccurrence, routineId: RoutineId): Promise<EffectReconciliation> {
-    const answer = (status: Status, reason: string) => ({
+    const answer: Answer = (status, reason) => ({
       status,
-      evidenceRevision: recordDigest([run.occurrenceId, routineId, reason]),
+      evidenceRevision: recordDigest([run.occurrenceId, routineId, status, reason]),
     })
     try {
       if (isActiveOccurrence(run)) return answer('deferred', 'unfinished')
@@ -55,42 +57,38 @@ export class LocalReconciler implements EffectReconciler {
       if (work.expectedRevisions.memoryJournal !== '1' || hasEnded(work)) {
         return answer('uncertain', 'unavailable-admission')
       }
-      return await this.#reconcileWork(run, work)
+      return await this.#reconcileWork(run, work, answer)
     } catch (failure) {
       // Not even the failure could be written down.
       return answer(isUnavailable(failure) ? 'deferred' : 'uncertain', 'unavailable')
     }
   }
 
-  async #reconcileWork(run: RoutineOccurrence, work: WorkRecord): Promise<EffectReconciliation> {
+  async #reconcileWork(run: RoutineOccurrence, work: WorkRecord, answer: Answer) {
+    const { clock, isPermitted } = this.#needs
     const key = reconciliationKey(run, work)
-    const answer = (status: Status, reason = '') => ({
-      status,
-      evidenceRevision: recordDigest([key, status, reason]),
-    })
-    const { failedEffectKey, failedEffectEvidence } = work.expectedRevisions
-    const isPostponed = Date.parse(work.nextEligibleAt) > this.#needs.clock.now().getTime()
-    if (failedEffectKey === key && isPostponed) {
+    const isPostponed = Date.parse(work.nextEligibleAt) > clock.now().getTime()
+    if (work.expectedRevisions.failedEffectKey === key && isPostponed) {
       const isUncertain = work.checkpoint.effectFailureKind !== 'unavailable'
-      return answer(isUncertain ? 'uncertain' : 'deferred', failedEffectEvidence)
+      return answer(isUncertain ? 'uncertain' : 'deferred', key)
     }
 
-    if (!(await this.#needs.isPermitted(work.routineId))) return answer('deferred')
+    if (!(await isPermitted(work.routineId))) return answer('deferred', key)
     const lease = await EffectLease.take(this.#needs, work)
-    if (!lease) return answer('deferred')
+    if (!lease) return answer('deferred', key)
     try {
       const disposition = await this.#settle(run, lease, key)
-      return disposition ? { ...answer('safe', disposition), disposition } : answer('deferred')
+      return disposition ? { ...answer('safe', 'settled'), disposition } : answer('deferred', key)
     } catch (failure) {
       const kind = isUnavailable(failure) ? 'unavailable' : 'uncertain'
-      if (kind === 'uncertain' && isOvertaken(failure)) return answer('deferred')
-      const evidenceRevision = recordDigest([key, kind])
+      if (kind === 'uncertain' && isOvertaken(failure)) return answer('deferred', key)
+      if (kind === 'uncertain') diagnostics.capture('routine.failed', failure)
       const isRecorded = await postponeEffects(this.#needs, {
-        ...{ workId: work.id, generation: work.generation, key, kind, evidenceRevision },
+        ...{ workId: work.id, generation: work.generation, key, kind },
+        evidenceRevision: recordDigest([key, kind]),
         effectEpoch: lease.epoch,
       })
-      const isUncertain = isRecorded && kind === 'uncertain'
-      return answer(isUncertain ? 'uncertain' : 'deferred', evidenceRevision)
+      return answer(isRecorded && kind === 'uncertain' ? 'uncertain' : 'deferred', key)
     } finally {
       // Otherwise it runs out by itself.
       await lease.release().catch(() => {})
@@ -110,7 +108,7 @@ export class LocalReconciler implements EffectReconciler {
       effects.flatMap(({ effect }) => (effect.phase === phase ? effect.mutation.mutationId : []))
     const takenBack = idsIn('rolled-back')
     if (takenBack.length) await health.repairsTakenBack(takenBack)
-    const disposition = idsIn('superseded').length
+    const disposition: EffectDisposition = idsIn('superseded').length
       ? 'superseded'
       : takenBack.length
         ? 'rolled-back'

@@ -7,7 +7,11 @@ import { healthEvidence } from './healthEvidence.ts'
 /** Finds out whether routines have done what they say. Whoever builds the work of one adds its check here. */
 export function createVerifier(opening: WorkspaceOpening, store: RoutineStore) {
   const { memory } = opening.application
+  const decisions = () => opening.require('health').decisions.store
   return new CompletionVerifier({
-    ...memoryChecks({ memory, reviews: store, health: healthEvidence(opening) }),
+    ...memoryChecks({
+      ...{ memory, reviews: store, health: healthEvidence(opening) },
+      decisions: { get: async (decisionId) => decisions().get(decisionId) },
+    }),
   })
 }
