@@ -1,65 +1,24 @@
 import { execFileSync } from 'node:child_process'
-import { mkdir, readdir, readFile, rename, writeFile } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { readdir, rename, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { beforeAll, expect, onTestFinished, test } from 'vitest'
+import { applyResolution, type Resolution } from '../src/health/repairs/applyResolution.ts'
 import { ProductError } from '../src/shared/errors/ProductError.ts'
 import { setFileReplacer } from '../src/shared/node/storage/fileReplacer.ts'
+import type { HealthFinding } from '../src/shared/records/memoryHealth.ts'
 import { readManifest } from '../src/workspace/readManifest.ts'
-import { identity, makeHome, startWorkspaceShell } from './support/startWorkspaceShell.ts'
+import { openCheckedWorkspace } from './support/openCheckedWorkspace.ts'
+import { makeHome, startWorkspaceShell } from './support/startWorkspaceShell.ts'
 
 beforeAll(() => {
   // The rules run in a process of their own.
   execFileSync(process.execPath, ['scripts/build.js'])
 })
 
-/** A workspace with these documents, checked by the running services. */
-async function openWorkspace(documents: Record<string, string>, given?: string) {
-  const home = given ?? (await makeHome())
-  const path = join(home, 'Harbor')
-  const application = await startWorkspaceShell(home)
-  const { request } = application
-  await request('workspace.create', { path, personalization: identity })
-  const file = (name: string) => join(path, 'vault', name)
-  const write = async (name: string, text: string) => {
-    await mkdir(dirname(file(name)), { recursive: true })
-    await writeFile(file(name), text)
-  }
-  for (const [name, text] of Object.entries(documents)) await write(name, text)
-  await application.services.memory.rebuildDerivedState()
-  const open = async () => {
-    const { items } = await request('health.query', { states: ['open'], limit: 100 })
-    return items
-  }
-  return {
-    ...application,
-    path,
-    write,
-    read: (name: string) => readFile(file(name), 'utf8'),
-    open,
-    async find(ruleId: string) {
-      const finding = (await open()).find((finding) => finding.ruleId === ruleId)
-      expect(finding, ruleId).toBeDefined()
-      return finding!
-    },
-    /** Every file that is the user's, by its path. */
-    async files() {
-      const names = await readdir(file(''), { recursive: true, withFileTypes: true })
-      const paths = names
-        .filter((entry) => entry.isFile())
-        .map((entry) => join(entry.parentPath, entry.name))
-      paths.push(join(path, 'CLAUDE.md'))
-      const texts = await Promise.all(
-        paths.sort().map(async (name) => [name, await readFile(name, 'utf8')]),
-      )
-      return Object.fromEntries(texts) as Record<string, string>
-    },
-  }
-}
-
 const copy = '---\ntitle: Launch # ours\nphone: 0301234567\n---\n\nThe launch.\n'
 
 test('safe cleanup repairs whatever a rule can, and every repair can be undone, byte for byte', async () => {
-  const { request, services, files, open, path, write } = await openWorkspace({
+  const { request, services, files, open, path, write } = await openCheckedWorkspace({
     'Journal/2027/1/2027-01-05.md': '---\ntype: journal\ndate: "2027-01-05"\n---\n\n- Rain\n',
     'Journal/2027/02/2027-02-03.md': '---\ntype: journal\ndate: "2027-02-03"\n---\n\n- Sun\n',
     'Journal/2027/2/2027-02-03.md': '---\ntype: journal\ndate: "2027-02-03"\n---\n\n- Wind\n',
@@ -123,7 +82,7 @@ function linkedCopies(links: number) {
 
 test('what the user edited and undid stays so, through settings, restarts and cleanups', async () => {
   const home = await makeHome()
-  const first = await openWorkspace(linkedCopies(2), home)
+  const first = await openCheckedWorkspace(linkedCopies(2), { home })
   const { request, read, write, services, shell, files } = first
   await request('health.run', {})
   const { fingerprint } = await first.find('memory.content.exact-duplicate')
@@ -158,7 +117,7 @@ test('what the user edited and undid stays so, through settings, restarts and cl
 })
 
 test('a repair that fails leaves every document as it was', async () => {
-  const { request, services, shell, find, files } = await openWorkspace(linkedCopies(50))
+  const { request, services, shell, find, files } = await openCheckedWorkspace(linkedCopies(50))
   const { repairs } = shell.workspace.require('health')
   await request('health.run', {})
   const { fingerprint } = await find('memory.content.exact-duplicate')
@@ -220,7 +179,7 @@ obligation:
 [[Acme Corp]]`
 
 test('what no rule can settle is settled as chosen, and no word of the user is lost', async () => {
-  const { request, read, write, open, find, shell, services } = await openWorkspace({
+  const { request, read, write, open, find, shell, services } = await openCheckedWorkspace({
     'Notes/Brief.md': 'Ask [[Acme Corp]] and [[Plan]].\n',
     'Notes/A/Plan.md': '---\nid: a # mine\n---\n\n# Plan\n\nOne\n',
     'Notes/B/Plan.md': '# Plan\n\nTwo\n',
@@ -228,6 +187,12 @@ test('what no rule can settle is settled as chosen, and no word of the user is l
     'Tasks/Call (copy).md': task,
   })
   const { repairs } = shell.workspace.require('health')
+  /** What the AI would choose. */
+  const choose = ({ fingerprint }: HealthFinding, resolution: Resolution) =>
+    repairs.perform({
+      fingerprint,
+      write: (finding, subjects, tools) => applyResolution(tools, finding, subjects, resolution),
+    })
   // The memory is checked by itself as soon as it rests.
   await expect.poll(async () => (await open()).length).toBeGreaterThan(3)
 
@@ -260,9 +225,7 @@ test('what no rule can settle is settled as chosen, and no word of the user is l
   // A missing page gets a note in its place, until there is one of its name.
   const missing = await find('memory.link.unresolved')
   const kept = { action: 'preserve-reference' } as const
-  expect(await repairs.applyJudgment(missing.fingerprint, kept)).toMatchObject({
-    status: 'succeeded',
-  })
+  expect(await choose(missing, kept)).toMatchObject({ status: 'succeeded' })
   expect(await read('Notes/Brief.md')).toContain('[[Acme Corp]]')
   const target = async () => {
     const { memory } = services
@@ -274,7 +237,7 @@ test('what no rule can settle is settled as chosen, and no word of the user is l
 
   const alike = await find('memory.content.likely-duplicate')
   const merge = { action: 'merge-related', targetPath: 'Notes/A/Plan.md' } as const
-  const merged = await repairs.applyJudgment(alike.fingerprint, merge)
+  const merged = await choose(alike, merge)
   expect(merged).toMatchObject({ status: 'succeeded' })
   const plan = await read('Notes/A/Plan.md')
   expect(plan).toMatch(/^---\nid: a # mine\n/)
@@ -283,11 +246,11 @@ test('what no rule can settle is settled as chosen, and no word of the user is l
   await request('health.undoRepair', { receiptId: merged.receiptId })
   expect(await read('Notes/B/Plan.md')).toBe('# Plan\n\nTwo\n')
   // Neither a rule nor the AI does again what the user has undone.
-  await expect(repairs.applyJudgment(alike.fingerprint, merge)).rejects.toThrow('left to you')
+  await expect(choose(alike, merge)).rejects.toThrow('left to you')
 })
 
 test('generated files are renewed as often as they become outdated', async () => {
-  const { request, read, write, services } = await openWorkspace({})
+  const { request, read, write, services } = await openCheckedWorkspace({})
   for (const title of ['Pier', 'Quay', 'Pier', 'Quay']) {
     await write('Projects/Harbour.md', `---\nstatus: active\n---\n# ${title}\n`)
     const isSeen = () => services.memory.snapshot().some((document) => document.title === title)

@@ -260,25 +260,40 @@ test('a repair of the AI that did not help is not made again, and in the end the
   expect(await read('Notes/Fee.md')).toMatch(/^---\ndue: null\n---\n/)
 })
 
-test('when the allowance of the AI is used up, the tidy stops and says until when', async () => {
+test('when the allowance of the AI is used up, the tidy stops, says until when, and goes on there', async () => {
   const agents = await startAgents()
-  const names = Array.from({ length: 14 }, (_, index) => `Page ${index}`)
+  const names = ['Hub', ...Array.from({ length: 13 }, (_, index) => `Page ${index}`)]
   const { files, shell, request } = await openCheckedWorkspace(
     Object.fromEntries(names.map((name) => [`Notes/${name}.md`, endedNote(name)])),
     { agents },
   )
   const resetsAt = new Date(Date.now() + 3_600_000)
-  let asked = 0
-  agents.when(asksForJudgments, ({ fail }) => {
-    asked += 1
-    return fail({ status: 429, resetsAt })
+  const asked: boolean[] = []
+  let isUsedUp = true
+  agents.when(asksForJudgments, ({ prompt, fail }) => {
+    const isAgain = prompt.includes('A previous submission was rejected')
+    asked.push(isAgain)
+    if (isUsedUp && isAgain) return fail({ status: 429, resetsAt })
+    // The first answer is of no use.
+    return judgeFindings(prompt, () => (isAgain ? {} : []))
   })
   await request('health.cleanup', {})
   const before = await files()
   const { tidy } = shell.workspace.require('health')
-  const result = await tidy.maintain(wholePass())
-  expect(result).toMatchObject({ adjudicationFailureCode: 'usage-exhausted', adjudicated: 0 })
+  const saved = new Map<string, string>()
+  const stages = {
+    read: async (key: string) => saved.get(key) ?? null,
+    write: async (key: string, value: string) => void saved.set(key, value),
+  }
+  const result = await tidy.maintain(wholePass({ stages }))
+  expect(result).toMatchObject({ adjudicated: 0, adjudicationFailureCode: 'usage-exhausted' })
   expect(result.adjudicationFailures?.[0]?.retryNotBefore).toBeDefined()
-  expect(asked).toBe(1)
+  expect(asked).toEqual([false, true])
+
+  isUsedUp = false
+  const rest = await tidy.maintain(wholePass({ stages }))
+  expect(rest).toMatchObject({ adjudicated: 14, remainingCandidates: 0 })
+  // Of the first twelve it has the first answer still.
+  expect(asked.slice(2)).toEqual([true, false, true])
   expect(await files()).toEqual(before)
 })

@@ -45,7 +45,7 @@ export async function applyJudgment(
   const isUnresolved = judgment.judgment === 'unresolved'
   const isPlaceable = finding.ruleId === 'memory.link.unresolved' && !judgment.reviewIncomplete
   if (isUnresolved && !isPlaceable) return { judgment: { ...judgment, operations: [] } }
-  if (!(await mayApply(needs, finding, options))) {
+  if (!(await mayApply(needs, options))) {
     const reason =
       'The recommendation was not applied because candidate mutations require active Autonomous curation.'
     return incomplete(judgment, reason)
@@ -65,16 +65,11 @@ async function findOpen({ worker }: JudgmentNeeds, { findingFingerprint }: Healt
   return finding?.state === 'open' ? finding : undefined
 }
 
-/** The user may have changed the settings, or taken a repair back, while the AI was thinking. */
-async function mayApply(
-  { policy, worker }: JudgmentNeeds,
-  { fingerprint }: HealthFinding,
-  { isChosen }: Options,
-) {
+/** The user may have changed the settings while the AI was thinking. */
+async function mayApply({ policy }: JudgmentNeeds, { isChosen }: Options) {
   const { globalPaused, memoryMaintenance } = await policy()
-  if (globalPaused || memoryMaintenance.paused) return false
-  if (isChosen) return true
-  return memoryMaintenance.mode === 'autonomous' && !(await worker.isLeftToUser(fingerprint))
+  const { paused, mode } = memoryMaintenance
+  return !globalPaused && !paused && (isChosen || mode === 'autonomous')
 }
 
 /** A link that the AI cannot place gets a note that tells where it stands. */

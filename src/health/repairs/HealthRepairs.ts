@@ -19,7 +19,7 @@ import { noteActivity } from '../noteActivity.ts'
 import type { HealthScans } from '../scans/HealthScans.ts'
 import type { MemoryHealthWorkerClient } from '../worker/MemoryHealthWorkerClient.ts'
 import { applyFix, type RepairTools } from './applyFix.ts'
-import { applyResolution, type Resolution } from './applyResolution.ts'
+import { applyResolution } from './applyResolution.ts'
 import { RepairRecovery } from './RepairRecovery.ts'
 import type { RepairUnderWay } from './RepairUnderWay.ts'
 
@@ -82,17 +82,6 @@ export class HealthRepairs {
       throw supportChangedError()
     }
     return this.perform({ fingerprint, write, isChosen: true })
-  }
-
-  /** The same for a choice of the AI. */
-  applyJudgment(
-    fingerprint: string,
-    resolution: Resolution,
-    assertCurrent?: Repair['assertCurrent'],
-  ) {
-    const write: Repair['write'] = (finding, subjects, tools) =>
-      applyResolution(tools, finding, subjects, resolution)
-    return this.perform({ fingerprint, write, assertCurrent })
   }
 
   /**
