@@ -22,7 +22,14 @@ export function makeTidy(
   clock = new TestClock(),
   routineId: RoutineId = 'memory-tidy-daily',
 ) {
-  const queued = makeOccurrence({ routineIds: [routineId], state: 'running' })
+  const queued = makeOccurrence({
+    routineIds: [routineId],
+    state: 'running',
+    requestedProfile: {
+      ...{ providerId: 'anthropic', connectionId: 'claude', accountScope: 'account-1' },
+      ...{ modelId: null, reasoningOptionId: null },
+    },
+  })
   const repairs = new Map<string, RepairReceipt>()
   const takenBack: string[] = []
   const permission = { isPermitted: true }

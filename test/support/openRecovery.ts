@@ -1,14 +1,14 @@
 import type { RoutineStore } from '../../src/shared/node/routineStore/RoutineStoreOperations.ts'
 import { RecoveryCoordinator } from '../../src/supervision/coordinator/RecoveryCoordinator.ts'
-import type { EffectReconciler } from '../../src/supervision/EffectReconciler.ts'
 import { AccessInspector } from '../../src/supervision/recovery/AccessInspector.ts'
 import { RoutineWorkRegistry } from '../../src/supervision/turn/RoutineWorkRegistry.ts'
 import type { ClaimVerifier } from '../../src/supervision/turn/TurnContext.ts'
+import { makeTidy } from './nightlyTidy.ts'
 import { openExecutor } from './openExecutor.ts'
 import type { TestClock } from './TestClock.ts'
 
 /** Routines whose failures the real coordinator recovers; the test signs the user in and out. */
-export async function openRecovery(options: { effects?: EffectReconciler } = {}) {
+export async function openRecovery(options: Parameters<typeof openExecutor>[0] = {}) {
   /** The runs of which the user was told. */
   const told: string[] = []
   /** How often the AI was asked whether it can be used. */
@@ -27,17 +27,20 @@ export async function openRecovery(options: { effects?: EffectReconciler } = {})
         asked.times++
         return opened.account.accountScope !== null
       },
-      effects: options.effects ?? withoutEffects,
+      effects: { reconcile: (run, routineId) => tidy.reconciler.reconcile(run, routineId) },
       notify: (occurrenceId) => told.push(occurrenceId),
     })
   /** Requests to the store by their names. */
   const requests: string[] = []
   const opened = await openExecutor({
-    ...{ verifier: allDone, recover },
+    ...{ verifier: allDone, recover, ...options },
     onRequest: (name) => void requests.push(name),
   })
+  /** Runs that have changed the memory, and what settles that. */
+  const tidy = makeTidy(opened.memory, opened.store, opened.clock)
   return {
     ...opened,
+    tidy,
     recovery: opened.recovery as RecoveryCoordinator,
     told,
     asked,
@@ -53,9 +56,4 @@ const allDone: ClaimVerifier = {
     evidenceRevision: '1',
     verifiedTargetIds: receipts.flatMap(({ completedTargetIds }) => completedTargetIds),
   }),
-}
-
-/** No run has changed the memory. */
-const withoutEffects: EffectReconciler = {
-  reconcile: async () => ({ status: 'safe', evidenceRevision: 'none' }),
 }

@@ -1,9 +1,7 @@
 import { expect, test } from 'vitest'
+import { makeMaintenanceResult } from '../../../test/support/makeMaintenanceResult.ts'
 import { openExecutor } from '../../../test/support/openExecutor.ts'
-import {
-  type HealthMaintenanceResult,
-  healthMaintenanceResultSchema,
-} from '../../shared/records/memoryHealth.ts'
+import type { HealthMaintenanceResult } from '../../shared/records/memoryHealth.ts'
 import type { MaintenanceRequest, MemoryMaintenance } from './MemoryMaintenance.ts'
 import type { MemoryReviews } from './MemoryReviews.ts'
 
@@ -199,33 +197,3 @@ test('a retry judges only what has failed, and leaves the rest to the next tidy'
     { candidateFingerprints: targetIds, candidateLimit: 2, skipRepairs: true },
   ])
 })
-
-function makeMaintenanceResult(fields: Partial<HealthMaintenanceResult>) {
-  const none = { certain: 0, candidate: 0, coverage: 0 }
-  const time = '2030-05-01T08:00:00.000Z'
-  return healthMaintenanceResultSchema.parse({
-    report: {
-      schemaVersion: 1,
-      runId: 'scan-1',
-      ruleSetVersion: '1',
-      workspaceId: 'workspace-1',
-      trigger: 'routine',
-      status: 'completed',
-      scanMode: 'full',
-      sourceSnapshotHash: fingerprints[0],
-      startedAt: time,
-      completedAt: time,
-      counts: none,
-      deltaCounts: { new: none, persisting: none, reopened: none, resolved: none },
-      baselineReset: false,
-      scannedDocuments: 2,
-      changedPaths: [],
-      repairReceiptIds: [],
-      adjudication: { queued: 0, completed: 0, failed: 0 },
-      message: '',
-    },
-    ...{ repaired: 0, highImpactRepaired: 0, repairFailed: 0 },
-    ...{ adjudicated: 0, adjudicationFailed: 0, remainingCandidates: 0 },
-    ...fields,
-  })
-}

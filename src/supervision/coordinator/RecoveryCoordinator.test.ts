@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
+import { makeMaintenanceResult } from '../../../test/support/makeMaintenanceResult.ts'
 import { openRecovery } from '../../../test/support/openRecovery.ts'
 import { complete, failFor } from '../../../test/support/ScriptedHandler.ts'
+import type { MemoryMaintenance } from '../../routines/memory/MemoryMaintenance.ts'
 
 const minute = 60_000
 
@@ -68,4 +70,37 @@ test('failed targets are not planned anew while nobody saves anything and no wai
   requests.length = 0
   await clock.advance(minute)
   expect(requests.filter((name) => /supervision|issues|work/i.test(name))).toEqual([])
+})
+
+test('a tidy that was killed after some changes is undone, and done again once', async () => {
+  const tidied: string[] = []
+  const maintenance: MemoryMaintenance = {
+    async maintain() {
+      const { id, revision, markdown } = await memory.readByPath('Notes/a.md')
+      tidied.push(markdown)
+      const { mutationId } = await memory.append(id, 'Tidied.', revision)
+      return makeMaintenanceResult({ repaired: 1, repairReceiptIds: [mutationId] })
+    },
+  }
+  const documents = { 'Notes/a.md': 'One.', 'Notes/b.md': 'Two.' }
+  const opened = await openRecovery({ documents, maintenance, kinds: [] })
+  const { memory, store, scheduler, clock, tidy, read, told } = opened
+  await tidy.run(async () => {
+    for (const path of Object.keys(documents)) {
+      const { id, revision } = await memory.readByPath(path)
+      await memory.append(id, 'Half tidied.', revision)
+    }
+  })
+  scheduler.start()
+  const isOver = async () => (await store.pendingWork('workspace-1')).length === 0
+  // Real documents take longer than the clock's own turns.
+  for (let tries = 0; tries < 100 && !(await isOver()); tries++) {
+    await clock.advance(10_000)
+    await new Promise((resolve) => setTimeout(resolve, 20))
+  }
+  expect(await store.pendingWork('workspace-1')).toEqual([])
+  expect(tidied).toEqual(['One.'])
+  expect(await read('Notes/b.md')).toBe('Two.')
+  expect(await store.issues('workspace-1')).toEqual([])
+  expect(told).toEqual([])
 })
