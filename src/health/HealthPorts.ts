@@ -1,4 +1,5 @@
 import type { ReviewDecisions } from '../routines/memory/reviews/ReviewDecisions.ts'
+import type { TaskControls } from './maintenance/TaskControls.ts'
 
 /** What the user decides about, so that routine work on the same can make way. */
 export interface HealthChoice {
@@ -17,4 +18,6 @@ export interface HealthPorts {
   choices?: { beforeChoice(choice: HealthChoice): void | Promise<void> }
   /** Keeps what memory reviews leave to the user. Without it, no review runs. */
   decisions?: ReviewDecisions
+  /** Changes tasks as the user has accepted. Without it, recommendations for tasks can't be applied. */
+  tasks?: TaskControls
 }

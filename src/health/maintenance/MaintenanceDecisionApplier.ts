@@ -8,16 +8,18 @@ import type {
 } from '../../shared/records/maintenanceDecisions.ts'
 import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
 import type { HealthPorts } from '../HealthPorts.ts'
-import { applyProposals } from '../reviews/applyProposals.ts'
+import type { AcceptedChanges } from './AcceptedChanges.ts'
 import { checkDecision } from './checkDecision.ts'
 import { maintenanceDecisionRevision } from './decisionIdentity.ts'
 import type { MaintenanceDecisionStore, Resolution } from './MaintenanceDecisionStore.ts'
+import { changeTask, restoreTask } from './taskChange.ts'
 
 interface Needs {
   workspaceId: string
   memory: MemoryRepository
   store: MaintenanceDecisionStore
-  ports: Pick<HealthPorts, 'choices'>
+  changes: AcceptedChanges
+  ports: Pick<HealthPorts, 'choices' | 'tasks'>
   /** Aborted when another workspace opens. */
   signal: AbortSignal
   announce(progress: DecisionBatchProgress): void
@@ -39,51 +41,44 @@ export class MaintenanceDecisionApplier {
 
   /** Makes all proposed changes and saves the answer, or does neither. */
   apply(decision: MaintenanceDecision, rationale?: string): Promise<Carried> {
-    const { memory, store } = this.#needs
+    const { memory, store, ports, changes } = this.#needs
+    const accept = (made: Partial<Resolution>) =>
+      store.resolve(decision, {
+        disposition: 'accepted',
+        userRationale: rationale?.trim() || null,
+        ...made,
+      })
     return memory.withWrite(async () => {
       await this.#assertCurrent(decision)
-      await checkDecision(decision, memory)
+      const taskChange = await checkDecision(decision, memory)
       await this.announceChoice(decision)
-      const operations = decision.proposedOperations
-      const mutations = await applyProposals(memory, operations, {
-        mostChanges: 50,
-        mayTrash: true,
-      })
-      const undoTokens = mutations.flatMap(({ undoToken }) => undoToken ?? [])
+      if (!taskChange) return { decision: await changes.make(decision, accept) }
+      const made = await changeTask(taskChange, ports.tasks, memory)
       try {
-        const resolutionMutationIds = mutations.map(({ mutationId }) => mutationId)
-        const accepted = await store.resolve(decision, {
-          disposition: 'accepted',
-          userRationale: rationale?.trim() || null,
-          resolutionMutationIds,
-          undoTokens,
-        })
-        return { decision: accepted }
+        return { decision: await accept(made) }
       } catch (failure) {
-        const undone = await memory.undoUnchanged(undoTokens.toReversed()).catch(() => undefined)
-        if (undone && !undone.kept.length) throw failure
-        const message = 'Some changes may remain. Review the affected memory before trying again.'
-        throw new ProductError('uncertain-outcome', message, {}, { cause: failure })
+        await restoreTask(made, ports.tasks).catch(() => {
+          const message = 'The task update may remain. Review it before trying again.'
+          throw new ProductError('uncertain-outcome', message, {}, { cause: failure })
+        })
+        throw failure
       }
     })
   }
 
   /** Takes back what accepting has changed. A document that was edited since keeps all of it. */
   undo(decision: MaintenanceDecision): Promise<Carried> {
-    const { memory, store } = this.#needs
+    const { memory, store, ports } = this.#needs
     return memory.withWrite(async () => {
       await this.#assertCurrent(decision)
-      const { disposition, undoTokens, resolutionRepairReceiptId } = decision
-      if (disposition !== 'accepted' || !undoTokens.length || resolutionRepairReceiptId) {
+      if (!canBeUndone(decision)) {
         const message = 'This change cannot be undone here. Review its details.'
         throw new ProductError('conflict', message)
       }
       await this.announceChoice(decision)
-      const { mutations, kept, unrecorded } = await memory.undoUnchanged(undoTokens.toReversed())
-      if (!mutations.length && unrecorded)
-        throw new ProductError('not-found', 'What this change replaced is no longer kept.')
-      if (!mutations.length && kept.length) throw new ProductError('conflict', keptText(kept))
-      const note = kept.length ? keptText(kept) : undefined
+      let note: string | undefined
+      if (decision.undoTokens.length) note = await this.#takeBack(decision.undoTokens)
+      else await restoreTask(decision, ports.tasks)
       try {
         return { decision: await store.markUndone(decision, note), note }
       } catch (failure) {
@@ -142,7 +137,7 @@ export class MaintenanceDecisionApplier {
           title,
           outcome,
           reason: note,
-          undoAvailable: outcome === 'applied' && carried.undoTokens.length > 0,
+          undoAvailable: canBeUndone(carried),
         })
       } catch (failure) {
         const reason = maintenanceFailureMessage(failure)
@@ -152,6 +147,17 @@ export class MaintenanceDecisionApplier {
       tell()
     }
     return { batchId, items }
+  }
+
+  /** Answers what had to stay, if anything. */
+  async #takeBack(undoTokens: string[]) {
+    const { memory } = this.#needs
+    const { mutations, kept, unrecorded } = await memory.undoUnchanged(undoTokens.toReversed())
+    if (!mutations.length && unrecorded)
+      throw new ProductError('not-found', 'What this change replaced is no longer kept.')
+    const note = kept.length ? `Edited since, and left as it is: ${kept.join(', ')}.` : undefined
+    if (!mutations.length && note) throw new ProductError('conflict', note)
+    return note
   }
 
   async #assertCurrent(decision: MaintenanceDecision) {
@@ -193,6 +199,8 @@ function maintenanceFailureMessage(failure: unknown) {
     : failure.message
 }
 
-function keptText(paths: string[]) {
-  return `Edited since, and left as it is: ${paths.join(', ')}.`
+function canBeUndone(decision: MaintenanceDecision) {
+  const { disposition, undoTokens, resolutionTaskDismissal, resolutionTaskUpdate } = decision
+  const isKept = undoTokens.length > 0 || resolutionTaskDismissal || resolutionTaskUpdate
+  return disposition === 'accepted' && Boolean(isKept)
 }

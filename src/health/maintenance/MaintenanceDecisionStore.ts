@@ -5,6 +5,7 @@ import type {
   ReviewDecisions,
 } from '../../routines/memory/reviews/ReviewDecisions.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import { productFolder } from '../../shared/memory/workspaceLayout.ts'
 import { FileSnapshotCache } from '../../shared/node/storage/FileSnapshotCache.ts'
 import { RecordFile } from '../../shared/node/storage/RecordFile.ts'
 import {
@@ -65,7 +66,7 @@ export class MaintenanceDecisionStore implements Omit<ReviewDecisions, 'settleRe
   #saved: FileSnapshotCache<MaintenanceDecision[]>
 
   constructor(needs: Needs) {
-    const path = join(needs.workspace, '.tav', 'maintenance', 'decisions.json')
+    const path = join(needs.workspace, productFolder, 'maintenance', 'decisions.json')
     this.#needs = needs
     this.#file = new RecordFile(path, decisionsSchema)
     this.#saved = new FileSnapshotCache(path)

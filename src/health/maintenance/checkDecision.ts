@@ -1,10 +1,13 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
-import { declaresTask } from '../../shared/memory/documentRoles.ts'
 import type { MaintenanceDecision } from '../../shared/records/maintenanceDecisions.ts'
 import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
 import { checkProposal } from '../reviews/applyProposals.ts'
+import { findTaskChange } from './taskChange.ts'
 
-/** Fails unless the recommendation can be applied to the memory as it is read here. */
+/**
+ * Fails unless the recommendation can be applied to the memory as it is read here. Answers what it means
+ * for a task, if it concerns one.
+ */
 export async function checkDecision(
   decision: MaintenanceDecision,
   memory: Pick<MemoryRepository, 'read'>,
@@ -19,17 +22,13 @@ export async function checkDecision(
     const message = 'Supporting memory changed. Review this recommendation again.'
     throw new ProductError('conflict', message)
   }
+  const taskChange = await findTaskChange(decision, memory)
+  if (taskChange) return taskChange
   for (const operation of proposedOperations) {
-    const { revision, frontmatter } = await memory.read(operation.documentId)
+    const { revision } = await memory.read(operation.documentId)
     if (revision !== operation.expectedRevision)
       throw new ProductError('conflict', 'Memory changed. Review this recommendation again.')
-    if (declaresTask(frontmatter)) throw noTaskControls()
     await checkProposal(memory, operation, true)
   }
-}
-
-/** Only the tasks themselves change a task. */
-function noTaskControls() {
-  const message = 'Task controls are unavailable. Reopen the workspace and try again.'
-  return new ProductError('runtime-unavailable', message)
+  return undefined
 }

@@ -1,43 +1,55 @@
+import { ProductError } from '../../shared/errors/ProductError.ts'
 import type {
   DecisionBatchPlan,
   MaintenanceDecision,
 } from '../../shared/records/maintenanceDecisions.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
+import type { HealthPorts } from '../HealthPorts.ts'
 import { checkDecision } from './checkDecision.ts'
 import { maintenanceDecisionRevision } from './decisionIdentity.ts'
+
+interface ReadyDecision {
+  decision: MaintenanceDecision
+  action: DecisionBatchPlan['items'][number]['action']
+}
+
+interface Surroundings {
+  memory: Pick<MemoryRepository, 'readIndexed'>
+  ports: Pick<HealthPorts, 'tasks'>
+  activeRuns: RoutineOccurrence[]
+}
 
 /** The recommendations that the user can apply now: not those that are being checked again. */
 export async function findReadyDecisions(
   pending: MaintenanceDecision[],
-  memory: Pick<MemoryRepository, 'readIndexed'>,
-  activeRuns: RoutineOccurrence[],
+  { memory, ports, activeRuns }: Surroundings,
 ) {
   const checked = new Set(activeRuns.flatMap(refreshedDecisionIds))
   const indexed = { read: (id: string) => memory.readIndexed(id) }
-  const ready: MaintenanceDecision[] = []
+  const ready: ReadyDecision[] = []
   for (const decision of pending) {
     if (checked.has(decision.decisionId)) continue
-    const isReady = await checkDecision(decision, indexed).then(
-      () => true,
-      () => false,
-    )
-    if (isReady) ready.push(decision)
+    try {
+      const taskChange = await checkDecision(decision, indexed)
+      if (taskChange && !ports.tasks) continue
+      const action = taskChange ? (`${taskChange.type}-task` as const) : 'memory-change'
+      ready.push({ decision, action })
+    } catch (failure) {
+      if (!(failure instanceof ProductError)) throw failure
+    }
   }
   return ready
 }
 
-export function planDecisions(
-  workspaceId: string,
-  ready: MaintenanceDecision[],
-): DecisionBatchPlan {
-  const items = ready.map((decision) => ({
+export function planDecisions(workspaceId: string, ready: ReadyDecision[]): DecisionBatchPlan {
+  const items = ready.map(({ decision, action }) => ({
     decisionId: decision.decisionId,
     revision: maintenanceDecisionRevision(decision),
     title: decision.title,
     ready: true,
     reason: null,
-    action: 'memory-change' as const,
+    action,
   }))
   return { workspaceId, items }
 }

@@ -7,7 +7,8 @@ import type {
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import type { SystemClock } from '../../shared/SystemClock.ts'
 import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
-import { maintenanceDecisionRevision } from './decisionIdentity.ts'
+import { checkDecision } from './checkDecision.ts'
+import { decisionTargets, maintenanceDecisionRevision } from './decisionIdentity.ts'
 import type { MaintenanceDecisionStore } from './MaintenanceDecisionStore.ts'
 
 interface Sources {
@@ -32,7 +33,11 @@ export async function settleRecheck(
       const isOpen = decision.disposition === 'pending'
       if (!isOpen || maintenanceDecisionRevision(decision) !== revision) return
       const refresh = await assess(memory, targetIds, judgments)
-      if (!refresh.outcome) return store.resolve(decision, await settlement(store, decision))
+      if (!refresh.outcome) {
+        const disposition = await findSettlement({ store, memory }, run, judgments, decision)
+        if (disposition) await store.resolve(decision, { disposition, userRationale: settledText })
+        return
+      }
       const { occurrenceId } = run
       const { outcome, checkedTargets, totalTargets } = refresh
       const lastRefresh: DecisionRefresh = {
@@ -46,15 +51,31 @@ export async function settleRecheck(
   return text
 }
 
-async function settlement(store: MaintenanceDecisionStore, { decisionId }: MaintenanceDecision) {
-  const isReplaced = (await store.pending()).some(
-    ({ supersedesDecisionId }) => supersedesDecisionId === decisionId,
+const settledText =
+  'Rechecked against current memory. Any updated proposal is listed separately; the old proposal was not applied.'
+
+/** Nothing when the recommendation holds as it is: the same one anew is not kept beside it. */
+async function findSettlement(
+  { store, memory }: Pick<Sources, 'store' | 'memory'>,
+  { occurrenceId }: RoutineOccurrence,
+  judgments: ReviewedJudgment[],
+  decision: MaintenanceDecision,
+) {
+  const { decisionId } = decision
+  const targets = decisionTargets(decision)
+  const isReplacement = (other: MaintenanceDecision) =>
+    other.supersedesDecisionId === decisionId ||
+    (other.occurrenceId === occurrenceId &&
+      decisionTargets(other).some((id) => targets.includes(id)))
+  if ((await store.pending()).some(isReplacement)) return 'superseded'
+  const isStillProposed = judgments.some(
+    ({ targetDocumentId, operations }) => targets.includes(targetDocumentId) && operations.length,
   )
-  return {
-    disposition: isReplaced ? ('superseded' as const) : ('resolved-elsewhere' as const),
-    userRationale:
-      'Rechecked against current memory. Any updated proposal is listed separately; the old proposal was not applied.',
-  }
+  const isCurrent = await checkDecision(decision, memory).then(
+    () => true,
+    () => false,
+  )
+  return isStillProposed && isCurrent ? undefined : 'resolved-elsewhere'
 }
 
 async function assess(

@@ -17,7 +17,9 @@ export function registerDecisionChannels(register: RegisterChannel, { workspace 
 
   register('routines.decisions', async (query) => {
     const isPendingOnly = query.dispositions.join() === 'pending'
-    return isPendingOnly ? pageDecisions(await ready(), query) : decisions().store.query(query)
+    if (!isPendingOnly) return decisions().store.query(query)
+    const pending = (await ready()).map(({ decision }) => decision)
+    return pageDecisions(pending, query)
   })
   register('routines.decisions.prepare', async () =>
     planDecisions(workspace.requireWorkspaceId(), await ready()),
@@ -56,9 +58,13 @@ export function registerDecisionChannels(register: RegisterChannel, { workspace 
 /** The recommendations that can be applied to the memory as it is. */
 export async function readReadyDecisions(opening: WorkspaceOpening) {
   const { application, manifest, services, signal } = opening
-  const pending = await opening.require('health').decisions.store.pending()
-  const runs = await services.routines?.client.store.activeOccurrences(manifest.workspaceId)
-  const ready = await findReadyDecisions(pending, application.memory, runs ?? [])
+  const { decisions, ports } = opening.require('health')
+  const store = services.routines?.client.store
+  const ready = await findReadyDecisions(await decisions.store.pending(), {
+    memory: application.memory,
+    ports,
+    activeRuns: (await store?.activeOccurrences(manifest.workspaceId)) ?? [],
+  })
   if (signal.aborted) throw new ProductError('cancelled', 'The workspace changed.')
   return ready
 }

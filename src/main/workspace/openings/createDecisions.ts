@@ -1,8 +1,12 @@
+import { join } from 'node:path'
 import type { HealthPorts } from '../../../health/HealthPorts.ts'
+import { AcceptedChanges } from '../../../health/maintenance/AcceptedChanges.ts'
 import { MaintenanceDecisionApplier } from '../../../health/maintenance/MaintenanceDecisionApplier.ts'
 import { MaintenanceDecisionStore } from '../../../health/maintenance/MaintenanceDecisionStore.ts'
 import { settleRecheck } from '../../../health/maintenance/settleRecheck.ts'
+import { diagnostics } from '../../../shared/diagnostics/DiagnosticsFacade.ts'
 import { localDateContext } from '../../../shared/localDateContext.ts'
+import { productFolder } from '../../../shared/memory/workspaceLayout.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 
 export interface WorkspaceDecisions {
@@ -11,9 +15,12 @@ export interface WorkspaceDecisions {
 }
 
 /** What memory reviews leave to the user. Reviews reach it through the ports. */
-export function createDecisions(opening: WorkspaceOpening, ports: HealthPorts): WorkspaceDecisions {
+export async function createDecisions(
+  opening: WorkspaceOpening,
+  ports: HealthPorts,
+): Promise<WorkspaceDecisions> {
   const { folder: workspace, manifest, signal, application } = opening
-  const { desktop, memory, shell, sendToWindow } = application
+  const { desktop, deviceKey, memory, shell, sendToWindow } = application
   const { clock } = desktop
   const store = new MaintenanceDecisionStore({
     workspace,
@@ -23,9 +30,13 @@ export function createDecisions(opening: WorkspaceOpening, ports: HealthPorts): 
   ports.decisions = Object.assign(store, {
     settleRecheck: settleRecheck.bind(null, { store, memory, clock }),
   })
+  const notesFolder = join(workspace, productFolder, 'health', deviceKey)
+  const notesPath = join(notesFolder, 'decision-under-way.jsonl')
+  const changes = new AcceptedChanges({ memory, store, notesPath })
+  await changes.recover().catch((failure) => diagnostics.capture('maintenance.failed', failure))
   const applier = new MaintenanceDecisionApplier({
     workspaceId: manifest.workspaceId,
-    ...{ memory, store, ports, signal },
+    ...{ memory, store, changes, ports, signal },
     announce: (progress) => sendToWindow('routines.decisions.progress', progress),
   })
   return { store, applier }

@@ -84,7 +84,7 @@ export async function openHealth(opening: WorkspaceOpening): Promise<WorkspaceHe
     tidy: new MemoryTidy({ ...needs, judgments }),
     exceptions: new HealthExceptions({ workspaceId, worker, scans, ports }),
     exports: new HealthExports(worker),
-    decisions: createDecisions(opening, ports),
+    decisions: await createDecisions(opening, ports),
     ports,
   }
 }
