@@ -12,14 +12,14 @@ beforeAll(() => {
 const endedNote = (name: string) =>
   `---\nstatus: active\n---\n\n# ${name}\n\n## Status\n\nThis project is closed.\n\nSee [[Hub]].\n`
 
-test('the daily tidy repairs the memory with the AI, and each change is on record', async () => {
+test('the daily tidy repairs the memory with the AI, and each change can be undone by itself', async () => {
   const agents = await startAgents()
   agents.when(asksForJudgments, ({ prompt }) =>
     JSON.stringify(
       judgeFindings(prompt, (finding) => ({ operations: [patch(finding, { status: 'closed' })] })),
     ),
   )
-  const { request, read, shell } = await openCheckedWorkspace(
+  const { request, read } = await openCheckedWorkspace(
     {
       'Notes/Hub.md': '---\nid: hub\n---\n\n[[Harbor]] [[Quay]]\n',
       'Notes/Harbor.md': endedNote('Harbor'),
@@ -27,7 +27,7 @@ test('the daily tidy repairs the memory with the AI, and each change is on recor
     },
     { agents },
   )
-  const { occurrenceId, workspaceId } = await request('routines.runNow', {
+  const { occurrenceId } = await request('routines.runNow', {
     routineId: 'memory-tidy-daily',
     targetIds: [],
   })
@@ -48,11 +48,21 @@ test('the daily tidy repairs the memory with the AI, and each change is on recor
   for (const name of ['Harbor', 'Quay']) {
     expect(await read(`Notes/${name}.md`)).toContain('status: closed')
   }
-  const { store } = shell.workspace.require('routines').client
-  const [work] = await store.workForOccurrence(workspaceId, occurrenceId)
-  const { id: workId, generation, revision } = work!
-  const { records } = await store.effectPage({ workId, generation, revision })
-  const changed = records.map(({ effect }) => [effect.afterPath, effect.phase])
-  expect(changed).toContainEqual(['Notes/Harbor.md', 'committed'])
-  expect(changed).toContainEqual(['Notes/Quay.md', 'committed'])
+  const changes = async () => {
+    const query = { occurrenceId, stream: 'changes' as const }
+    return (await request('routines.history.inspect', query)).items
+  }
+  const isCurrent = { title: 'Updated Notes/Harbor.md', status: 'Current' }
+  await vi.waitFor(async () => {
+    expect(await changes()).toContainEqual(expect.objectContaining(isCurrent))
+  })
+  const { undo } = (await changes()).find(({ title }) => title === isCurrent.title)!
+  await request('routines.history.undo', { token: undo! })
+  expect(await read('Notes/Harbor.md')).toContain('status: active')
+  expect((await changes()).map(({ title, status }) => [title, status])).toEqual(
+    expect.arrayContaining([
+      ['Updated Notes/Harbor.md', 'No longer current'],
+      ['Updated Notes/Quay.md', 'Current'],
+    ]),
+  )
 })
