@@ -1,3 +1,4 @@
+import { repairRecoveryEvidence } from '../../../health/maintenance/repairRecoveryEvidence.ts'
 import { OperatingMetricsRecorder } from '../../../routines/metrics/OperatingMetricsRecorder.ts'
 import { ProcessResourceSampler } from '../../../routines/metrics/ProcessResourceSampler.ts'
 import type { RoutineScheduler } from '../../../routines/scheduler/RoutineScheduler.ts'
@@ -91,6 +92,7 @@ function openStore(opening: WorkspaceOpening) {
         if (!signal.aborted) sendToWindow('routines.state.changed', { ...change, workspaceId })
       },
       today: () => localDateContext(clock.now(), shell.workspace.timezone()).localDate,
+      recoveryEvidence: repairRecoveryEvidence(() => opening.services.health?.tidy),
     },
   )
   const gates: RoutineStorageGates = new RoutineStorageGates({
