@@ -77,7 +77,8 @@ export function parseAdjudicationOutput(
   return { judgments, failures, issues: [...issues].slice(0, mostIssues) }
 }
 
-function readJudgments({ value, text }: AdjudicationAnswer) {
+/** The list of judgments in an answer, however it is wrapped. */
+export function readJudgments({ value, text }: AdjudicationAnswer) {
   const inWords = text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1)
   const output = value ?? parseJson(text) ?? parseJson(inWords)
   const list = Array.isArray(output) ? output : asMap(output)?.judgments

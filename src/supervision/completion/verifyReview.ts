@@ -1,10 +1,10 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import { isReviewable } from '../../shared/health/isReviewable.ts'
 import type { RoutineStore } from '../../shared/node/routineStore/RoutineStoreOperations.ts'
 import {
   type ReviewSubject,
   verifyReviewProof,
 } from '../../shared/node/supervision/reviewProofs.ts'
-import { isCurrentMemoryRecord } from '../../shared/records/maintenanceDecisions.ts'
 import type { StepReceipt } from '../../shared/records/routineProgress.ts'
 import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
 import type { ReceiptCheck, ReceiptClaim } from './CompletionVerifier.ts'
@@ -74,7 +74,7 @@ function hasAllTargets(receipt: StepReceipt) {
 }
 
 async function hasRecords(memory: ReviewSources['memory']) {
-  return (await memory.list()).some(({ frontmatter }) => isCurrentMemoryRecord(frontmatter))
+  return (await memory.list()).some(isReviewable)
 }
 
 /** The completed targets that were judged as the receipt says, each with the documents it rests on. */

@@ -7,6 +7,7 @@ import { SourceAccessGate } from '../../../supervision/turn/SourceAccessGate.ts'
 import { SourcePreparation } from '../../../supervision/turn/SourcePreparation.ts'
 import { readRoutinePolicy } from '../readRoutinePolicy.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
+import { createReviews } from './createReviews.ts'
 
 /** What routines do. Whoever builds the work of one registers its handler here. */
 export function createExecutor(
@@ -21,6 +22,7 @@ export function createExecutor(
     policy: () => readRoutinePolicy(opening),
     handlers: new RoutineHandlerRegistry(),
     maintenance: opening.services.health?.tidy,
+    reviews: createReviews(opening, store),
     sourceAccess: new SourceAccessGate(store, clock),
     sources: prepareSources(opening),
     runtime: runtime.registry,

@@ -1,0 +1,100 @@
+import { RoutineStageError } from '../../runtime/RoutineStageError.ts'
+import type { RunProfile } from '../../shared/records/runProfiles.ts'
+import type { RunEvent } from '../../shared/records/runs.ts'
+
+/**
+ * On what an answer rests: on what the AI was given, on the whole memory, or on something that nobody
+ * could compare later.
+ */
+export type EvidenceScope = 'prompt' | 'workspace' | 'unavailable'
+
+export interface ReviewAnswer {
+  text: string
+  /** The structured answer, if there is one. */
+  value: unknown
+  scope: EvidenceScope
+  /** The AI was kept from something that it wanted to read. */
+  isBlocked: boolean
+  profile?: { effective: RunProfile; fallbackReason: string | null }
+}
+
+const memoryReads = /^(?:mcp__.+__)?memory_(?:read|show|search|related)$/
+const mostFailures = 3
+
+/** What the events of one review run say together. */
+export class ReviewEvents {
+  isComplete = false
+  #answer: ReviewAnswer = { text: '', value: undefined, scope: 'prompt', isBlocked: false }
+  #lastRead = Number.NEGATIVE_INFINITY
+  /** Of tools, one after another. */
+  #failures = 0
+  #blocked = new Set<string>()
+
+  current() {
+    return { ...this.#answer }
+  }
+
+  /** How much longer the run may look for evidence, once it has found some. */
+  researchTimeLeft(longestMs: number) {
+    return Math.max(0, this.#lastRead + longestMs - performance.now())
+  }
+
+  add(event: RunEvent) {
+    switch (event.type) {
+      case 'tool':
+        this.#addTool(event)
+        return
+      case 'policy':
+        this.#addPolicy(event)
+        return
+      case 'assistant':
+        if (!event.partial) this.#answer.text += `${event.text}\n`
+        return
+      case 'structured-output':
+        this.#answer.value = event.value
+        return
+      case 'run-profile': {
+        const { effective, fallbackReason } = event
+        this.#answer.profile = { effective, fallbackReason }
+        return
+      }
+      case 'completed':
+        this.isComplete = true
+        return
+      case 'failed': {
+        const { code, message, retryNotBefore } = event
+        const { value, text } = this.#answer
+        this.isComplete = code === 'structured-output-missing' && Boolean(value ?? text.trim())
+        if (!this.isComplete) throw new RoutineStageError(code, message, { retryNotBefore })
+      }
+    }
+  }
+
+  #addTool({ toolName, phase, evidenceRole }: Extract<RunEvent, { type: 'tool' }>) {
+    if (evidenceRole === 'control') return
+    const isMemory = memoryReads.test(toolName)
+    if (!isMemory) this.#answer.scope = 'unavailable'
+    else if (this.#answer.scope === 'prompt') this.#answer.scope = 'workspace'
+    if (phase === 'failed') this.#addFailure('provider')
+    if (phase !== 'completed') return
+    this.#failures = 0
+    if (isMemory) this.#lastRead = performance.now()
+  }
+
+  #addPolicy({ decision, rule, toolCallId }: Extract<RunEvent, { type: 'policy' }>) {
+    // The time for research is over: nothing is wrong with that.
+    if (decision === 'allowed' || rule === 'routine-review-finalization') return
+    this.#answer.isBlocked = true
+    if (this.#blocked.has(toolCallId)) return
+    this.#blocked.add(toolCallId)
+    this.#addFailure('policy-blocked')
+  }
+
+  #addFailure(code: 'provider' | 'policy-blocked') {
+    this.#failures += 1
+    if (this.#failures < mostFailures) return
+    const message =
+      'Repeated tool failures stopped this review. Completed judgments were saved; unfinished targets still need review.'
+    throw new RoutineStageError(code, message)
+  }
+}

@@ -1,0 +1,83 @@
+import { RoutineStageError } from '../../runtime/RoutineStageError.ts'
+import type { RuntimeRegistry } from '../../runtime/registry/RuntimeRegistry.ts'
+import { runRuntimeStage } from '../../runtime/stages/runRuntimeStage.ts'
+import { AgentRunBudgets, remainingTime } from '../../runtime/stages/stageBudgets.ts'
+import type { RunConfiguration, UsageStage } from '../../shared/records/runProfiles.ts'
+import { buildReviewPrompt, type ReviewQuestion } from './buildReviewPrompt.ts'
+import { jsonSchemaOfReview } from './parseReviewOutput.ts'
+import { type ReviewAnswer, ReviewEvents } from './ReviewEvents.ts'
+
+export interface ReviewPlace {
+  registry: Pick<RuntimeRegistry, 'start' | 'cancel'>
+  workspaceId: string
+  workspacePath: string
+  configuration: RunConfiguration
+}
+
+interface Asked extends Omit<ReviewQuestion, 'researchDeadlineAt'> {
+  deadlineAt: number
+  signal: AbortSignal
+  /** Gets each answer as soon as the AI has it, for it may not come to its end. */
+  onAnswer(answer: ReviewAnswer): void | Promise<void>
+}
+
+const seconds = 1000
+/** What is left of a run when its time is over, to save what it found. */
+export const marginMs = 2 * seconds
+/** As long as it makes progress, a review may take longer than it should. */
+const longestReviewMs = 600 * seconds
+const lastWordsMs = 90 * seconds
+const longestSilenceMs = 15 * seconds
+const longestResearchMs = 120 * seconds
+
+const usageStages: Record<ReviewQuestion['routineId'], UsageStage> = {
+  'memory-reconcile-weekly': 'weekly-review',
+  'memory-review-monthly': 'monthly-review',
+}
+
+/** Asks the AI once about a few documents, or to correct what it has said of them. */
+export async function askReviewer(
+  { registry, configuration, workspaceId, workspacePath }: ReviewPlace,
+  { deadlineAt, signal, onAnswer, ...question }: Asked,
+): Promise<ReviewAnswer> {
+  const runId = crypto.randomUUID()
+  const isRepair = question.correction !== undefined
+  const stage = isRepair ? 'repair' : 'review'
+  const { timeoutMs: usualMs, maxTurns } = AgentRunBudgets[stage]
+  const longestMs = remainingTime(isRepair ? usualMs : longestReviewMs, deadlineAt - marginMs)
+  const timeoutMs = Math.min(usualMs, longestMs)
+  const maxMs = longestMs - timeoutMs
+  const researchDeadlineAt = isRepair
+    ? undefined
+    : Date.now() + Math.max(0, longestMs - lastWordsMs)
+  const answer = new ReviewEvents()
+  return runRuntimeStage({
+    ...{ stage, signal, timeoutMs },
+    cancel: () => registry.cancel(runId),
+    completionGrace: { maxMs, idleMs: longestSilenceMs },
+    progressGrace: { maxMs, remainingMs: () => answer.researchTimeLeft(longestResearchMs) },
+    start: () =>
+      registry.start({
+        ...{ runId, workspaceId, workspacePath },
+        mode: 'routine',
+        routineExecution: { maxTurns, toolFree: isRepair, researchDeadlineAt },
+        usageContext: { stage: usageStages[question.routineId], attempt: isRepair ? 1 : 0 },
+        // It only judges: what it finds right is done afterwards, where the user can undo it.
+        requiredCapabilities: isRepair ? [] : ['memory.read'],
+        connectorDiscoveryEnabled: false,
+        allowedConnectorTools: [],
+        runConfiguration: configuration,
+        outputSchema: jsonSchemaOfReview,
+        prompt: buildReviewPrompt({ ...question, researchDeadlineAt }),
+      }),
+    async consume({ events }) {
+      for await (const event of events) {
+        answer.add(event)
+        if (event.type === 'structured-output') await onAnswer(answer.current())
+      }
+      if (answer.isComplete) return answer.current()
+      const message = 'The provider disconnected before completing this work.'
+      throw new RoutineStageError('provider', message)
+    },
+  })
+}

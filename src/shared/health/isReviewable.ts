@@ -1,0 +1,15 @@
+import { declaresTask } from '../memory/documentRoles.ts'
+import type { MemoryDocument } from '../memory/memoryDocument.ts'
+import { isCurrentMemoryRecord } from '../records/maintenanceDecisions.ts'
+import { isLeftAlone } from './isLeftAlone.ts'
+
+/** Whether a memory review looks at a document: what the user works with, tasks too, until it is closed. */
+export function isReviewable(document: MemoryDocument) {
+  const { kind, path, frontmatter } = document
+  return (
+    kind !== 'instruction' &&
+    path !== 'Now.md' &&
+    isCurrentMemoryRecord(frontmatter) &&
+    (declaresTask(frontmatter) || !isLeftAlone(document))
+  )
+}
