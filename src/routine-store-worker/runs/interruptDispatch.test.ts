@@ -78,7 +78,11 @@ test.each<[string, DispatchInterruption, Partial<typeof run>, Partial<WorkRecord
             outcome: 'partial',
             counts: { unverifiedEffects: 1 },
             retryable: false,
-            problem: { supervision: { status: 'reconcile' } },
+            problem: {
+              code: 'interrupted',
+              summary: 'Task Capture was interrupted',
+              supervision: { status: 'reconcile' },
+            },
           },
         ],
       },

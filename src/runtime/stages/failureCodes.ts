@@ -48,6 +48,7 @@ const otherNames: Record<string, RuntimeFailureCode> = {
   'rate-limited': 'usage-exhausted',
 }
 
+/** By which memory work decides whether to go on. What the user reads is told by `routineProblem`. */
 export function routineFailureCode(error: unknown): RuntimeFailureCode {
   if (!(error instanceof ProductError)) return 'provider'
   const source = sourceFailureSchema.safeParse(error.detail.failure).data?.code

@@ -290,6 +290,13 @@ const problemTexts: ProblemText[] = [
     resolution: "Retry the unfinished work. If it repeats, review the new run's details.",
   },
   {
+    codes: ['interrupted'],
+    code: 'interrupted',
+    summary: '{title} was interrupted',
+    resolution: 'Run again to finish the check.',
+  },
+  {
+    // By the user, who didn't want it to go on.
     codes: ['cancelled'],
     code: 'interrupted',
     summary: '{title} was interrupted',

@@ -89,13 +89,14 @@ export function problemForSourceFailure(
     }
   }
   return {
-    ...problemForFailureCode(routineId, routineFailureCode(failure), retryable, providerId),
+    ...problemForFailureCode(routineId, codeInWords(failure), retryable, providerId),
     automaticRetry: isRetryableSourceFailure(failure) || (retryable && isRunLimitFailure(failure)),
     ...(retryNotBefore && { retryNotBefore }),
   }
 }
 
-function routineFailureCode({ stage, code }: SourceFailure) {
+/** The code under which the table tells of a failed source read, more closely than a run needs it. */
+function codeInWords({ stage, code }: SourceFailure) {
   const isRead = stage === 'read' || stage === 'scan'
   switch (code) {
     case 'permission':
