@@ -23,6 +23,13 @@ export interface AuthorizationChange {
   resource?: SourceDeferral['resource']
 }
 
+export interface PlanRequest {
+  /** Asked before each target. */
+  keepGoing(): Promise<boolean>
+  /** The user has pressed Retry, perhaps after a sign-in of which Tavrin has not heard. */
+  isForUser?: boolean
+}
+
 /**
  * Decides how failed work of routines is made good; the scheduler queues and starts the retries. A
  * failure concerns only the notice or run at hand, unless it says that the store can't save.
@@ -38,11 +45,11 @@ export interface RoutineRecovery {
    */
   checkDependency(workspaceId: string, wait: DependencyWait): Promise<boolean>
 
-  /** The retries that an open notice needs. Asks before each target whether to go on. */
+  /** The retries that an open notice needs. */
   plan(
     issue: RoutineIssue,
     occurrence: RoutineOccurrence,
-    keepGoing: () => Promise<boolean>,
+    request: PlanRequest,
   ): Promise<SupervisedRetryPlan[]>
   /** Saves a planned retry together with the work that it takes over. */
   admitRetry(retry: RoutineOccurrence): Promise<void>

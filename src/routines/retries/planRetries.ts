@@ -50,7 +50,7 @@ async function planFor(
   if (!source || isHeldBack) return
 
   const keepGoing = async () => scheduling.mode === 'working' && !queue.hasRequests
-  for (const plan of await recovery.plan(issue, source, keepGoing)) {
+  for (const plan of await recovery.plan(issue, source, { keepGoing })) {
     if (scheduling.mode !== 'working') return
     await queueOnce(scheduling, issue, plan)
   }

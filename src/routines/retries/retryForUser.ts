@@ -31,7 +31,8 @@ export async function retryForUser(scheduling: Scheduling, occurrenceId: string,
     if (!(await settings.ensureFor(issue.routineId)).enabled) {
       throw new ProductError('cancelled', 'This routine is disabled.')
     }
-    const plans = await recovery.plan(issue, source, async () => left-- > 0)
+    const keepGoing = async () => left-- > 0
+    const plans = await recovery.plan(issue, source, { keepGoing, isForUser: true })
     for (const plan of plans) {
       retries.push(await expedite(scheduling, await queueRetry(scheduling, issue, plan)))
     }

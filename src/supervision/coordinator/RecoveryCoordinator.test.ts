@@ -58,6 +58,23 @@ test.each([
   },
 )
 
+test('after a sign-in elsewhere, the user has a failed run tried again', async () => {
+  const { scheduler, clock, store, handler, account } = await openRecovery()
+  handler.script = complete
+  account.accountScope = null
+  scheduler.start()
+  const { occurrenceId } = await scheduler.runNow('email-triage')
+  await clock.advance(minute)
+  const refused = 'No safe unfinished work is available to retry. Refresh the run details.'
+  await expect(scheduler.retry(occurrenceId)).rejects.toThrow(refused)
+
+  account.accountScope = 'account-1'
+  const retry = await scheduler.retry(occurrenceId)
+  await clock.advance(minute)
+  expect(await store.occurrence(retry.occurrenceId)).toMatchObject({ state: 'completed' })
+  expect(await store.issues('workspace-1')).toEqual([])
+})
+
 test('failed targets are not planned anew while nobody saves anything and no wait has ended', async () => {
   const { scheduler, clock, store, handler, requests } = await openRecovery()
   handler.script = failFor(...Array.from({ length: 30 }, (_, index) => `thread-${index}`))

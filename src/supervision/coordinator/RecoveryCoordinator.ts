@@ -1,5 +1,9 @@
 import { randomUUID } from 'node:crypto'
-import type { AuthorizationChange, RoutineRecovery } from '../../routines/RoutineRecovery.ts'
+import type {
+  AuthorizationChange,
+  PlanRequest,
+  RoutineRecovery,
+} from '../../routines/RoutineRecovery.ts'
 import type { RecoveryProjection } from '../../routines/store/IssueReader.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import type { RoutineIssue } from '../../shared/records/routineOverview.ts'
@@ -39,8 +43,8 @@ export class RecoveryCoordinator implements RoutineRecovery, RecoveryProjection 
     return checkDependency(this.#context, workspaceId, wait)
   }
 
-  plan(issue: RoutineIssue, run: RoutineOccurrence, keepGoing: () => Promise<boolean>) {
-    return planRecovery(this.#context, issue, run, keepGoing)
+  plan(issue: RoutineIssue, run: RoutineOccurrence, request: PlanRequest) {
+    return planRecovery(this.#context, issue, run, request)
   }
 
   admitRetry(run: RoutineOccurrence) {

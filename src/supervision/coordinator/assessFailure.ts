@@ -35,7 +35,7 @@ export async function assessFailure(
     return 'deferred'
   }
 
-  const mayHaveActed = problem.code === 'integrity' || (receipt && receiptHasEffects(receipt))
+  const mayHaveActed = problem.code === 'integrity' || receiptHasEffects(receipt)
   const isSafe =
     effects?.status === 'safe' ||
     ((mayHaveActed || problem.code === 'storage-busy') && (await hasOnlyRead(context, failure)))

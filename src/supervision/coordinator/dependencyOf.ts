@@ -27,7 +27,7 @@ export function dependencyOf(work: WorkRecord, failure: Failure, assessment: Ass
   const { target, receipt } = failure
   const sought = sourceResourceOfRoutine(work.routineId)
   const isOfDiscovery =
-    target === null && receipt?.counts.sourcePreparation === 1 && !isOutputOnlyFailure(problem)
+    target === null && receipt.counts.sourcePreparation === 1 && !isOutputOnlyFailure(problem)
   if (sought && isOfDiscovery)
     return sourceDependencyKey(route, sought, 'discovery', isAuthorization)
   const resource = dependencyResource(work) ?? work.routineId

@@ -14,7 +14,7 @@ export interface Failure {
   issue: RoutineIssue
   target: RecoveryTarget
   run: RoutineOccurrence
-  receipt: StepReceipt | undefined
+  receipt: StepReceipt
   problem: RoutineProblem
   firstSeenAt: string
   observedAt: string
@@ -47,7 +47,7 @@ export async function findFailure(
       receipt.stepId === issue.stepId &&
       (target === null || showsFailure(receipt, target, observedAt)),
   )
-  if (target !== null && !receipt) return undefined
+  if (!receipt) return undefined
   return { issue, target, run, receipt, problem, firstSeenAt, observedAt }
 }
 

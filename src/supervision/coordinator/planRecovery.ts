@@ -1,4 +1,4 @@
-import type { SupervisedRetryPlan } from '../../routines/RoutineRecovery.ts'
+import type { PlanRequest, SupervisedRetryPlan } from '../../routines/RoutineRecovery.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import type { RecoveryEpisode } from '../../shared/node/supervision/recoveryEpisode.ts'
@@ -20,6 +20,7 @@ import { checkWork } from './checkWork.ts'
 import { dependencyOf } from './dependencyOf.ts'
 import { type Failure, findFailure, type RecoveryTarget, targetsOf } from './findFailure.ts'
 import { type FoundWork, findRecoveryWork } from './findRecoveryWork.ts'
+import { forgetVerdicts } from './forgetVerdicts.ts'
 import { isObsolete } from './isObsolete.ts'
 import { joinPlans } from './joinPlans.ts'
 import type { RecoveryContext } from './RecoveryContext.ts'
@@ -27,6 +28,7 @@ import { hasSuccessor } from './unbegunRuns.ts'
 
 /** What one planning has read, since the targets of a notice mostly failed in the same run. */
 interface Planning extends RecoveryContext {
+  isForUser: boolean
   readRun(id: string): Promise<RoutineOccurrence | null>
   readWorks(run: RoutineOccurrence): Promise<WorkRecord[]>
 }
@@ -36,17 +38,21 @@ export async function planRecovery(
   context: RecoveryContext,
   issue: RoutineIssue,
   run: RoutineOccurrence,
-  keepGoing: () => Promise<boolean>,
+  { keepGoing, isForUser = false }: PlanRequest,
 ): Promise<SupervisedRetryPlan[]> {
   if (isBeyondRecovery(issue)) return []
   const { store, effects } = context
-  const readWorks = remember((id) => store.workForOccurrence(issue.workspaceId, id))
+  const { workspaceId } = issue
+  const providerId = run.requestedProfile?.providerId
+  if (isForUser && providerId) await forgetVerdicts(context, workspaceId, { providerId })
+  const readWorks = remember((id) => store.workForOccurrence(workspaceId, id))
   const readRun = remember(async (id) => (id === run.occurrenceId ? run : store.occurrence(id)))
   const reconcile = remember(async (id) =>
     effects!.reconcile((await readRun(id))!, issue.routineId),
   )
   const planning: Planning = {
     ...context,
+    isForUser,
     ...(effects && { effects: { reconcile: (run) => reconcile(run.occurrenceId) } }),
     readRun,
     readWorks: ({ occurrenceId }) => readWorks(occurrenceId),
@@ -78,7 +84,8 @@ async function planTarget(
   const { episode, decision } = await decide(planning, work, recorded.episode, failure)
 
   const strategy = decision.action === 'wait' ? episode.strategy : strategyOf(decision)
-  if (!strategy || (await hasSuccessor(planning, failure.run))) return undefined
+  if (!strategy) return undefined
+  if (!planning.isForUser && (await hasSuccessor(planning, failure.run))) return undefined
   const until = decision.action === 'wait' ? decision.until : null
   const identity = [
     ...[work.id, episode.revision, failureRevision(failure), planning.buildVersion],
@@ -232,7 +239,7 @@ async function tellUser(planning: Planning, { issue, target, run }: Failure, inc
 }
 
 function isRuntimePreparation({ receipt }: Failure) {
-  return receipt?.counts.runtimePreparation === 1
+  return receipt.counts.runtimePreparation === 1
 }
 
 function failureRevision({ run, target, observedAt, problem }: Failure) {

@@ -87,7 +87,7 @@ async function record(books: RecoveryBooks, report: FailureReport) {
 
 function countAttempt(
   episode: RecoveryEpisode,
-  { dependencyKey, localAttempts = 0 }: FailureReport,
+  { dependencyKey, localAttempts = 0, problem }: FailureReport,
   incident: DependencyIncident | null,
 ) {
   const retryWindow = currentRetryWindow({ ...episode, dependencyKey }, incident)
@@ -95,7 +95,8 @@ function countAttempt(
     ...episode,
     dependencyKey,
     retryWindow,
-    attempts: episode.attempts + 1,
+    // Whoever was kept from trying has used up no attempt.
+    attempts: episode.attempts + Number(!problem?.deferredFrom),
     localAttempts: Math.max(episode.localAttempts, localAttempts),
   }
   const tries = counted.attempts + counted.localAttempts - retryWindow.baseAttempts
@@ -131,7 +132,7 @@ function incidentAfter(
   const since = now.getTime() - failureWindowMs
   const failureTimes = [
     ...incident.failureTimes.filter((at) => Date.parse(at) >= since),
-    now.toISOString(),
+    ...(problem?.deferredFrom ? [] : [now.toISOString()]),
   ].slice(-mostKept)
   const isOfAccess = cause === 'authorization'
   const isOutdated = isOfAccess && wasAccessBack(incident, observedAt)
