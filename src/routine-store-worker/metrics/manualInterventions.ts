@@ -1,6 +1,10 @@
-import { isDeepStrictEqual } from 'node:util'
-import { asMap } from '../../shared/asMap.ts'
 import type { IssueSettlement } from '../../shared/node/routineStore/issueSettlement.ts'
+import {
+  choiceOf,
+  type Intervention,
+  withChoice,
+  withFlag,
+} from '../../shared/node/supervision/manualChoices.ts'
 import type { RecoveryEpisode } from '../../shared/node/supervision/recoveryEpisode.ts'
 import { hasEnded, type WorkRecord } from '../../shared/node/supervision/workRecord.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
@@ -10,12 +14,6 @@ import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
 import { linkedWorks } from '../work/linkedWorks.ts'
 
 // Where the user has stepped in, a recovery that ends well doesn't count as one without help.
-
-/** What an intervention changes; null when it changes nothing. */
-interface Intervention {
-  work?: WorkRecord
-  episode?: RecoveryEpisode
-}
 
 /** Notes, inside a write, that the user has a failed run tried again. */
 export function recordManualRetry(database: RoutineDatabase, run: RoutineOccurrence) {
@@ -104,23 +102,6 @@ function chosenTargets(
   const chosen = issue?.targetIds.filter((id) => targetIds.includes(id))
   if (!issue || !chosen?.length) return null
   return Object.fromEntries(chosen.map((id) => [id, firstSeenOf(issue, id)]))
-}
-
-function choiceOf({ checkpoint }: WorkRecord, chosen: 'all' | Record<string, string>) {
-  if (chosen === 'all') return { manualInterventionAll: true }
-  return { manualChoiceTargets: { ...asMap(checkpoint.manualChoiceTargets), ...chosen } }
-}
-
-function withChoice(work: WorkRecord, choice: Record<string, unknown>): Intervention | null {
-  const checkpoint = { ...work.checkpoint, ...choice, manualIntervention: true }
-  if (isDeepStrictEqual(checkpoint, work.checkpoint)) return null
-  return { work: { ...work, checkpoint, revision: work.revision + 1 } }
-}
-
-function withFlag(intervention: Intervention | null, episode: RecoveryEpisode | null) {
-  if (!episode?.measurement || episode.measurement.manualIntervention) return intervention
-  const measurement = { ...episode.measurement, manualIntervention: true }
-  return { ...intervention, episode: { ...episode, measurement, revision: episode.revision + 1 } }
 }
 
 function firstSeenOf({ firstSeenAt, targetFirstSeenAt }: RoutineIssue, targetId: string | null) {

@@ -89,6 +89,22 @@ test('failed targets are not planned anew while nobody saves anything and no wai
   expect(requests.filter((name) => /supervision|issues|work/i.test(name))).toEqual([])
 })
 
+test('a failure about which the user decides is not counted as mended by itself', async () => {
+  const { scheduler, clock, store, handler, recovery } = await openRecovery()
+  handler.script = failFor('a', 'b')
+  scheduler.start()
+  await scheduler.runNow('email-triage')
+  await clock.advance(minute / 2)
+  await recovery.beforeChoice({ workspaceId: 'workspace-1', targetId: 'a' })
+
+  const works = await store.pendingWork('workspace-1')
+  const checkpointOf = (target?: string) =>
+    works.find(({ checkpoint }) => checkpoint.recoveryTarget === target)?.checkpoint
+  expect(checkpointOf('a')).toMatchObject({ manualInterventionAll: true })
+  expect(checkpointOf('b')).toMatchObject({ manualIntervention: false })
+  expect(checkpointOf()).toMatchObject({ manualChoiceTargets: { a: expect.any(String) } })
+})
+
 test('a tidy that was killed after some changes is undone, and done again once', async () => {
   const tidied: string[] = []
   const maintenance: MemoryMaintenance = {

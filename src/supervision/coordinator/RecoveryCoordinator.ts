@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import type { HealthChoice } from '../../health/HealthPorts.ts'
 import type {
   AuthorizationChange,
   PlanRequest,
@@ -16,6 +17,7 @@ import { checkDependency } from './checkDependency.ts'
 import { findDependencyWait } from './findDependencyWait.ts'
 import { findIntegrityIssues } from './findIntegrityIssues.ts'
 import { forgetVerdicts } from './forgetVerdicts.ts'
+import { noteChoice } from './noteChoice.ts'
 import { planRecovery } from './planRecovery.ts'
 import { projectIssue } from './projectIssue.ts'
 import type { RecoveryContext } from './RecoveryContext.ts'
@@ -88,6 +90,10 @@ export class RecoveryCoordinator implements RoutineRecovery, RecoveryProjection 
 
   async recoveryEvidence(issues: RoutineIssue[], workspaceId: string) {
     return [...issues, ...(await findIntegrityIssues(this.#context, workspaceId, issues))]
+  }
+
+  beforeChoice(choice: HealthChoice) {
+    return noteChoice(this.#context, choice)
   }
 
   async acknowledge(incidentIds: string[]) {

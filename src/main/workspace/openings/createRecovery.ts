@@ -59,5 +59,12 @@ export function createRecovery(
       ),
   })
   client.issues.recovery = recovery
+  const ports = opening.services.health?.ports
+  if (ports) {
+    ports.choices = recovery
+    opening.onEnd(() => {
+      delete ports.choices
+    })
+  }
   return recovery
 }
