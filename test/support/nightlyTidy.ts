@@ -41,6 +41,7 @@ export function makeTidy(
   const health = {
     current: async () => scan,
     adjudication: async () => null,
+    awaitsJudgment: async () => true,
     async repair(receiptId: string) {
       const receipt = repairs.get(receiptId)
       if (receipt) return receipt

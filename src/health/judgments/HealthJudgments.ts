@@ -1,4 +1,5 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import { findingBasis, matchesFinding } from '../../shared/node/health/findingIdentity.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import type { WorkspacePolicy } from '../../shared/records/actionPolicy.ts'
@@ -108,9 +109,9 @@ export class HealthJudgments {
       detail: `${count} being reviewed against bounded current evidence.`,
       findingFingerprint: only,
     })
+    const documents = memory.snapshot()
     let review: ReviewOutcome
     try {
-      const documents = memory.snapshot()
       review = await adjudicator.review({ ...options, findings: reviewed, documents, recovery })
     } catch (failure) {
       const reason = failure instanceof Error && failure.message
@@ -132,7 +133,8 @@ export class HealthJudgments {
       )
       if (!finding) continue
       options.signal?.throwIfAborted()
-      const completed = this.#complete(judgment, finding, recovery.get(finding.fingerprint))
+      const repairRecovery = recovery.get(finding.fingerprint)
+      const completed = complete({ ...judgment, repairRecovery }, finding, documents)
       await this.#apply(completed, outcome, options)
     }
     await this.#noteEnd(outcome)
@@ -172,36 +174,6 @@ export class HealthJudgments {
     return { reviewed: findings.filter((finding) => !settled.has(finding)), recovery }
   }
 
-  /** Adds what the judgment rests on, so that it holds only as long as that stays. */
-  #complete(
-    judgment: HealthAdjudication,
-    finding: HealthFinding,
-    recovery?: RepairRecovery,
-  ): HealthAdjudication {
-    const documents = this.#needs.memory.snapshot()
-    const byId = (wanted: string) => documents.find(({ id }) => id === wanted)
-    const { operations } = judgment
-    const targets = operations.flatMap((operation) => {
-      const target = operation.type === 'link' && byId(operation.targetId)
-      return target ? [{ documentId: target.id, path: target.path, revision: target.revision }] : []
-    })
-    const [operation] = operations
-    const patched = operation?.type === 'patch' ? byId(operation.documentId) : undefined
-    const basis = findingBasis(finding)
-    return {
-      ...judgment,
-      reviewVersion: 4,
-      reviewKey: sha256Hex(JSON.stringify(['health-resolution-v4', basis])),
-      findingBasis: basis,
-      reviewedSubjects: finding.subjects.flatMap(({ path, revision }) =>
-        revision ? [{ path, revision }] : [],
-      ),
-      reviewedTargets: targets,
-      repairRecovery: recovery ?? { implementation: 1, planningCalls: 0, failedPlans: [] },
-      ...(operation && { repairPlan: repairPlanIdentity(finding, patched, operations) }),
-    }
-  }
-
   /** Each judgment is kept as soon as it is applied: what has failed must not be tried again. */
   async #apply(judgment: HealthAdjudication, outcome: JudgmentOutcome, options: Options) {
     const { worker } = this.#needs
@@ -235,6 +207,35 @@ export class HealthJudgments {
         ? `${recorded}; ${failures.length} ${retries} retry after failing ${stageOf(first.code)}.`
         : `${recorded}.`,
     })
+  }
+}
+
+/** Adds what the judgment rests on, as the AI saw it: it holds only as long as that stays. */
+function complete(
+  judgment: HealthAdjudication,
+  finding: HealthFinding,
+  documents: MemoryDocument[],
+): HealthAdjudication {
+  const byId = (wanted: string) => documents.find(({ id }) => id === wanted)
+  const { operations, repairRecovery } = judgment
+  const targets = operations.flatMap((operation) => {
+    const target = operation.type === 'link' && byId(operation.targetId)
+    return target ? [{ documentId: target.id, path: target.path, revision: target.revision }] : []
+  })
+  const [operation] = operations
+  const patched = operation?.type === 'patch' ? byId(operation.documentId) : undefined
+  const basis = findingBasis(finding)
+  return {
+    ...judgment,
+    reviewVersion: 4,
+    reviewKey: sha256Hex(JSON.stringify(['health-resolution-v4', basis])),
+    findingBasis: basis,
+    reviewedSubjects: finding.subjects.flatMap(({ path, revision }) =>
+      revision ? [{ path, revision }] : [],
+    ),
+    reviewedTargets: targets,
+    repairRecovery: repairRecovery ?? { implementation: 1, planningCalls: 0, failedPlans: [] },
+    ...(operation && { repairPlan: repairPlanIdentity(finding, patched, operations) }),
   }
 }
 

@@ -42,6 +42,7 @@ async function openChecks() {
       health: {
         current: async () => report,
         repair: async (id) => readOrFail(repairs, id),
+        awaitsJudgment: async (id) => !judged.has(id),
         adjudication: async (id) =>
           judged.has(id)
             ? ({ reviewKey: 'key', findingBasis: 'basis' } as HealthAdjudication)

@@ -9,6 +9,8 @@ export interface HealthEvidence {
   current(): Promise<HealthReport | null>
   repair(receiptId: string): Promise<RepairReceipt>
   adjudication(fingerprint: string): Promise<HealthAdjudication | null>
+  /** Whether the AI still has to judge the finding. */
+  awaitsJudgment(fingerprint: string): Promise<boolean>
 }
 
 interface Sources {
@@ -48,7 +50,11 @@ export async function verifyCheckpoint(
   const judged = new Set<string>()
   const claimed = new Set(turns.flatMap(({ completedTargetIds }) => completedTargetIds))
   for (const fingerprint of claimed) {
-    if (isJudged(await health.adjudication(fingerprint))) judged.add(fingerprint)
+    // One whose document the user has put right needs no judgment any more.
+    const isSettled =
+      isJudged(await health.adjudication(fingerprint)) ||
+      !(await health.awaitsJudgment(fingerprint))
+    if (isSettled) judged.add(fingerprint)
   }
   return {
     status: judged.size === claimed.size ? 'verified' : 'needs-recovery',

@@ -6,6 +6,8 @@ export function healthEvidence(opening: WorkspaceOpening) {
   return {
     current: async () => worker().current(),
     adjudication: async (fingerprint: string) => worker().adjudication(fingerprint),
+    awaitsJudgment: async (fingerprint: string) =>
+      (await worker().findingsToJudge(1, [fingerprint])).length > 0,
     repair: async (receiptId: string) => worker().repair(receiptId),
     repairsTakenBack: async (undoTokens: string[]) => worker().repairsTakenBack(undoTokens),
   }
