@@ -50,12 +50,6 @@ export class EffectLease {
     return epochOf(this.#work)
   }
 
-  /** Names the work to the routine store, which refuses to read for a state that is gone. */
-  get reader() {
-    const { id, generation, revision } = this.#work
-    return { workId: id, generation, revision }
-  }
-
   async assertCurrent() {
     const stored = await this.#books.store.readSupervision('work', this.#work.id)
     if (!stored || !this.#isHeld(stored)) throw lost()

@@ -8,6 +8,7 @@ import { canMount, mountUntilTestEnds } from '../../../test/support/mounts.ts'
 import { makeTidy } from '../../../test/support/nightlyTidy.ts'
 import { openMemory } from '../../../test/support/openMemory.ts'
 import { openStoreClient } from '../../../test/support/openStoreClient.ts'
+import { makeStepReceipt } from '../../../test/support/routineRuns.ts'
 
 const documents = { 'Notes/a.md': '# A\n', 'Notes/b.md': '# B\n', 'Notes/c.md': '# C\n' }
 
@@ -29,7 +30,7 @@ async function openTrouble() {
 }
 
 test('a store that another program holds for a while is waited for', async () => {
-  const { run, fail, append, settle, texts, path, clock, workOf } = await openTrouble()
+  const { run, fail, append, settle, texts, path, clock, workOf, registry } = await openTrouble()
   /** As a backup program does. */
   const whileHeld = async <T>(work: () => Promise<T>) => {
     const other = new Database(path)
@@ -37,12 +38,18 @@ test('a store that another program holds for a while is waited for', async () =>
     const isOver = wait(5000).then(() => other.close())
     return work().finally(() => isOver)
   }
-  await run(async () => {
+  const tidied = await run(async () => {
     await append('a')
     await whileHeld(async () => append('b').catch(() => {}))
   })
+  const answers: string[] = []
   await fail()
-  const answers = [await whileHeld(settle)]
+  await whileHeld(async () => {
+    const stepReceipts = [makeStepReceipt('trash-retention', { counts: { retentionDays: 30 } })]
+    const verified = await registry.verifyAttempt({ ...tidied, stepReceipts })
+    expect(verified.stepReceipts[0]?.verification?.status).toBe('verified')
+    answers.push(await settle())
+  })
   while (answers.at(-1) !== 'safe') {
     clock.sleep(2 * 60_000)
     answers.push(await settle())

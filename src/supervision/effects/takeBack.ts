@@ -5,6 +5,7 @@ import type { EffectDisposition, EffectIntent } from '../../shared/node/supervis
 import type { MutationJournal } from '../../shared/records/memoryChanges.ts'
 import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
 import type { EffectLease } from './EffectLease.ts'
+import { readerOf } from './readEffects.ts'
 
 interface Needs {
   store: Pick<RoutineStore, 'effectRollback'>
@@ -28,7 +29,10 @@ export function takeBack(
 ) {
   const { mutation, phase } = intent.effect
   return memory.withWrite(async () => {
-    const earlier = await store.effectRollback({ ...lease.reader, sequence: intent.sequence })
+    const earlier = await store.effectRollback({
+      ...readerOf(lease.work),
+      sequence: intent.sequence,
+    })
     if (earlier?.status === 'prepared') {
       const { generation } = lease.work
       const options = { verifyCurrent: true, verifyUndo: true }
