@@ -73,6 +73,7 @@ async function nextTry(
   const failure = await findFailure(issue, target, source, readRun)
   const assessment = failure && (await assessFailure(context, failure))
   if (!assessment || assessment === 'deferred') return undefined
+  if (assessment.cause === 'uncertain-effects') return undefined
   const isImmediate = isAskedFor(run)
   if (assessment.cause === 'authorization') {
     if (!(await recheckAccess(context, work, episode.id))) return undefined
