@@ -204,23 +204,28 @@ test('of the repairs of one finding, the history has the last', async () => {
   expect(await health.repair('2')).toMatchObject({ findingFingerprint: drift.fingerprint })
 })
 
+function judge(
+  finding: HealthFinding,
+  changes: Partial<HealthAdjudication> = {},
+): HealthAdjudication {
+  const { path, revision } = finding.subjects[0] as { path: string; revision: string }
+  return {
+    reviewVersion: 4,
+    findingFingerprint: finding.fingerprint,
+    findingBasis: findingBasis(finding),
+    reviewedSubjects: [{ path, revision }],
+    judgment: 'benign',
+    confidence: 'medium',
+    rationale: 'It is meant so.',
+    evidence: [{ path, revision, excerpt: 'No' }],
+    operations: [],
+    ...changes,
+  }
+}
+
 test('a judgment settles a finding until its document changes', async () => {
   const { health, scan, lives } = await openHealth()
   await scan([lonely, broken])
-  const judge = (finding: HealthFinding): HealthAdjudication => {
-    const { path, revision } = finding.subjects[0] as { path: string; revision: string }
-    return {
-      reviewVersion: 4,
-      findingFingerprint: finding.fingerprint,
-      findingBasis: findingBasis(finding),
-      reviewedSubjects: [{ path, revision }],
-      judgment: 'benign',
-      confidence: 'medium',
-      rationale: 'It is meant so.',
-      evidence: [{ path, revision, excerpt: 'No' }],
-      operations: [],
-    }
-  }
   const [link, orphan] = [
     await findingOf(health, 'link.unresolved'),
     await findingOf(health, 'relationship.orphan'),
@@ -239,6 +244,38 @@ test('a judgment settles a finding until its document changes', async () => {
   await scan([memoryDocument(lonely.path, 'Still no links'), broken])
   expect(await lives()).toMatchObject({ 'relationship.orphan': ['open', 'reopened'] })
   expect(await reviews()).toMatchObject({ awaitingAI: 1, unresolved: 1, cleared: 0 })
+})
+
+test('the AI judges each state once, unless its repair was taken back, and never what the user undid', async () => {
+  const { health, scan } = await openHealth()
+  const documents = [lonely, broken]
+  await scan(documents)
+  const waiting = async (only?: string[]) =>
+    (await health.findingsToJudge(10, only)).map(({ ruleId }) => ruleId.replace('memory.', ''))
+  const [link, orphan] = (await health.findingsToJudge(10)) as [HealthFinding, HealthFinding]
+  expect(await waiting()).toEqual(['link.unresolved', 'relationship.orphan'])
+  expect(await waiting([orphan.fingerprint])).toEqual(['relationship.orphan'])
+  const work = await health.openWorkRevision({ withJudgments: true })
+
+  const repaired = makeReceipt(link, {
+    ...{ status: 'succeeded', postconditionPassed: true, undoTokens: ['change-1'] },
+  })
+  await health.recordRepair(repaired)
+  const { receiptId: repairReceiptId } = repaired
+  await health.recordAdjudications([
+    judge(link, { judgment: 'repair', confidence: 'high', repairReceiptId }),
+    judge(orphan, { reviewIncomplete: true }),
+  ])
+  // Somebody has brought the old text back.
+  await scan(documents)
+  expect(await waiting()).toEqual(['relationship.orphan'])
+  await health.repairsTakenBack(['change-1'])
+  expect(await waiting()).toEqual(['link.unresolved', 'relationship.orphan'])
+  expect(await health.openWorkRevision({ withJudgments: true })).toBe(work)
+
+  await health.leaveToUser(link.fingerprint, true)
+  expect(await waiting()).toEqual(['relationship.orphan'])
+  expect(await health.openWork()).toEqual({ toJudge: 1, needsUser: 1, failedRepairs: 0 })
 })
 
 test('a finding out of bounds is left out and recorded, and the others are there', async () => {
