@@ -3,6 +3,7 @@ import { join, relative } from 'node:path'
 import { beforeAll, expect, test, vi } from 'vitest'
 import type { MaintenanceRequest } from '../src/routines/memory/MemoryMaintenance.ts'
 import { RetryAllowance } from '../src/runtime/stages/RetryAllowance.ts'
+import { defaultRunProfile } from '../src/shared/records/runProfiles.ts'
 import { startAgents } from './agents/startAgents.ts'
 import {
   type Answer,
@@ -296,4 +297,31 @@ test('when the allowance of the AI is used up, the tidy stops, says until when, 
   // Of the first twelve it has the first answer still.
   expect(asked.slice(2)).toEqual([true, false, true])
   expect(await files()).toEqual(before)
+})
+
+test('ChatGPT can also connect a decision with its project, and only adds to the meeting', async () => {
+  const agents = await startAgents()
+  const meeting =
+    '---\ntype: meeting\nstatus: finalized # by Mara\n---\n\n## Decisions\n\nBuild it.\n'
+  const { read, shell } = await openCheckedWorkspace(
+    {
+      'Meetings/Pier board.md': meeting,
+      'Projects/Pier.md': '---\nid: pier\ntype: project\n---\n\nSee [[Now]].\n',
+    },
+    { agents },
+  )
+  agents.when(asksForJudgments, ({ prompt }) =>
+    judgeFindings(prompt, ({ subject }, { possibleTargets }) => {
+      const { documentId: sourceId, revision: expectedRevision } = subject
+      const { id: targetId } = possibleTargets.find(({ kind }) => kind === 'project')!
+      return { operations: [{ type: 'link', sourceId, targetId, expectedRevision }] }
+    }),
+  )
+  const { tidy } = shell.workspace.require('health')
+  const runProfile = { ...defaultRunProfile('openai'), connectionId: 'openai-codex' }
+  expect(await tidy.maintain(wholePass({ runProfile }))).toMatchObject({ adjudicated: 1 })
+  const text = await read('Meetings/Pier board.md')
+  const [head, body] = meeting.split('\n---\n\n')
+  expect(text.startsWith(`${head}\nprojects:\n  - pier\n---\n\n${body}\n## Addendum — `)).toBe(true)
+  expect(text).toMatch(/## Related\n\n- \[\[Projects\/Pier\|Pier\]\]\n$/)
 })

@@ -36,7 +36,7 @@ export const healthChannels = {
     memoryDocumentSchema,
   ),
 
-  /** One pass: repairs what may be repaired and judges candidates. */
+  /** A check, and all repairs that need no judgment. */
   'health.cleanup': request(nothing, healthMaintenanceResultSchema),
   'health.repair': request(finding, repairReceiptSchema),
   /** Repairs an ambiguous finding as the user chose. */
