@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { HealthChoice } from '../../health/HealthPorts.ts'
+import type { DemandImpact } from '../../routines/DemandImpact.ts'
 import type {
   AuthorizationChange,
   PlanRequest,
@@ -9,6 +10,8 @@ import type { RecoveryProjection } from '../../routines/store/IssueReader.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import type { RoutineIssue } from '../../shared/records/routineOverview.ts'
 import type { DependencyWait } from '../../shared/records/routineProgress.ts'
+import { findDelayIssues } from '../demand/findDelayIssues.ts'
+import { MaterialDemand } from '../demand/MaterialDemand.ts'
 import { claimRecovery } from '../recovery/decideRecovery.ts'
 import { acknowledgeIncident } from '../recovery/escalations.ts'
 import { episodeOf } from '../recovery/RecoveryBooks.ts'
@@ -28,9 +31,11 @@ import { Waits } from './Waits.ts'
 /** Decides how the failed work of an open workspace is made good, and tells how it stands. */
 export class RecoveryCoordinator implements RoutineRecovery, RecoveryProjection {
   #context: RecoveryContext
+  #demand: MaterialDemand
 
   constructor(needs: Omit<RecoveryContext, 'sessionId' | 'waits'>) {
     this.#context = { ...needs, sessionId: randomUUID(), waits: new Waits(needs.clock) }
+    this.#demand = new MaterialDemand(this.#context)
   }
 
   isResting() {
@@ -89,7 +94,13 @@ export class RecoveryCoordinator implements RoutineRecovery, RecoveryProjection 
   }
 
   async recoveryEvidence(issues: RoutineIssue[], workspaceId: string) {
-    return [...issues, ...(await findIntegrityIssues(this.#context, workspaceId, issues))]
+    const unproved = await findIntegrityIssues(this.#context, workspaceId, issues)
+    return [...issues, ...unproved, ...(await findDelayIssues(this.#context, workspaceId))]
+  }
+
+  /** Told in each pass of all results that somebody needs by a time. */
+  updateDemand(workspaceId: string, impacts: DemandImpact[]) {
+    return this.#demand.update(workspaceId, impacts)
   }
 
   beforeChoice(choice: HealthChoice) {
