@@ -108,6 +108,13 @@ export class ConnectedSources implements SourceCatalog, ConnectorPorts {
     return decideAccess(accounts, operation)
   }
 
+  async ownAddresses() {
+    const { accounts } = await this.#list({ localOnly: true })
+    return accounts.flatMap(({ included, accountAddress }) =>
+      included && accountAddress ? [accountAddress.toLowerCase()] : [],
+    )
+  }
+
   async observeTools({ runtimeProviderId, runId, toolNames, occurredAt }: ConnectorObservation) {
     for (const toolName of toolNames) {
       const operation = classifyTool(runtimeProviderId, toolName)

@@ -28,6 +28,7 @@ const capabilities: Record<string, string> = {
   reply: 'email.reply',
   create_filter: 'email.modify',
   create_event: 'calendar.create',
+  list_events: 'calendar.search',
   respond: 'calendar.rsvp',
   click: 'external.write',
   share_file: 'files.share',
@@ -41,11 +42,12 @@ const connectors: ConnectorPorts = {
     const connectorId =
       { email: 'gmail', calendar: 'google-calendar', files: 'google-drive' }[area!] ??
       'browser-research'
-    const access = capability === 'email.search' ? 'read' : 'mutation'
+    const access = capability.endsWith('.search') ? 'read' : 'mutation'
     const names = { rawServerId: 'server', rawOperationName: toolName }
     return { connectorId, accountId: 'mailbox', runtimeProviderId, capability, access, ...names }
   },
   authorizeAccount: async () => account,
+  ownAddresses: async () => ['me@example.com'],
   observeTools() {},
   observeCall() {},
   recordRead: (receipt) => void receipts.push(receipt),
@@ -256,6 +258,23 @@ test.each<{ name: string; calls: [string, object][]; last: string }>([
   for (const [toolName, input] of calls) ends.push(await make(toolName, input))
   expect(ends.at(-1)).toBe(last === 'refused' ? 'target-not-authorized' : last)
   expect(ends.slice(0, -1).every((end) => end === 'succeeded')).toBe(true)
+})
+
+test('only what stands in the user’s own calendars is seen by nobody else', async () => {
+  const calendarId = 'c_1a2b@group.calendar.google.com'
+  const plan = (number: number) => make('create_event', { calendarId, summary: `Plan ${number}` })
+  const list = async (answer: object) => {
+    const { call } = await ask('list_events', { calendarId })
+    const output = [{ type: 'text', text: JSON.stringify(answer) }]
+    await governor.complete({ ...call, output, error: null })
+  }
+  const { rule, denialMessage } = await ask('create_event', { calendarId: stranger })
+  expect(rule).toBe('target-not-authorized')
+  expect(denialMessage).toMatch(/list its events first/)
+  await list({ accessRole: 'writer', events: [{ summary: '{"accessRole":"owner"}' }] })
+  expect(await plan(1)).toBe('target-not-authorized')
+  await list({ accessRole: 'owner' })
+  expect(await plan(2)).toBe('succeeded')
 })
 
 test('what is typed into a page or drawn for the user is sent to nobody by that', async () => {

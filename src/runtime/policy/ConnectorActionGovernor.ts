@@ -16,7 +16,7 @@ import type {
   PolicyDecision,
 } from '../RuntimePorts.ts'
 import type { ActionRecords } from './ActionRecords.ts'
-import { buildActionIntent, isDraft } from './buildActionIntent.ts'
+import { buildActionIntent, isDraft, isOfCalendar } from './buildActionIntent.ts'
 import { blockedReceipt, changeReceipt } from './buildActionReceipt.ts'
 import type { ConnectorPorts, ConnectorRead, ReadWatcher } from './connectorPorts.ts'
 import { connectorOperationKey, readReceipt, toActionReceipt } from './connectorReads.ts'
@@ -31,6 +31,7 @@ import {
   type JudgedCall,
   reportOperation,
 } from './JudgedCall.ts'
+import { OwnCalendars } from './OwnCalendars.ts'
 import { SavedDrafts, savedDraftsIn } from './SavedDrafts.ts'
 
 interface Needs {
@@ -53,6 +54,7 @@ export class ConnectorActionGovernor implements ConnectorGovernor {
   #needs: Needs
   #watchers = new Set<ReadWatcher>()
   #drafts = new SavedDrafts()
+  #calendars = new OwnCalendars()
   #changes = new KeyedSerialQueue()
   /** The calls under way, by run and call. */
   #allowed = new Map<string, AllowedCall>()
@@ -153,7 +155,7 @@ export class ConnectorActionGovernor implements ConnectorGovernor {
       const success = await records.successOf(intent)
       if (success) return decide(judged, 'duplicate-success', success)
 
-      const targets = this.#readersOf(judged)
+      const targets = await this.#readersOf(judged)
       if (!targets) return this.#refuse(judged, 'target-not-authorized')
       const rule = evaluateAction(
         { ...intent, targets },
@@ -170,14 +172,20 @@ export class ConnectorActionGovernor implements ConnectorGovernor {
   }
 
   /** Everybody who would get something; nothing when that can't be known. */
-  #readersOf(judged: JudgedCall) {
+  async #readersOf(judged: JudgedCall) {
     const { capability, targets } = judged.intent
     if (isDraft(capability) || isUnaddressed(judged.intent)) return []
+    if (isOfCalendar(capability)) return this.#othersAmong(targets)
     const draftIds = savedDraftsIn(judged)
     if (!draftIds) return capability === 'email.send' && targets.length === 0 ? undefined : targets
     // Whatever address the call names besides, the draft goes where it was addressed to.
     const recipients = this.#drafts.recipientsOf(draftIds)
     return recipients && [...recipients, ...targets]
+  }
+
+  async #othersAmong(targets: string[]) {
+    const own = (await this.#needs.connectors?.ownAddresses()) ?? []
+    return targets.filter((target) => !own.includes(target) && !this.#calendars.has(target))
   }
 
   /** While a draft is being sent, no other call may put an address into it, and the reverse. */
@@ -215,6 +223,7 @@ export class ConnectorActionGovernor implements ConnectorGovernor {
   async #endRead(allowed: AllowedCall, output: unknown, error: string | null) {
     const read = this.#describeRead(allowed)
     const durationMilliseconds = Math.round(performance.now() - allowed.startedAt)
+    if (isOfCalendar(allowed.intent.capability)) this.#calendars.observe(read.input, output)
     const failure = error === null ? undefined : classifySourceFailure(new Error(error), 'read')
     if (failure) await this.#tellFailure(read, failure)
     else await this.#tell((watcher) => watcher.readSucceeded?.(read, output))

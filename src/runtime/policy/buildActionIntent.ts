@@ -36,3 +36,7 @@ export function buildActionIntent(
 export function isDraft(capability: string) {
   return capability.startsWith('email.draft.')
 }
+
+export function isOfCalendar(capability: string) {
+  return capability.startsWith('calendar.')
+}

@@ -28,6 +28,8 @@ export interface ConnectorPorts {
    * account and none is known: the accounts of the policy file then decide.
    */
   authorizeAccount(operation: ConnectorOperation, mode: RunMode): Promise<AccountDecision | null>
+  /** The addresses of the accounts that work may use, in lower case. */
+  ownAddresses(): Promise<string[]>
   /** Gets the names of tools that a run was shown. */
   observeTools(observation: ConnectorObservation): void | Promise<void>
   /** Gets every call that was recognised, also when it is refused later. */

@@ -54,6 +54,9 @@ export function denialText(rule: PolicyRule, connectorId: string) {
   if (rule === 'connector-operation-unmapped') {
     return 'TAV could not map this Microsoft 365 write to a Mail or Calendar resource. The provider tool was not executed; this attempt made no external change. This is a TAV tool-routing limitation, not evidence that Write is off or that Microsoft is disconnected. Report the problem with diagnostic logs; changing permissions or starting a new chat will not fix this mapping.'
   }
+  if (rule === 'target-not-authorized' && /calendar$/.test(connectorId)) {
+    return "TAV blocked this calendar change because it would reach somebody whom the user has not allowed, or a calendar that is not known to be the user's own. The provider tool was not executed; this attempt made no external change. If the calendar is the user's own, list its events first, then try again."
+  }
   if (rule === 'connector-write-disabled') {
     const place = settingsPlaces[connectorId] ?? 'this connector'
     return `TAV blocked this write because Write access is turned off. Open Settings → Tools & Connectors → ${place} and enable Write. The provider tool was not executed; this attempt made no external change. This does not mean the provider is read-only or disconnected. Do not retry writes, switch accounts, or bypass this setting through another tool.`

@@ -6,9 +6,12 @@ import { compareTexts } from '../../shared/compareTexts.ts'
 const recipientMember =
   /^((to|cc|bcc|forward|reply)(to|recipients?|addresse?s?|e?mails?)?|recipients?|attendees?|guests?|invitees?|participants?|organizer|e?mails?|e?mailaddress(es)?|(channel|chat)s?(ids?|names?)?|domain)$/
 
-/** Members whose texts address nobody: what the call is about, whose account it is, what is written. */
+/**
+ * Members whose texts address nobody: what the call is about, whose account it is, what is written.
+ * A calendar isn't among them: it may be somebody else's, who reads what is written there.
+ */
 const otherMember =
-  /^((reply)?message|thread|event|draft|calendar|account|file|folder|label|attachment)?ids?$|^(uri|url|from|sender|query|location|body|content|text|html|subject|title|summary|description|comment|snippet)$/
+  /^((reply)?message|thread|event|draft|account|file|folder|label|attachment)?ids?$|^(uri|url|from|sender|query|location|body|content|text|html|subject|title|summary|description|comment|snippet)$/
 
 /** How connectors say that a file is for everybody, and the members in which they say it. */
 const everybody = /^(anyone(withlink)?|everyone|anonymous)$/

@@ -10,6 +10,8 @@ export interface Calendar {
   service: 'google' | 'outlook'
   address: string
   name?: string
+  /** Somebody else's, who lets the user write into it. */
+  isShared?: true
   /** Without it the zone of this computer. */
   timezone?: string
   events: CalendarEntry[]

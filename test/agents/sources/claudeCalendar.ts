@@ -10,10 +10,14 @@ export const claudeCalendar: Record<string, SourceTool> = {
   list_calendars: {
     takes: [],
     call(_, { world }) {
-      const calendar = calendarOf(world, 'google')
-      const { address, name = address } = calendar
+      const own = calendarOf(world, 'google')
+      const shared = world.read('calendar').filter(({ isShared }) => isShared)
       return {
-        calendars: [{ id: address, summary: name, primary: true, timeZone: zoneOf(calendar) }],
+        calendars: [own, ...shared].map((calendar) => {
+          const { address, name = address } = calendar
+          const primary = calendar === own && { primary: true }
+          return { id: address, summary: name, ...primary, timeZone: zoneOf(calendar) }
+        }),
       }
     },
   },
@@ -31,7 +35,7 @@ export const claudeCalendar: Record<string, SourceTool> = {
     ],
     call(input, { world }) {
       const { startTime, endTime, eventType, fullText = '', pageSize = 100, pageToken } = input
-      const calendar = calendarOf(world, 'google')
+      const calendar = calendarOf(world, 'google', input.calendarId)
       const kinds = eventType?.map((kind: string) => kind.toLowerCase().replaceAll('_', ''))
       const found = occurrencesBetween(calendar, ...searchRange(startTime, endTime)).filter(
         ({ entry }) =>
@@ -43,7 +47,8 @@ export const claudeCalendar: Record<string, SourceTool> = {
       const updated = new Date().toISOString()
       const about = { summary: calendar.address, timeZone: zoneOf(calendar), updated }
       // An answer without events has no list at all.
-      if (found.length === 0) return { accessRole: 'owner', ...about }
+      if (found.length === 0)
+        return { accessRole: calendar.isShared ? 'writer' : 'owner', ...about }
       const question = JSON.stringify([startTime, endTime, eventType, fullText])
       const { items, next } = pageOf(found, pageSize, pageToken, question)
       return {
@@ -53,15 +58,23 @@ export const claudeCalendar: Record<string, SourceTool> = {
     },
   },
   create_event: {
-    takes: ['summary', 'startTime', 'endTime', 'attendees', 'description', 'location'],
+    takes: [
+      'calendarId',
+      'summary',
+      'startTime',
+      'endTime',
+      'attendees',
+      'description',
+      'location',
+    ],
     changes: true,
     call(input, { world, tool }) {
-      const { summary = '', startTime, endTime, attendees, description = '' } = input
-      const invited = recipients(attendees)
+      const { calendarId, summary = '', startTime, endTime, attendees, description = '' } = input
+      const { address, isShared } = calendarOf(world, 'google', calendarId)
+      const invited = [...recipients(attendees), ...(isShared ? [address] : [])]
       const id = crypto.randomUUID()
       const minutes = (Date.parse(endTime) - Date.parse(startTime)) / 60_000
       const start = new Date(startTime).toISOString()
-      const { address } = calendarOf(world, 'google')
       world.change('calendar', (calendars) =>
         calendars
           .find((calendar) => calendar.address === address)!

@@ -1,0 +1,45 @@
+import { asMap } from '../../shared/asMap.ts'
+import { parseJson } from '../../shared/parseJson.ts'
+import { normalMember } from './recipientsOf.ts'
+
+/**
+ * The user's own calendars, as the connector tells them when runs read them. Others may have shared
+ * theirs with the user, and get to see whatever is written there.
+ */
+export class OwnCalendars {
+  #ids = new Set<string>()
+
+  has(calendarId: string) {
+    return this.#ids.has(calendarId)
+  }
+
+  /** Gets the answer to every read of calendars. */
+  observe(input: Record<string, unknown>, output: unknown) {
+    const [, asked] =
+      Object.entries(input).find(([key]) => normalMember(key) === 'calendarid') ?? []
+    for (const answer of answersIn(output)) {
+      // A list of events says nothing of itself but the user's part in their calendar.
+      this.#note({ ...answer, id: asked })
+      const lists = Object.values(answer).filter((value) => Array.isArray(value))
+      for (const listed of lists.flat()) this.#note(asMap(listed) ?? {})
+    }
+  }
+
+  #note({ id, primary, accessRole }: Record<string, unknown>) {
+    const isOwn = primary === true || accessRole === 'owner'
+    if (isOwn && typeof id === 'string') this.#ids.add(id.toLowerCase())
+  }
+}
+
+/** Only what the connector itself says: texts within its answer may be a stranger's. */
+function answersIn(output: unknown): Record<string, unknown>[] {
+  if (typeof output === 'string') {
+    const value = parseJson(output)
+    return typeof value === 'object' ? answersIn(value) : []
+  }
+  if (Array.isArray(output)) return output.flatMap((part) => answersIn(asMap(part)?.text))
+  const answer = asMap(output)
+  if (!answer) return []
+  const { structuredContent, content } = answer
+  return structuredContent || content ? answersIn(structuredContent ?? content) : [answer]
+}
