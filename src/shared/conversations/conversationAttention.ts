@@ -29,7 +29,7 @@ export function conversationAttention(
   for (const event of answer) {
     if (event.type === 'action') actions.begin(event.intent)
     if (event.type === 'completed') completed = true
-    if (event.type === 'failed') failed = event.code !== 'redirected'
+    if (event.type === 'failed') failed = !isStoppedByUser(event)
     if (event.type === 'receipt') {
       const succeeded = actions.settle(event.receipt)
       if (succeeded && attention === 'blocked') attention = 'none'
@@ -43,6 +43,11 @@ export function conversationAttention(
   if (attention === 'uncertain' || open.has('uncertain')) return 'uncertain'
   if (failed || attention === 'failed' || open.has('failed')) return 'failed'
   return open.has('blocked') ? 'blocked' : attention
+}
+
+/** What a crash has cut off can't be taken up again, and the user may not know of it. */
+function isStoppedByUser({ code, recoverable }: Extract<RunEvent, { type: 'failed' }>) {
+  return code === 'redirected' || (code === 'cancelled' && recoverable)
 }
 
 class Actions {

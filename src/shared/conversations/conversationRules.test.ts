@@ -15,7 +15,8 @@ describe('what an answer leaves for the user', () => {
   const user = { type: 'user', text: 'Send it' } as const
   const completed = { type: 'completed', sessionId: null } as const
   const blocked = { type: 'policy', decision: 'blocked' } as const
-  const failed = (code: string) => ({ type: 'failed', code }) as const
+  const failed = (code: string, recoverable = true) =>
+    ({ type: 'failed', code, recoverable }) as const
   const action = (fingerprint: string, capability = 'mail.read') => ({
     type: 'action' as const,
     intent: { idempotencyFingerprint: fingerprint, connectorId: 'c', accountId: 'a', capability },
@@ -30,6 +31,8 @@ describe('what an answer leaves for the user', () => {
     { name: 'nothing after a good end', events: [user, completed], expected: 'none' },
     { name: 'a failure', events: [user, failed('provider')], expected: 'failed' },
     { name: 'nothing when redirected', events: [user, failed('redirected')], expected: 'none' },
+    { name: 'nothing when stopped', events: [user, failed('cancelled')], expected: 'none' },
+    { name: 'a crash', events: [user, failed('cancelled', false)], expected: 'failed' },
     { name: 'a block', events: [user, blocked, completed], expected: 'blocked' },
     {
       name: 'nothing when the action succeeds after a block',
