@@ -35,9 +35,8 @@ export function takeBack(
     })
     if (earlier?.status === 'prepared') {
       const { generation } = lease.work
-      const options = { verifyCurrent: true, verifyUndo: true }
-      const isMade = await memory.verifyMutation(earlier.effect.mutation, options)
-      if (isMade === 'verified') return confirm(lease, { ...earlier, generation })
+      const verdict = await memory.verifyMutation(earlier.effect.mutation)
+      if (verdict === 'verified') return confirm(lease, { ...earlier, generation })
       await lease.save({ effectRollback: { ...earlier, generation, status: 'no-effect' } })
     }
     // Nothing of it is left, as when the run itself has undone it.
