@@ -1,8 +1,15 @@
 import { execFileSync } from 'node:child_process'
 import { beforeAll, expect, test, vi } from 'vitest'
+import { diagnostics } from '../src/shared/diagnostics/DiagnosticsFacade.ts'
 import { startAgents } from './agents/startAgents.ts'
-import { asksForReview, judgeDocuments, setFields } from './support/judgeDocuments.ts'
+import {
+  asksForReview,
+  judgeDocuments,
+  readDocuments,
+  setFields,
+} from './support/judgeDocuments.ts'
 import { openCheckedWorkspace } from './support/openCheckedWorkspace.ts'
+import { makeHome, startWorkspaceShell } from './support/startWorkspaceShell.ts'
 
 beforeAll(() => {
   execFileSync(process.execPath, ['scripts/build.js'])
@@ -65,4 +72,66 @@ test('the weekly review changes what is sure, and asks the user about the rest',
   expect(await read('Notes/Harbor.md')).toBe(note('Harbor'))
   const after = await request('routines.decisions.prepare', {})
   expect(after.items).toContainEqual(expect.objectContaining({ title: 'Harbor', ready: true }))
+})
+
+test('after a restart in the middle, the weekly review asks only for what is missing', async () => {
+  const agents = await startAgents()
+  const asked: string[][] = []
+  const emitted = vi.spyOn(diagnostics, 'emit')
+  agents.when(asksForReview, async ({ prompt }) => {
+    asked.push(readDocuments(prompt).map(({ id }) => id))
+    // The second batch gets no answer before the application quits.
+    if (asked.length === 2) await new Promise(() => {})
+    return judgeDocuments(prompt, (document) => ({
+      operations: document.id === 'note-1' ? [setFields(document, { status: 'signed' })] : [],
+    }))
+  })
+  const names = Array.from({ length: 12 }, (_, index) => `Note-${index + 1}`)
+  const home = await makeHome()
+  const first = await openCheckedWorkspace(
+    Object.fromEntries(names.map((name) => [`Notes/${name}.md`, note(name)])),
+    { home, agents },
+  )
+  const { occurrenceId } = await first.request('routines.runNow', {
+    routineId: 'memory-reconcile-weekly',
+  })
+  await vi.waitFor(
+    () => {
+      expect(asked).toHaveLength(2)
+      expect(emitted).toHaveBeenCalledWith('routine.checkpoint-saved', { count: 10 })
+    },
+    { timeout: 60_000 },
+  )
+  await first.quit()
+
+  const second = await startWorkspaceShell(home, agents)
+  const stepId = 'memory-reconcile-weekly'
+  const retry = await vi.waitFor(() => second.request('routines.retry', { occurrenceId, stepId }), {
+    timeout: 30_000,
+    interval: 500,
+  })
+  const run = await vi.waitFor(
+    async () => {
+      const run = await second.request('routines.occurrence', { occurrenceId: retry.occurrenceId })
+      expect(run?.completedAt).toBeTruthy()
+      return run!
+    },
+    { timeout: 30_000, interval: 500 },
+  )
+  expect(run.stepReceipts).toMatchObject([
+    { stepId, outcome: 'completed', counts: { judgments: 12 } },
+  ])
+  const [saved, interrupted, ...later] = asked
+  expect(saved).toHaveLength(10)
+  expect(later).toEqual([interrupted])
+
+  expect(await first.read('Notes/Note-1.md')).toBe(note('Note-1', 'signed'))
+  const change = await vi.waitFor(async () => {
+    const query = { occurrenceId: run.occurrenceId, stream: 'changes' } as const
+    const { items } = await second.request('routines.history.inspect', query)
+    expect(items).toMatchObject([{ title: 'Updated Notes/Note-1.md' }])
+    return items[0]!
+  })
+  await second.request('routines.history.undo', { token: change.undo! })
+  expect(await first.read('Notes/Note-1.md')).toBe(note('Note-1'))
 })
