@@ -1,7 +1,7 @@
-import { isEndOfRun } from '../../../../shared/conversations/isEndOfRun.ts'
 import type { AssistantEvent } from '../../../../shared/conversations/messageEvents.ts'
 import type { ArtifactReference, RunEvent } from '../../../../shared/records/runs.ts'
 import type { ConversationTurnView, EventOf } from './ConversationTurnView.ts'
+import { SortedEvents } from './SortedEvents.ts'
 import { turnActivityLabel } from './turnActivityLabel.ts'
 
 /**
@@ -15,26 +15,28 @@ function growsInSight(fragment: AssistantEvent, hasAnswer: boolean) {
 /**
  * Makes a turn of one run's events.
  * @param fragments How many were streamed, of which the events hold those of a message as one.
+ * @param sorted Those of the same run's events that were known before.
  */
 export function buildConversationTurn(
   events: readonly RunEvent[],
   fragments: number,
+  sorted = new SortedEvents(),
 ): ConversationTurnView {
-  const all = <Type extends RunEvent['type']>(type: Type) =>
-    events.filter((event): event is EventOf<Type> => event.type === type)
-  const isFinished = events.some(isEndOfRun)
+  sorted.read(events)
+  const { steps } = sorted
+  const isFinished = sorted.all('completed').length + sorted.all('failed').length > 0
   const workedUntil = events.findLast(isWorkStep)?.sequence ?? -1
   return {
     runId: events[0]!.runId,
-    userEvents: all('user'),
-    interactions: isFinished ? [] : pendingQuestions(all('interaction')),
-    ...answerOf(all('assistant'), workedUntil, isFinished),
-    artifacts: uniqueArtifactEvents(all('artifact')),
-    failureEvents: all('failed').filter(({ code }) => code !== 'redirected'),
-    detailEvents: mergeToolEvents(events.filter(isDetail)),
+    userEvents: sorted.all('user'),
+    interactions: isFinished ? [] : pendingQuestions(sorted.all('interaction')),
+    ...answerOf(sorted.all('assistant'), workedUntil, isFinished),
+    artifacts: uniqueArtifactEvents(sorted.all('artifact')),
+    failureEvents: sorted.all('failed').filter(({ code }) => code !== 'redirected'),
+    detailEvents: steps,
     partialUpdateCount: fragments,
     active: !isFinished,
-    activityLabel: turnActivityLabel(events, isFinished),
+    activityLabel: isFinished ? 'View work' : turnActivityLabel(events.at(-1), steps),
   }
 }
 
@@ -86,39 +88,6 @@ function artifactKey(artifact: ArtifactReference) {
   return artifact.artifactKind === 'file'
     ? `file:${artifact.artifactId}`
     : `memory:${artifact.documentId}`
-}
-
-/** What stands in the message, in the answer or by itself is no step of the work. */
-function isDetail(event: RunEvent) {
-  switch (event.type) {
-    case 'user':
-    case 'assistant':
-    case 'artifact':
-    case 'token-usage':
-      return false
-    case 'failed':
-      return event.code === 'redirected'
-    default:
-      return true
-  }
-}
-
-/** Makes one step of each tool call, in the place of its start. */
-function mergeToolEvents(events: RunEvent[]) {
-  const steps: RunEvent[] = []
-  const places = new Map<string, number>()
-  for (const event of events) {
-    const place = event.type === 'tool' ? places.get(event.toolCallId) : undefined
-    const known = place === undefined ? undefined : steps[place]
-    if (event.type === 'tool' && known?.type === 'tool' && known.toolName === event.toolName) {
-      // Only the start may say what the call works on.
-      steps[place!] = { ...event, targetLabel: event.targetLabel ?? known.targetLabel }
-      continue
-    }
-    if (event.type === 'tool') places.set(event.toolCallId, steps.length)
-    steps.push(event)
-  }
-  return steps
 }
 
 /** Of each thing the last event, in the place of its first. */

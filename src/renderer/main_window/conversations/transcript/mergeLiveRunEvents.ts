@@ -11,6 +11,8 @@ export interface LiveRun {
 
 /** Joins what is stored of a run with what the window has heard of it since. */
 export function mergeLiveRunEvents(stored: readonly RunEvent[], { events, messages }: LiveRun) {
+  // Events come in order, and there may be thousands.
+  if (stored.length === 0 && messages.length === 0) return { events, fragments: 0 }
   const isStreamed = (fragment: AssistantEvent) =>
     messages.some(
       ({ event, firstSequence }) =>

@@ -1,10 +1,8 @@
 import type { RunEvent } from '../../../../shared/records/runs.ts'
 import { actionProgressText, toolProgressText } from './toolProgressText.ts'
 
-/** What the assistant does now, by the last thing that happened. */
-export function turnActivityLabel(events: readonly RunEvent[], isFinished: boolean) {
-  if (isFinished) return 'View work'
-  const last = events.at(-1)
+/** What the assistant does now, by the last thing that happened and the steps so far. */
+export function turnActivityLabel(last: RunEvent | undefined, steps: readonly RunEvent[]) {
   switch (last?.type) {
     case 'assistant':
       return last.partial ? 'Drafting response…' : 'Finishing response…'
@@ -23,16 +21,14 @@ export function turnActivityLabel(events: readonly RunEvent[], isFinished: boole
     case 'artifact':
       return 'Document ready'
     case 'tool':
-      return toolProgressText(last.toolName, last.targetLabel ?? knownTarget(events, last))
+      return toolProgressText(last.toolName, last.targetLabel ?? knownTarget(steps, last))
     default:
       return 'Thinking…'
   }
 }
 
-/** Only the start of a call may say what it works on. */
-function knownTarget(events: readonly RunEvent[], { toolCallId }: { toolCallId: string }) {
-  const named = events.findLast(
-    (event) => event.type === 'tool' && event.toolCallId === toolCallId && event.targetLabel,
-  )
-  return named?.type === 'tool' ? named.targetLabel : undefined
+/** The step knows from the start of the call what it works on; its last event may not say so. */
+function knownTarget(steps: readonly RunEvent[], { toolCallId }: { toolCallId: string }) {
+  const step = steps.findLast((event) => event.type === 'tool' && event.toolCallId === toolCallId)
+  return step?.type === 'tool' ? step.targetLabel : undefined
 }
