@@ -1,52 +1,87 @@
 import { execFileSync } from 'node:child_process'
-import { beforeAll, expect, test } from 'vitest'
-import { makeDecision } from './support/makeDecision.ts'
+import { beforeAll, expect, test, vi } from 'vitest'
+import { startAgents } from './agents/startAgents.ts'
+import { asksForReview, judgeDocuments, setFields } from './support/judgeDocuments.ts'
 import { openCheckedWorkspace } from './support/openCheckedWorkspace.ts'
 
 beforeAll(() => {
   execFileSync(process.execPath, ['scripts/build.js'])
 })
 
-const ids = ['harbor', 'quay', 'ferry']
-const note = (id: string) => `---\nid: ${id}\nstatus: active # since May\n---\n\n# ${id}\n`
+const names = ['Harbor', 'Quay', 'Ferry']
+const note = (name: string) =>
+  `---\nid: ${name.toLowerCase()}\nstatus: open # since May\n---\n\n# ${name}\n\nSee [[Hub]].\n`
 
-test('recommendations are applied together but for one whose memory changed, and taken back', async () => {
+test('what a review recommends is applied, checked again where the memory changed, and taken back', async () => {
+  const agents = await startAgents()
+  agents.when(asksForReview, ({ prompt }) =>
+    judgeDocuments(prompt, (document) => {
+      const status = document.excerpt.includes('June') ? 'until June' : 'signed'
+      const operations = [setFields(document, { status })]
+      if (names.includes(document.title)) return { judgment: 'unresolved', operations }
+    }),
+  )
   const opened = await openCheckedWorkspace(
-    Object.fromEntries(ids.map((id) => [`Notes/${id}.md`, note(id)])),
+    {
+      'Notes/Hub.md': `# Hub\n\n${names.map((name) => `[[${name}]]`).join(' ')}\n`,
+      ...Object.fromEntries(names.map((name) => [`Notes/${name}.md`, note(name)])),
+    },
+    { agents },
   )
-  const { request, read, write, shell, services, events } = opened
-  const { memory } = services
-  const { workspaceId } = memory.manifest
-  const { decisions } = shell.workspace.require('health').ports
-  await decisions!.recordBatch(
-    await Promise.all(ids.map((id) => makeDecision({ memory, workspaceId }, id))),
-  )
-  const plan = await request('routines.decisions.prepare', {})
-  expect(plan.items.map(({ title }) => title).sort()).toEqual(ids.map((id) => `Close ${id}`).sort())
+  const { request, read, write, services, shell, events } = opened
+  const { workspaceId } = services.memory.manifest
+  const { occurrenceId } = await request('routines.runNow', {
+    routineId: 'memory-reconcile-weekly',
+    targetIds: [],
+  })
+  const patience = { timeout: 60_000, interval: 200 }
+  const prepare = async () => (await request('routines.decisions.prepare', {})).items
+  await vi.waitFor(async () => {
+    const run = await request('routines.occurrence', { occurrenceId })
+    expect(run).toMatchObject({ state: 'completed', attention: 'decision' })
+  }, patience)
+  const plan = await prepare()
+  expect(plan.map(({ title }) => title).sort()).toEqual(names.toSorted())
+  expect(await request('routines.overview', {})).toMatchObject({ pendingDecisionCount: 3 })
 
-  const edited = `${note('quay')}Opens again in June.\n`
-  await write('Notes/quay.md', edited)
-  const chosen = ids.map((id) => plan.items.find(({ title }) => title.endsWith(id))!)
-  const batch = {
+  const edited = `${note('Quay')}Open until June.\n`
+  await write('Notes/Quay.md', edited)
+  const batch = (decisions: { decisionId: string; revision: string }[]) => ({
     batchId: crypto.randomUUID(),
     workspaceId,
-    decisions: chosen.map(({ decisionId, revision }) => ({ decisionId, revision })),
-  }
-  const { items } = await request('routines.decisions.apply', batch)
+    decisions: decisions.map(({ decisionId, revision }) => ({ decisionId, revision })),
+  })
+  const chosen = names.map((name) => plan.find(({ title }) => title === name)!)
+  const { items } = await request('routines.decisions.apply', batch(chosen))
   expect(items.map(({ outcome }) => outcome)).toEqual(['applied', 'needs-review', 'applied'])
   expect(items[1]!.reason).toBe('Supporting memory changed. Review this recommendation again.')
-  expect(await read('Notes/harbor.md')).toBe(note('harbor').replace('active', 'done'))
-  expect(await read('Notes/quay.md')).toBe(edited)
+  expect(await read('Notes/Harbor.md')).toBe(note('Harbor').replace('open', 'signed'))
+  expect(await read('Notes/Quay.md')).toBe(edited)
   const progress = events.filter(({ channel }) => channel === 'routines.decisions.progress')
   expect(progress.map(({ payload }) => payload)).toMatchObject(
     [0, 1, 2, 3].map((completed) => ({ completed, total: 3 })),
   )
 
-  const applied = items.filter(({ undoAvailable }) => undoAvailable)
-  const taken = await request('routines.decisions.undo', {
-    ...batch,
-    decisions: applied.map(({ decisionId, revision }) => ({ decisionId, revision })),
-  })
-  expect(taken.items.map(({ outcome }) => outcome)).toEqual(['undone', 'undone'])
-  for (const id of ['harbor', 'ferry']) expect(await read(`Notes/${id}.md`)).toBe(note(id))
+  await services.memory.rebuildDerivedState()
+  shell.workspace.require('routines').scheduler.requestPass()
+  await vi.waitFor(async () => {
+    const { queued } = await request('routines.queue', {})
+    expect(queued).toMatchObject([{ waitingReason: 'idle', occurrence: { targetIds: ['quay'] } }])
+  }, patience)
+  // It would wait for the user to leave, but they want to know now.
+  const { decisionId, revision: expectedRevision } = chosen[1]!
+  await request('routines.decision.refresh', { decisionId, expectedRevision })
+  const renewed = await vi.waitFor(async () => {
+    const [renewed] = await prepare()
+    expect(renewed).toMatchObject({ title: 'Quay', ready: true })
+    return renewed!
+  }, patience)
+  const again = await request('routines.decisions.apply', batch([renewed]))
+  expect(await read('Notes/Quay.md')).toBe(edited.replace('open', 'until June'))
+
+  const applied = [...items, ...again.items].filter(({ undoAvailable }) => undoAvailable)
+  const taken = await request('routines.decisions.undo', batch(applied))
+  expect(taken.items.map(({ outcome }) => outcome)).toEqual(['undone', 'undone', 'undone'])
+  const texts = await Promise.all(names.map((name) => read(`Notes/${name}.md`)))
+  expect(texts).toEqual([note('Harbor'), edited, note('Ferry')])
 })

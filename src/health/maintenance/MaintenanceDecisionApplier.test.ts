@@ -43,6 +43,7 @@ async function openApplier() {
   const applier = new MaintenanceDecisionApplier({
     ...{ workspaceId, memory, store, changes, ports },
     signal: new AbortController().signal,
+    reviews: { remember: async () => {} },
     announce() {},
   })
   const recommend = async (id: string, operations?: (revision: string) => ProposedOperation[]) => {

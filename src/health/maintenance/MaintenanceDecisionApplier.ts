@@ -5,6 +5,7 @@ import type {
   DecisionBatchResult,
   DecisionRef,
   MaintenanceDecision,
+  ProposedOperation,
 } from '../../shared/records/maintenanceDecisions.ts'
 import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
 import type { HealthPorts } from '../HealthPorts.ts'
@@ -19,6 +20,8 @@ interface Needs {
   memory: MemoryRepository
   store: MaintenanceDecisionStore
   changes: AcceptedChanges
+  /** Keeps reviews from doing by themselves what the user has decided about. */
+  reviews: { remember(operations: ProposedOperation[]): Promise<void> }
   ports: Pick<HealthPorts, 'choices' | 'tasks'>
   /** Aborted when another workspace opens. */
   signal: AbortSignal
@@ -41,9 +44,9 @@ export class MaintenanceDecisionApplier {
 
   /** Makes all proposed changes and saves the answer, or does neither. */
   apply(decision: MaintenanceDecision, rationale?: string): Promise<Carried> {
-    const { memory, store, ports, changes } = this.#needs
+    const { memory, ports, changes } = this.#needs
     const accept = (made: Partial<Resolution>) =>
-      store.resolve(decision, {
+      this.#answer(decision, {
         disposition: 'accepted',
         userRationale: rationale?.trim() || null,
         ...made,
@@ -95,7 +98,7 @@ export class MaintenanceDecisionApplier {
     if (decision.disposition !== 'pending')
       throw new ProductError('conflict', 'This decision has already been handled.')
     await this.announceChoice(decision)
-    return this.#needs.store.resolve(decision, resolution)
+    return this.#answer(decision, resolution)
   }
 
   applyBatch(request: DecisionBatchRequest) {
@@ -147,6 +150,12 @@ export class MaintenanceDecisionApplier {
       tell()
     }
     return { batchId, items }
+  }
+
+  async #answer(decision: MaintenanceDecision, resolution: Resolution) {
+    const { reviews, store } = this.#needs
+    if (resolution.disposition !== 'deferred') await reviews.remember(decision.proposedOperations)
+    return store.resolve(decision, resolution)
   }
 
   /** Answers what had to stay, if anything. */

@@ -79,7 +79,7 @@ export class MaintenanceDecisionStore implements Omit<ReviewDecisions, 'settleRe
   }
 
   async get(decisionId: string) {
-    return find(await this.#read((decisions) => decisions), decisionId)
+    return this.#read((decisions) => find(decisions, decisionId))
   }
 
   async query(request: MaintenanceDecisionQuery) {

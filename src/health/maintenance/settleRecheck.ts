@@ -1,14 +1,10 @@
 import type { ReviewedJudgment } from '../../routines/memory/reviews/ReviewDecisions.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
-import type {
-  DecisionRefresh,
-  MaintenanceDecision,
-} from '../../shared/records/maintenanceDecisions.ts'
+import type { DecisionRefresh } from '../../shared/records/maintenanceDecisions.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import type { SystemClock } from '../../shared/SystemClock.ts'
 import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
-import { checkDecision } from './checkDecision.ts'
-import { decisionTargets, maintenanceDecisionRevision } from './decisionIdentity.ts'
+import { maintenanceDecisionRevision } from './decisionIdentity.ts'
 import type { MaintenanceDecisionStore } from './MaintenanceDecisionStore.ts'
 
 interface Sources {
@@ -34,8 +30,11 @@ export async function settleRecheck(
       if (!isOpen || maintenanceDecisionRevision(decision) !== revision) return
       const refresh = await assess(memory, targetIds, judgments)
       if (!refresh.outcome) {
-        const disposition = await findSettlement({ store, memory }, run, judgments, decision)
-        if (disposition) await store.resolve(decision, { disposition, userRationale: settledText })
+        const isReplaced = (await store.pending()).some(
+          ({ supersedesDecisionId }) => supersedesDecisionId === decisionId,
+        )
+        const disposition = isReplaced ? 'superseded' : 'resolved-elsewhere'
+        await store.resolve(decision, { disposition, userRationale: settledText })
         return
       }
       const { occurrenceId } = run
@@ -53,30 +52,6 @@ export async function settleRecheck(
 
 const settledText =
   'Rechecked against current memory. Any updated proposal is listed separately; the old proposal was not applied.'
-
-/** Nothing when the recommendation holds as it is: the same one anew is not kept beside it. */
-async function findSettlement(
-  { store, memory }: Pick<Sources, 'store' | 'memory'>,
-  { occurrenceId }: RoutineOccurrence,
-  judgments: ReviewedJudgment[],
-  decision: MaintenanceDecision,
-) {
-  const { decisionId } = decision
-  const targets = decisionTargets(decision)
-  const isReplacement = (other: MaintenanceDecision) =>
-    other.supersedesDecisionId === decisionId ||
-    (other.occurrenceId === occurrenceId &&
-      decisionTargets(other).some((id) => targets.includes(id)))
-  if ((await store.pending()).some(isReplacement)) return 'superseded'
-  const isStillProposed = judgments.some(
-    ({ targetDocumentId, operations }) => targets.includes(targetDocumentId) && operations.length,
-  )
-  const isCurrent = await checkDecision(decision, memory).then(
-    () => true,
-    () => false,
-  )
-  return isStillProposed && isCurrent ? undefined : 'resolved-elsewhere'
-}
 
 async function assess(
   memory: MemoryRepository,

@@ -41,7 +41,7 @@ async function admitRun(scheduling: Scheduling, request: RoutineRequest) {
   }
   const active = await store.activeOccurrences(workspaceId)
   const existing = active.find((other) => canMergeOccurrence(other, run))
-  const admitted = existing ? promote(scheduling, existing) : run
+  const admitted = existing ? promote(scheduling, existing, run) : run
   if (admitted !== existing) await store.recordOccurrence(admitted)
   return admitted
 }
@@ -71,22 +71,32 @@ async function requestedRun(scheduling: Scheduling, request: RoutineRequest) {
   return { ...run, occurrenceId: maintenanceRefresh?.admissionId ?? run.occurrenceId }
 }
 
-/** A waiting run that the schedule has asked for becomes the user's, and goes first. */
-function promote({ clock }: Scheduling, run: RoutineOccurrence): RoutineOccurrence {
-  if (run.maintenanceRefresh || run.state === 'running' || !isAutomaticOccurrence(run)) return run
+/** A waiting run that nobody had asked for becomes the user's, and goes first. */
+function promote(
+  { clock }: Scheduling,
+  run: RoutineOccurrence,
+  asked: RoutineOccurrence,
+): RoutineOccurrence {
+  const isWaiting = run.state !== 'running' && isAutomaticOccurrence(run)
+  if (asked.trigger !== 'manual' || !isWaiting) return run
   const now = clock.now()
-  const { admittedAutomaticRevision: _, ...kept } = run
+  const { admittedAutomaticRevision: _, maintenanceRefresh, ...kept } = run
   return {
     ...kept,
+    ...(maintenanceRefresh && { maintenanceRefresh: { ...maintenanceRefresh, automatic: false } }),
     trigger: 'manual',
     origin: 'manual',
     dispatch: { ...(run.dispatch ?? newDispatch(now)), queuedAt: now.toISOString() },
     scheduledFor: now.toISOString(),
-    message:
-      run.routineIds[0] === 'memory-tidy-daily'
-        ? 'Memory Health resolution requested.'
-        : 'Email or calendar refresh requested.',
+    message: promotionMessage(run),
   }
+}
+
+function promotionMessage({ routineIds, maintenanceRefresh }: RoutineOccurrence) {
+  if (maintenanceRefresh) return 'Recommendation refresh requested.'
+  return routineIds[0] === 'memory-tidy-daily'
+    ? 'Memory Health resolution requested.'
+    : 'Email or calendar refresh requested.'
 }
 
 async function admitSetupJob(scheduling: Scheduling, request: RoutineRequest) {

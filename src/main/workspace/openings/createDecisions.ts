@@ -4,6 +4,7 @@ import { AcceptedChanges } from '../../../health/maintenance/AcceptedChanges.ts'
 import { MaintenanceDecisionApplier } from '../../../health/maintenance/MaintenanceDecisionApplier.ts'
 import { MaintenanceDecisionStore } from '../../../health/maintenance/MaintenanceDecisionStore.ts'
 import { settleRecheck } from '../../../health/maintenance/settleRecheck.ts'
+import { ReviewChanges } from '../../../routines/memory/reviews/ReviewChanges.ts'
 import { diagnostics } from '../../../shared/diagnostics/DiagnosticsFacade.ts'
 import { localDateContext } from '../../../shared/localDateContext.ts'
 import { productFolder } from '../../../shared/memory/workspaceLayout.ts'
@@ -37,6 +38,7 @@ export async function createDecisions(
   const applier = new MaintenanceDecisionApplier({
     workspaceId: manifest.workspaceId,
     ...{ memory, store, changes, ports, signal },
+    reviews: new ReviewChanges({ workspace, memory }),
     announce: (progress) => sendToWindow('routines.decisions.progress', progress),
   })
   return { store, applier }
