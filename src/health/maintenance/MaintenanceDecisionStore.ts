@@ -34,6 +34,7 @@ export type Resolution = Pick<MaintenanceDecision, 'disposition'> &
       MaintenanceDecision,
       | 'userRationale'
       | 'deferUntil'
+      | 'evidenceRevisions'
       | 'resolutionMutationIds'
       | 'undoTokens'
       | 'resolutionTaskDismissal'
@@ -169,6 +170,8 @@ export class MaintenanceDecisionStore implements Omit<ReviewDecisions, 'settleRe
         return {
           ...decision,
           ...unanswered,
+          // What was checked before the answer says nothing of the memory now.
+          ...{ lastRefresh: undefined, automaticRefresh: undefined },
           decisionId: crypto.randomUUID(),
           disposition: 'pending' as const,
           // The next answer is for the evidence of now: otherwise it would be asked for every time.

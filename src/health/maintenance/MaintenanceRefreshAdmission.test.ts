@@ -66,7 +66,7 @@ async function openRechecks(
   scheduler.start()
   const pass = () => clock.advance(halfMinute)
   return {
-    ...{ store, rechecks, pass },
+    ...{ store, memory, rechecks, pass },
     async edit(id: string, text: string) {
       await write(`Notes/${id}.md`, note(id) + text)
       await memory.rebuildDerivedState()
@@ -82,7 +82,7 @@ async function openRechecks(
 }
 
 test('a recommendation whose memory changed is checked again, once for each state', async () => {
-  const { store, rechecks, edit, pass, untilChecked } = await openRechecks(
+  const { store, memory, rechecks, edit, pass, untilChecked } = await openRechecks(
     ['harbor', 'quay', 'ferry'],
     (id) => (id === 'quay' ? 'no-evidence' : 'confirmed'),
   )
@@ -104,7 +104,10 @@ test('a recommendation whose memory changed is checked again, once for each stat
   await edit('harbor', 'It is open.')
   await untilChecked(2)
   expect(rechecks[1]!.targetIds.sort()).toEqual(['harbor', 'quay'])
-  expect(await store.get('decision-harbor')).toMatchObject({ disposition: 'resolved-elsewhere' })
+  expect(await store.get('decision-harbor')).toMatchObject({
+    disposition: 'resolved-elsewhere',
+    evidenceRevisions: [(await memory.read('harbor')).revision],
+  })
   expect(await store.get('decision-ferry')).not.toHaveProperty('automaticRefresh')
 })
 

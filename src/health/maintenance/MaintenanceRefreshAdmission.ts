@@ -134,29 +134,25 @@ export class MaintenanceRefreshAdmission implements RecommendationChecks {
     const { routines } = this.#needs
     const admissionId = group[0]?.automaticRefresh?.occurrenceId
     if (!admissionId) return
-    let admissionFailed = false
     if (!(await routines.occurrence(admissionId))) {
       const references = await Promise.all(group.map((decision) => this.#refer(decision)))
       const decisions = references.filter(({ targetIds }) => targetIds.length)
-      const refresh = { decisions, automatic: true, admissionId }
-      try {
-        if (decisions.length) await admit(recheckRequest(group[0]!, refresh))
-        const count = decisions.length
-        diagnostics.emit('maintenance.refresh-queued', { count, outcome: 'queued' })
-      } catch (failure) {
-        if (!isFinal(failure)) throw failure
-        diagnostics.capture('maintenance.failed', failure)
-        admissionFailed = true
+      if (decisions.length) {
+        const request = recheckRequest(group[0]!, { decisions, automatic: true, admissionId })
+        try {
+          await admit(request)
+          const count = decisions.length
+          diagnostics.emit('maintenance.refresh-queued', { count, outcome: 'queued' })
+        } catch (failure) {
+          if (!isFinal(failure)) throw failure
+          diagnostics.capture('maintenance.failed', failure)
+        }
       }
     }
-    const notes = group.map((expected) => {
-      const automaticRefresh = {
-        ...expected.automaticRefresh!,
-        admitted: true,
-        ...(admissionFailed && { admissionFailed }),
-      }
-      return { expected, state: { automaticRefresh } }
-    })
+    const notes = group.map((expected) => ({
+      expected,
+      state: { automaticRefresh: { ...expected.automaticRefresh!, admitted: true } },
+    }))
     await this.#needs.decisions.noteRefresh(notes)
   }
 

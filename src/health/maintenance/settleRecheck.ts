@@ -1,6 +1,9 @@
 import type { ReviewedJudgment } from '../../routines/memory/reviews/ReviewDecisions.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
-import type { DecisionRefresh } from '../../shared/records/maintenanceDecisions.ts'
+import type {
+  DecisionRefresh,
+  MaintenanceDecision,
+} from '../../shared/records/maintenanceDecisions.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import type { SystemClock } from '../../shared/SystemClock.ts'
 import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
@@ -34,7 +37,12 @@ export async function settleRecheck(
           ({ supersedesDecisionId }) => supersedesDecisionId === decisionId,
         )
         const disposition = isReplaced ? 'superseded' : 'resolved-elsewhere'
-        await store.resolve(decision, { disposition, userRationale: settledText })
+        await store.resolve(decision, {
+          disposition,
+          userRationale: settledText,
+          // Otherwise the change that led to the recheck would also bring the recommendation back.
+          evidenceRevisions: await currentRevisions(memory, decision),
+        })
         return
       }
       const { occurrenceId } = run
@@ -53,6 +61,17 @@ export async function settleRecheck(
 const settledText =
   'Rechecked against current memory. Any updated proposal is listed separately; the old proposal was not applied.'
 
+async function currentRevisions(
+  memory: MemoryRepository,
+  { evidenceSubjects, evidenceRevisions }: MaintenanceDecision,
+) {
+  if (!evidenceSubjects.length) return evidenceRevisions
+  const documents = await Promise.all(
+    evidenceSubjects.map(({ documentId }) => readIfThere(memory, documentId)),
+  )
+  return documents.flatMap((document) => document?.revision ?? [])
+}
+
 async function assess(
   memory: MemoryRepository,
   targetIds: string[],
@@ -60,13 +79,8 @@ async function assess(
 ) {
   let outcome: DecisionRefresh['outcome'] | undefined
   let checkedTargets = 0
-  const isAt = async (documentId: string, revision: string) => {
-    const document = await memory.read(documentId).catch((failure) => {
-      if (failure instanceof ProductError && failure.code === 'not-found') return undefined
-      throw failure
-    })
-    return document?.revision === revision
-  }
+  const isAt = async (documentId: string, revision: string) =>
+    (await readIfThere(memory, documentId))?.revision === revision
   for (const id of targetIds) {
     const judgment = judgments.find(({ targetDocumentId }) => targetDocumentId === id)
     if (!judgment) outcome ??= 'insufficient-evidence'
@@ -80,6 +94,13 @@ async function assess(
     }
   }
   return { outcome, checkedTargets, totalTargets: targetIds.length }
+}
+
+function readIfThere(memory: MemoryRepository, documentId: string) {
+  return memory.read(documentId).catch((failure) => {
+    if (failure instanceof ProductError && failure.code === 'not-found') return undefined
+    throw failure
+  })
 }
 
 function describeRecheckOutcome({ checkedTargets, totalTargets, outcome }: DecisionRefresh) {
