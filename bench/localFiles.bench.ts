@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { rgPath } from '@vscode/ripgrep'
 import { executeCommand } from '../src/runtime/local/commands/executeCommand.ts'
+import { CopyStages } from '../src/runtime/local/files/CopyStages.ts'
 import { moveItem } from '../src/runtime/local/files/moveItem.ts'
 import { searchFiles } from '../src/runtime/local/files/searchFiles.ts'
 import { readStartAndHash } from '../src/shared/node/storage/copyFile.ts'
@@ -60,11 +61,12 @@ async function measureMove() {
   const copy = join(otherDisk, 'film')
   writeFileSync(source, randomBytes(500_000_000))
   const spare = join(folder, 'spare')
+  const stages = new CopyStages(join(folder, 'moves'))
   cpSync(source, spare)
   const [own, plain] = await medianTimes(
     5,
     async () => {
-      await moveItem(source, copy, (work) => work())
+      await moveItem(source, copy, { stages, inTurn: (work) => work() })
       return () => {
         rmSync(copy)
         cpSync(spare, source)

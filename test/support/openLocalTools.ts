@@ -2,6 +2,7 @@ import { realpath } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { onTestFinished } from 'vitest'
 import { DeliverableRegistry } from '../../src/runtime/local/deliverables/DeliverableRegistry.ts'
+import { CopyStages } from '../../src/runtime/local/files/CopyStages.ts'
 import { ProtectedPlaces } from '../../src/runtime/local/files/ProtectedPlaces.ts'
 import { LocalComputerTools } from '../../src/runtime/local/LocalComputerTools.ts'
 import { AuthorityPolicyFile } from '../../src/runtime/policy/AuthorityPolicyFile.ts'
@@ -32,6 +33,7 @@ export async function openLocalTools(documents: Record<string, string> = {}) {
       workspace,
       places,
       writes,
+      stages: new CopyStages(join(data, 'moves')),
       images,
       deliverables,
       readPolicy: () => authority.readPolicy(),

@@ -1,5 +1,5 @@
 import { fork } from 'node:child_process'
-import { randomBytes } from 'node:crypto'
+import { randomBytes, randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import { cp, readdir, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
@@ -193,6 +193,20 @@ test('a process that is killed leaves every answer that it has stored', async ()
     expect(statistics).toEqual(conversationStatistics(events, 'run-0'))
     expect(await readdir(join(folder, 'home'))).toEqual(['talk.conversation'])
   }
+
+  const place = join(folder, 'home/talk.conversation')
+  await writeFile(join(place, `chunks/a.enc.tmp-${randomUUID()}`), 'Half an answer')
+  const later = reopen()
+  // What is being written meanwhile isn't taken for a leftover.
+  const writing = later.appendEvents(
+    'home',
+    'talk',
+    makeRun('last', [{ type: 'user', text: 'Last' }]),
+  )
+  await Promise.all([later.removeLeftovers('home'), writing])
+  const files = await readdir(place, { recursive: true })
+  expect(files.filter((name) => name.includes('.tmp-'))).toEqual([])
+  expect((await reopen().load('home', 'talk'))!.events.at(-1)!.runId).toBe('last')
 })
 
 test('after a crash in the middle of a replacement, the conversation is back', async () => {

@@ -4,6 +4,7 @@ import type { MessageEvent } from '../../shared/conversations/messageEvents.ts'
 import { recordStorageFailure } from '../../shared/diagnostics/recordStorageFailure.ts'
 import { eachInParallel } from '../../shared/eachInParallel.ts'
 import { runSerialByPath } from '../../shared/node/storage/runSerialByPath.ts'
+import { removeUnfinishedWrites } from '../../shared/node/storage/unfinishedWrites.ts'
 import type {
   ConversationPageRequest,
   ConversationRecord,
@@ -159,6 +160,13 @@ export class ConversationStore {
       answer.clear()
       return conversation.remove()
     })
+  }
+
+  /** Removes what writes have left beside the conversations when the application was killed. */
+  async removeLeftovers(workspaceId: string) {
+    const places = (await this.#places(workspaceId)).values()
+    const tidy = ({ path }: Place) => runSerialByPath(path, () => removeUnfinishedWrites(path))
+    await eachInParallel(places, tidy, 4)
   }
 
   /** Writes what still waits. */

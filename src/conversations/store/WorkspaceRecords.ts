@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import type * as z from 'zod'
 import { KeyedSerialQueue } from '../../shared/KeyedSerialQueue.ts'
+import { removeUnfinishedWrites } from '../../shared/node/storage/unfinishedWrites.ts'
 import type { EncryptedFiles } from './EncryptedFiles.ts'
 import { fileNameFor } from './fileNameFor.ts'
 
@@ -46,6 +47,7 @@ export class WorkspaceRecords<Schema extends z.ZodType> {
   async #load(workspaceId: string) {
     const known = this.#records.get(workspaceId)
     if (known) return known
+    await removeUnfinishedWrites(this.#folder, nameOf(workspaceId))
     const stored = await this.#files.read(this.#fileOf(workspaceId))
     const record = stored === undefined ? this.#empty : this.#schema.parse(stored)
     this.#records.set(workspaceId, record)
@@ -53,6 +55,10 @@ export class WorkspaceRecords<Schema extends z.ZodType> {
   }
 
   #fileOf(workspaceId: string) {
-    return join(this.#folder, `${fileNameFor(workspaceId)}.enc`)
+    return join(this.#folder, nameOf(workspaceId))
   }
+}
+
+function nameOf(workspaceId: string) {
+  return `${fileNameFor(workspaceId)}.enc`
 }

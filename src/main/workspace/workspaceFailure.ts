@@ -3,7 +3,7 @@ import { ProductError } from '../../shared/errors/ProductError.ts'
 import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
 import { memoryRoot } from '../../shared/memory/workspaceLayout.ts'
 import { pathExists } from '../../shared/node/storage/pathExists.ts'
-import { isTemporaryFile } from '../../workspace/repository/writeTextFile.ts'
+import { isTemporaryFile } from '../../shared/node/storage/unfinishedWrites.ts'
 import type { RegisterChannel } from '../channels/registerChannel.ts'
 import type { CurrentWorkspace } from './CurrentWorkspace.ts'
 

@@ -1,5 +1,7 @@
+import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import * as z from 'zod'
+import { eachInParallel } from '../../shared/eachInParallel.ts'
 import { latestTimestamp } from '../../shared/errors/latestTimestamp.ts'
 import { RecordFile } from '../../shared/node/storage/RecordFile.ts'
 import { writeJsonAtomically } from '../../shared/node/storage/writeFileAtomically.ts'
@@ -34,17 +36,18 @@ interface Sighting {
 }
 
 const mostRuns = 100
+const receiptRetentionMs = 30 * 24 * 60 * 60_000
 const mostInputFields = 100
 
 /** Which tools the runs of this session were shown, and when each source was last read. */
 export class ConnectorStatusRegistry {
-  #folder: string
+  #receipts: string
   #lastUse: RecordFile<typeof lastUseSchema>
   #all: Sightings = new Map()
   #byRun = new Map<string, Sightings>()
 
   constructor(folder: string) {
-    this.#folder = folder
+    this.#receipts = join(folder, 'read-receipts')
     this.#lastUse = new RecordFile(join(folder, 'last-use.json'), lastUseSchema, {
       async setAside() {},
     })
@@ -61,6 +64,13 @@ export class ConnectorStatusRegistry {
     note(ofRun, sighting)
   }
 
+  async removeOldReceipts() {
+    const oldest = new Date(Date.now() - receiptRetentionMs).toISOString()
+    // Their names begin with their times.
+    const names = (await readdir(this.#receipts).catch(() => [])).filter((name) => name < oldest)
+    await eachInParallel(names, (name) => rm(join(this.#receipts, name), { force: true }))
+  }
+
   /** Without a run, what all of them have seen. */
   seen(runId?: string): SeenConnectors {
     return runId === undefined ? this.#all : (this.#byRun.get(runId) ?? new Map())
@@ -69,7 +79,7 @@ export class ConnectorStatusRegistry {
   async recordRead(receipt: ConnectorReceipt) {
     const { occurredAt, receiptId, status, capability } = receipt
     const name = `${occurredAt.replaceAll(':', '-')}-${receiptId}.json`
-    await writeJsonAtomically(join(this.#folder, 'read-receipts', name), receipt)
+    await writeJsonAtomically(join(this.#receipts, name), receipt)
     if (status !== 'succeeded') return
     await this.#lastUse.update((stored) => {
       const connectors: Record<string, ConnectorUse> = stored?.connectors ?? {}

@@ -12,6 +12,7 @@ import { inspectExecutionEnvironment } from './commands/executionEnvironment.ts'
 import type { DeliverableRegistry } from './deliverables/DeliverableRegistry.ts'
 import { OutputCapture } from './deliverables/OutputCapture.ts'
 import { AuthorizedFolders } from './files/AuthorizedFolders.ts'
+import type { CopyStages } from './files/CopyStages.ts'
 import { FileChanges } from './files/FileChanges.ts'
 import { FileReading } from './files/FileReading.ts'
 import type { ProtectedPlaces } from './files/ProtectedPlaces.ts'
@@ -23,6 +24,7 @@ interface Needs {
   workspace: string
   places: ProtectedPlaces
   writes: WorkspaceWriteCoordinator
+  stages: CopyStages
   images: Pick<DesktopImages, 'resize'>
   deliverables: Pick<DeliverableRegistry, 'register'>
   readPolicy(): Promise<WorkspacePolicy>
@@ -46,11 +48,11 @@ export class LocalComputerTools implements ToolOwner, LocalWork {
   #running = new Set<RunningCall>()
 
   constructor(needs: Needs) {
-    const { workspace, images, writes } = needs
+    const { workspace, images } = needs
     this.#needs = needs
     this.#receipts = new LocalReceipts(workspace)
     this.#reading = new FileReading(images)
-    this.#changes = new FileChanges(workspace, writes)
+    this.#changes = new FileChanges(needs)
   }
 
   async execute(name: string, input: unknown, context: ToolCallContext) {

@@ -4,7 +4,7 @@ import { inParallel } from '../../shared/inParallel.ts'
 import { isPathWithin } from '../../shared/memory/folderPaths.ts'
 import { manifestFile, productFolder } from '../../shared/memory/workspaceLayout.ts'
 import { pathExists } from '../../shared/node/storage/pathExists.ts'
-import { isTemporaryFile } from '../repository/writeTextFile.ts'
+import { isTemporaryFile } from '../../shared/node/storage/unfinishedWrites.ts'
 import { backupEntriesFile, backupManifestFile } from './backupLayout.ts'
 
 export interface BackupFile {

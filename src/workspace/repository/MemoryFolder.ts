@@ -3,6 +3,7 @@ import { join, relative, sep } from 'node:path'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
 import { productFolder } from '../../shared/memory/workspaceLayout.ts'
+import { isTemporaryFile } from '../../shared/node/storage/unfinishedWrites.ts'
 import { WorkspacePathGuard } from '../../shared/node/storage/WorkspacePathGuard.ts'
 import type { WorkspaceManifest } from '../../shared/records/workspaceManifest.ts'
 import { readManifest } from '../readManifest.ts'
@@ -15,7 +16,6 @@ import {
   pathKey,
 } from './memoryPaths.ts'
 import { readTexts } from './readTexts.ts'
-import { isTemporaryFile } from './writeTextFile.ts'
 
 export interface DocumentFile {
   /** In the letter case that the file has. */

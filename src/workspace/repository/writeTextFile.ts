@@ -42,11 +42,6 @@ export async function writeTextFile(
   }
 }
 
-/** Whether the file was on its way to take another one's place. */
-export function isTemporaryFile(path: string) {
-  return /\.tmp-[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/.test(path)
-}
-
 /** Gives a file the permissions of another one, if there is one. */
 async function copyMode(path: string, file: FileHandle) {
   const present = await stat(path).catch(() => undefined)

@@ -10,6 +10,7 @@ import { listClaudeConnectors } from '../../../runtime/connectors/listClaudeConn
 import type { ReadWatcher } from '../../../runtime/policy/connectorPorts.ts'
 import type { ProviderSources } from '../../../runtime/tools/sourcePorts.ts'
 import { productFolder } from '../../../shared/memory/workspaceLayout.ts'
+import { removeUnfinishedWrites } from '../../../shared/node/storage/unfinishedWrites.ts'
 import { defaultRunProfile } from '../../../shared/records/runProfiles.ts'
 import { announceAccessChange } from '../../channels/policyChannels.ts'
 import { inBackground } from '../../inBackground.ts'
@@ -30,6 +31,8 @@ export async function openConnectors(opening: WorkspaceOpening): Promise<Workspa
   const { runtime, settings, deviceKey, userData, sendToWindow } = application
   const { workspaceId } = opening.manifest
   const ownFolder = join(folder, productFolder, 'connectors', deviceKey)
+  // It is this computer's alone, and nobody writes there yet.
+  await removeUnfinishedWrites(ownFolder)
   const changed = () => {
     if (!signal.aborted) announceAccessChange(sendToWindow)
   }
@@ -54,9 +57,10 @@ export async function openConnectors(opening: WorkspaceOpening): Promise<Workspa
     ...{ registry: runs, capacity, catalog, workspaceId, workspacePath: folder, signal, changed },
     profile: defaultRunProfile('anthropic'),
   })
+  const registry = new ConnectorStatusRegistry(ownFolder)
+  inBackground(registry.removeOldReceipts(), 'storage.failed')
   const connected = new ConnectedSources({
-    ...{ catalog, identities },
-    registry: new ConnectorStatusRegistry(ownFolder),
+    ...{ catalog, identities, registry },
     accounts: new ExternalAccounts({ workspaceId, settings }),
     readPolicy: () => opening.require('policy').authority.readPolicy(),
   })

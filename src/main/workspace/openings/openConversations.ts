@@ -50,7 +50,10 @@ export async function openConversations(
   )
 
   const purge = () => inBackground(organizer.purgeExpiredTrash(workspaceId), 'storage.failed')
-  const first = setTimeout(purge, firstPurgeMs).unref()
+  const first = setTimeout(() => {
+    purge()
+    inBackground(conversations.store.removeLeftovers(workspaceId), 'storage.failed')
+  }, firstPurgeMs).unref()
   const next = setInterval(purge, nextPurgeMs).unref()
   opening.onEnd(() => {
     clearTimeout(first)

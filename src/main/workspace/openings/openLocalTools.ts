@@ -1,9 +1,11 @@
 import { realpath } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { DeliverableRegistry } from '../../../runtime/local/deliverables/DeliverableRegistry.ts'
+import { CopyStages } from '../../../runtime/local/files/CopyStages.ts'
 import { ProtectedPlaces } from '../../../runtime/local/files/ProtectedPlaces.ts'
 import { LocalComputerTools } from '../../../runtime/local/LocalComputerTools.ts'
 import { officeFormatOf } from '../../../shared/documents/officeFormats.ts'
+import { inBackground } from '../../inBackground.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 
 export interface WorkspaceLocalTools {
@@ -12,7 +14,7 @@ export interface WorkspaceLocalTools {
 
 /** The files and programs of the computer, for AI runs. Without it they do without. */
 export async function openLocalTools(opening: WorkspaceOpening): Promise<WorkspaceLocalTools> {
-  const { runtime, desktop, writes, documents } = opening.application
+  const { runtime, desktop, writes, documents, userData } = opening.application
   const { authority } = opening.require('policy')
   const { images, application } = desktop
   const workspace = await realpath(opening.folder)
@@ -25,10 +27,13 @@ export async function openLocalTools(opening: WorkspaceOpening): Promise<Workspa
     officeText: (path, maximumCharacters) =>
       officeFormatOf(path) && documents.officeText.extract(path, maximumCharacters),
   })
+  const stages = new CopyStages(userData('moves'))
+  inBackground(stages.removeLeftovers(), 'storage.failed')
   const tools = new LocalComputerTools({
     workspace,
     places,
     writes,
+    stages,
     images,
     deliverables,
     readPolicy: () => authority.readPolicy(),

@@ -6,11 +6,19 @@ import { writeFileAtomically } from '../../../shared/node/storage/writeFileAtomi
 import type { LocalToolArguments, LocalUndoRecord } from '../../../shared/records/localTools.ts'
 import type { WorkspaceWriteCoordinator } from '../../../workspace/coordination/WorkspaceWriteCoordinator.ts'
 import type { LocalToolCall, LocalToolOutcome } from '../LocalToolOutcome.ts'
+import type { CopyStages } from './CopyStages.ts'
 import { inspectItem, revisionOf } from './inspectItem.ts'
 import { hashFileTree, moveItem } from './moveItem.ts'
 import { UndoRecords } from './UndoRecords.ts'
 
 type UndoOf<Operation> = Extract<LocalUndoRecord, { operation: Operation }>
+
+interface Needs {
+  /** Its real path. */
+  workspace: string
+  writes: WorkspaceWriteCoordinator
+  stages: CopyStages
+}
 
 const largestText = 8_000_000
 
@@ -21,12 +29,13 @@ const largestText = 8_000_000
 export class FileChanges {
   #workspace: string
   #writes: WorkspaceWriteCoordinator
+  #stages: CopyStages
   #records: UndoRecords
 
-  /** Takes the workspace's real path. */
-  constructor(workspace: string, writes: WorkspaceWriteCoordinator) {
+  constructor({ workspace, writes, stages }: Needs) {
     this.#workspace = workspace
     this.#writes = writes
+    this.#stages = stages
     this.#records = new UndoRecords(workspace)
   }
 
@@ -159,9 +168,10 @@ export class FileChanges {
     call: LocalToolCall,
     record: UndoOf<'move'> | UndoOf<'delete'>,
   ) {
-    const { sourceRetained } = await moveItem(from, to, (work) =>
-      this.#inTurn(call, () => this.#recorded(record, work)),
-    )
+    const { sourceRetained } = await moveItem(from, to, {
+      stages: this.#stages,
+      inTurn: (work) => this.#inTurn(call, () => this.#recorded(record, work)),
+    })
     if (sourceRetained) await this.#records.save({ ...record, sourceRetained })
     return sourceRetained
   }
@@ -241,7 +251,10 @@ export class FileChanges {
 
   async #putBack(item: string, place: string, call: LocalToolCall) {
     if (await inspectItem(place)) refuse('The original location is no longer empty')
-    const { sourceRetained } = await moveItem(item, place, (work) => this.#inTurn(call, work))
+    const { sourceRetained } = await moveItem(item, place, {
+      stages: this.#stages,
+      inTurn: (work) => this.#inTurn(call, work),
+    })
     return sourceRetained
   }
 

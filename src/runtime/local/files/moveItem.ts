@@ -1,11 +1,11 @@
-import { randomUUID } from 'node:crypto'
 import { cp, lstat, mkdir, readdir, readlink, rename, rm } from 'node:fs/promises'
-import { basename, dirname, join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { compareTexts } from '../../../shared/compareTexts.ts'
 import { ProductError } from '../../../shared/errors/ProductError.ts'
 import { systemErrorCode } from '../../../shared/errors/storageErrors.ts'
 import { sha256Hex } from '../../../shared/node/sha256Hex.ts'
 import { hashFile } from '../../../shared/node/storage/copyFile.ts'
+import type { CopyStages } from './CopyStages.ts'
 import { entryKind, inspectItem } from './inspectItem.ts'
 
 /** Does the work when nobody else changes the workspace. */
@@ -15,7 +15,11 @@ type InTurn = <T>(work: () => Promise<T>) => Promise<T>
  * Moves a file or a whole folder to where nothing is yet. To another disk it is copied before the
  * turn begins, since all other changes wait for its end.
  */
-export async function moveItem(source: string, destination: string, inTurn: InTurn) {
+export async function moveItem(
+  source: string,
+  destination: string,
+  { stages, inTurn }: { stages: CopyStages; inTurn: InTurn },
+) {
   try {
     await inTurn(() => renameToNew(source, destination))
     return { sourceRetained: false }
@@ -23,15 +27,14 @@ export async function moveItem(source: string, destination: string, inTurn: InTu
     if (systemErrorCode(failure) !== 'EXDEV') throw failure
   }
   const before = await stampOf(source)
-  const stage = join(dirname(destination), `.${basename(destination)}.${randomUUID()}.move-stage`)
-  try {
+  return stages.use(destination, async (stage) => {
     const options = { recursive: true, errorOnExist: true, force: false, preserveTimestamps: true }
     await cp(source, stage, { ...options, verbatimSymlinks: true })
     const [original, copy] = await Promise.all([hashFileTree(source), hashFileTree(stage)])
     if (original !== copy) {
       throw new ProductError('conflict', 'The staged cross-volume copy failed validation')
     }
-    return await inTurn(async () => {
+    return inTurn(async () => {
       if ((await stampOf(source)) !== before) {
         throw new ProductError('conflict', 'The item changed while it was copied. Try again.')
       }
@@ -42,9 +45,7 @@ export async function moveItem(source: string, destination: string, inTurn: InTu
       )
       return { sourceRetained: !isRemoved }
     })
-  } finally {
-    await rm(stage, { recursive: true, force: true }).catch(() => {})
-  }
+  })
 }
 
 async function renameToNew(source: string, destination: string) {
