@@ -1,6 +1,10 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import type { ImportCandidate, ImportContainer } from '../src/shared/records/conversationImports.ts'
+import type {
+  ImportCandidate,
+  ImportContainer,
+  ImportReceipt,
+} from '../src/shared/records/conversationImports.ts'
 import { makeConversations } from './imports/makeConversations.ts'
 import { sampleSources } from './imports/sampleSources.ts'
 import { AnswerTable } from './support/AnswerTable.ts'
@@ -130,4 +134,57 @@ test('a slow collection never shows its conversations under the name of another 
   await page.getByLabel('Select all').check()
   await page.getByText('1 conversation', { exact: true }).waitFor()
   expect(await page.getByText('Talk in Slow').count()).toBe(0)
+})
+
+test('an import of several batches stays one, also for whoever has been elsewhere', async () => {
+  const container = { ...makeContainer('Garden'), eligibleConversationCount: 150 }
+  const candidates = Array.from({ length: 150 }, (_, number) => ({
+    ...makeCandidate('Garden'),
+    externalConversationId: `talk ${number}`,
+  }))
+  const batches: ((receipt: ImportReceipt) => void)[] = []
+  const table = new AnswerTable({
+    'runtime.conversationImports.sources': [source],
+    'runtime.conversationImports.containers': {
+      ...{ source, items: [container], discoveredConversationCount: 150, refreshedAt: time },
+    },
+    'runtime.conversationImports.list': ({ cursor }) => {
+      const start = Number(cursor)
+      const nextCursor = start < 100 ? `${start + 50}` : null
+      const items = candidates.slice(start, start + 50)
+      return { source, container, items, total: 150, nextCursor }
+    },
+    'runtime.conversationImports.applyBatch': () =>
+      new Promise<ImportReceipt>((resolve) => batches.push(resolve)),
+    'runtime.conversationImports.cancelBatch': { cancelled: true },
+  })
+  const { page } = await openWorkspaceWindow(await makeHome(), { table })
+  const button = (name: string | RegExp) => page.getByRole('button', { name })
+  await openImport(page)
+  await button(/Garden/).click()
+  await button('Load 50 more').click()
+  await page.locator('li[aria-setsize="100"]').first().waitFor()
+  await button('Load 50 more').click()
+  await page.locator('li[aria-setsize="150"]').first().waitFor()
+  await page.getByLabel('Select all').check()
+  await button('Import or update').click()
+  await page.getByRole('link', { name: 'Memory', exact: true }).click()
+  await button('Cancel').waitFor({ state: 'detached' })
+  await openImport(page)
+  await page.getByText('0/150').waitFor()
+  await button('Cancel').click()
+
+  // It was too late to stop any of the first hundred.
+  const items = candidates.slice(0, 100).map(({ externalConversationId }) => ({
+    ...{ externalConversationId, conversationId: externalConversationId },
+    ...{ operation: 'imported' as const, messageCount: 1, message: 'Imported.' },
+  }))
+  batches[0]!({
+    ...{ batchId: 'first', sourceId: 'codex', containerId: 'Garden', startedAt: time },
+    ...{ completedAt: time, importedCount: 100, updatedCount: 0, currentCount: 0 },
+    ...{ incompatibleCount: 0, failedCount: 0, cancelledCount: 0 },
+    ...{ undoAvailable: true, undoneAt: null, items },
+  })
+  await page.getByText('100 imported · 0 updated · 0 current · 0 need attention').waitFor()
+  expect(batches).toHaveLength(1)
 })

@@ -21,6 +21,7 @@ export function ConversationImportPage() {
   const [visit] = useState(() => new ImportVisit())
   const { choice, work } = visit
   const { reading, collectionId, shared, failure } = choice.use()
+  const importFailure = work.use((state) => state.failure)
   const isImporting = work.use((state) => state.progress !== null)
   useEffect(() => visit.begin(), [visit])
 
@@ -48,6 +49,11 @@ export function ConversationImportPage() {
           {failure && (
             <Notice tone="danger" onClose={() => choice.clearFailure()}>
               {failure}
+            </Notice>
+          )}
+          {importFailure && (
+            <Notice tone="danger" onClose={() => work.clearFailure()}>
+              {importFailure}
             </Notice>
           )}
           {shared ? (

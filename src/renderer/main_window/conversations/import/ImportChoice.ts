@@ -10,9 +10,9 @@ import type {
   ImportScope,
 } from '../../../../shared/records/conversationImports.ts'
 import { BridgeClient } from '../../shell/client/BridgeClient.ts'
-import { describeBridgeError } from '../../shell/client/bridgeErrors.ts'
 import { LatestQuestion } from '../library/LatestQuestion.ts'
 import { chooseDefaultImportSource } from './chooseDefaultImportSource.ts'
+import { describeImportError } from './importTexts.ts'
 
 /** Whoever types or chooses goes on in a moment. */
 const restDelay = 180
@@ -53,9 +53,6 @@ const noConversations = {
   preview: null,
   isPreviewing: false,
 }
-
-const describeImportError = (error: unknown) =>
-  describeBridgeError(error, 'Conversation import failed.')
 
 /** What other assistants' conversations there are, and which of them the user has chosen. */
 export class ImportChoice {
@@ -191,7 +188,7 @@ export class ImportChoice {
     await Promise.all(updates)
   }
 
-  fail(error: unknown) {
+  #fail(error: unknown) {
     this.use.setState({ failure: describeImportError(error) })
   }
 
@@ -281,7 +278,7 @@ export class ImportChoice {
     try {
       await work()
     } catch (error) {
-      if (!signal?.aborted) this.fail(error)
+      if (!signal?.aborted) this.#fail(error)
     }
   }
 }

@@ -1,19 +1,24 @@
 import { createContext, use } from 'react'
 import { ImportChoice } from './ImportChoice.ts'
-import { ImportWork } from './ImportWork.ts'
+import { importWork } from './ImportWork.ts'
 
 /** What the page holds for one visit. */
 export class ImportVisit {
   readonly choice = new ImportChoice()
-  readonly work = new ImportWork(this.choice)
+  readonly work = importWork
 
   /** Follows the application until the answer is called. */
   begin() {
     void this.choice.open()
-    const stopFollowing = this.work.follow()
+    const unsubscribe = this.work.use.subscribe((now, before) => {
+      // Other conversations count as imported.
+      if (isBusy(before) && !isBusy(now)) void this.choice.readAgain()
+    })
     return () => {
-      stopFollowing()
+      unsubscribe()
       this.choice.showCollections()
+      // The result of an import under way waits for the next visit.
+      if (!isBusy(this.work.use.getState())) this.work.forgetResult()
     }
   }
 
@@ -22,6 +27,9 @@ export class ImportVisit {
     this.work.forgetResult()
   }
 }
+
+const isBusy = ({ progress, isUndoing }: ReturnType<typeof importWork.use.getState>) =>
+  progress !== null || isUndoing
 
 export const ImportContext = createContext<ImportVisit | null>(null)
 

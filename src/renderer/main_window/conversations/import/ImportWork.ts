@@ -7,7 +7,7 @@ import type {
 } from '../../../../shared/records/conversationImports.ts'
 import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { useAppStore } from '../../shell/state/AppStore.ts'
-import type { ImportChoice } from './ImportChoice.ts'
+import { describeImportError } from './importTexts.ts'
 
 /** The application takes no more in one batch. */
 const batchSize = 100
@@ -19,27 +19,29 @@ interface ImportWorkState {
   /** Of the last import: one for each of its batches. */
   receipts: ImportReceipt[]
   isUndoing: boolean
+  failure: string | null
 }
 
-/** Imports what is chosen, and takes it back. */
-export class ImportWork {
-  readonly use = create<ImportWorkState>()(() => ({
-    lifecycle: 'preserve',
-    progress: null,
-    receipts: [],
-    isUndoing: false,
-  }))
-  readonly #choice: ImportChoice
-  /** The import that this page has begun, and how much of it earlier batches have done. */
+const nothingToDo: ImportWorkState = {
+  lifecycle: 'preserve',
+  progress: null,
+  receipts: [],
+  isUndoing: false,
+  failure: null,
+}
+
+/** Imports what is chosen, and takes it back, also while the user is on another page. */
+class ImportWork {
+  readonly use = create<ImportWorkState>()(() => nothingToDo)
+  /** The import that this window has begun, and how much of it earlier batches have done. */
   #own: { done: number; total: number; isCancelled: boolean } | null = null
   #batchId: string | null = null
 
-  constructor(choice: ImportChoice) {
-    this.#choice = choice
-  }
-
-  follow() {
-    return BridgeClient.onConversationImportProgress((progress) => this.#showProgress(progress))
+  constructor() {
+    BridgeClient.onConversationImportProgress((progress) => this.#showProgress(progress))
+    useAppStore.subscribe(({ manifest }, before) => {
+      if (manifest?.workspaceId !== before.manifest?.workspaceId) this.#leaveWorkspace()
+    })
   }
 
   chooseLifecycle(lifecycle: ImportLifecycle) {
@@ -55,9 +57,8 @@ export class ImportWork {
     const total = candidates.length
     const own = { done: 0, total, isCancelled: false }
     this.#own = own
-    this.#choice.clearFailure()
     const message = 'Preparing conversation import'
-    this.use.setState({ receipts: [], progress: { completed: 0, total, message } })
+    this.use.setState({ receipts: [], failure: null, progress: { completed: 0, total, message } })
     try {
       while (own.done < total && !own.isCancelled) {
         const selections = candidates
@@ -68,16 +69,18 @@ export class ImportWork {
           containerId,
           selections,
         })
+        if (this.#own !== own) return
         own.done += selections.length
         own.isCancelled ||= receipt.cancelledCount > 0
         this.use.setState(({ receipts }) => ({ receipts: [...receipts, receipt] }))
       }
     } catch (error) {
-      this.#choice.fail(error)
+      if (this.#own !== own) return
+      this.#fail(error)
     }
     this.#own = null
     this.use.setState({ progress: null })
-    if (this.use.getState().receipts.length > 0) await this.#tellOfChange()
+    useAppStore.getState().invalidateConversationLibrary()
   }
 
   /** The conversation at hand is still imported. */
@@ -87,15 +90,14 @@ export class ImportWork {
     try {
       await BridgeClient.cancelConversationImportBatch(this.#batchId)
     } catch (error) {
-      this.#choice.fail(error)
+      this.#fail(error)
     }
   }
 
   /** Takes back all batches of the last import, the latest first. */
   async undo() {
     if (this.use.getState().isUndoing) return
-    this.use.setState({ isUndoing: true })
-    this.#choice.clearFailure()
+    this.use.setState({ isUndoing: true, failure: null })
     try {
       for (const { batchId, undoAvailable } of this.use.getState().receipts.toReversed()) {
         if (!undoAvailable) continue
@@ -107,14 +109,29 @@ export class ImportWork {
         }))
       }
     } catch (error) {
-      this.#choice.fail(error)
+      this.#fail(error)
     }
     this.use.setState({ isUndoing: false })
-    await this.#tellOfChange()
+    useAppStore.getState().invalidateConversationLibrary()
   }
 
   forgetResult() {
-    this.use.setState({ receipts: [] })
+    this.use.setState({ receipts: [], failure: null })
+  }
+
+  clearFailure() {
+    this.use.setState({ failure: null })
+  }
+
+  #fail(error: unknown) {
+    this.use.setState({ failure: describeImportError(error) })
+  }
+
+  /** What is left of the import must not go into the next one. */
+  #leaveWorkspace() {
+    this.#own = null
+    this.#batchId = null
+    this.use.setState(nothingToDo)
   }
 
   #showProgress({ batchId, phase, completed, total, message }: ImportProgress) {
@@ -136,10 +153,7 @@ export class ImportWork {
       })
     }
   }
-
-  /** The lists of conversations are read again, and what the page shows. */
-  async #tellOfChange() {
-    useAppStore.getState().invalidateConversationLibrary()
-    await this.#choice.readAgain()
-  }
 }
+
+/** Lives as long as the window: an import of several batches needs it to the end. */
+export const importWork = new ImportWork()

@@ -1,4 +1,5 @@
 import type { ImportOmission, ImportState } from '../../../../shared/records/conversationImports.ts'
+import { describeBridgeError } from '../../shell/client/bridgeErrors.ts'
 import type { TimeFormat } from '../../shell/state/useTimeFormat.ts'
 
 export const importStateTexts: Record<ImportState, string> = {
@@ -45,3 +46,6 @@ export function importDateText(time: string, format: TimeFormat) {
   const yearOf = (text: string) => format(text, 'isoDate').slice(0, 4)
   return format(time, yearOf(time) === yearOf(new Date().toISOString()) ? 'day' : 'date')
 }
+
+export const describeImportError = (error: unknown) =>
+  describeBridgeError(error, 'Conversation import failed.')
