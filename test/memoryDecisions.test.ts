@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { startAgents } from './agents/startAgents.ts'
 import { asksForReview, judgeDocuments, setFields } from './support/judgeDocuments.ts'
+import { makeDecision } from './support/makeDecision.ts'
 import { openCheckedWorkspace } from './support/openCheckedWorkspace.ts'
 
 beforeAll(() => {
@@ -84,4 +85,24 @@ test('what a review recommends is applied, checked again where the memory change
   expect(taken.items.map(({ outcome }) => outcome)).toEqual(['undone', 'undone', 'undone'])
   const texts = await Promise.all(names.map((name) => read(`Notes/${name}.md`)))
   expect(texts).toEqual([note('Harbor'), edited, note('Ferry')])
+})
+
+test('the user can answer and undo while the records of routines cannot be reached', async () => {
+  const opened = await openCheckedWorkspace({ 'Notes/Harbor.md': note('Harbor') })
+  const { request, read, shell, services } = opened
+  const { memory } = services
+  const { workspaceId } = memory.manifest
+  const { ports } = shell.workspace.require('health')
+  await ports.decisions!.recordBatch([await makeDecision({ memory, workspaceId }, 'harbor')])
+  const [decision] = (await request('routines.decisions.prepare', {})).items
+  await shell.workspace.require('routines').client.dispose()
+
+  const { decisionId, revision: expectedRevision } = decision!
+  await request('routines.decision.resolve', {
+    ...{ decisionId, expectedRevision },
+    disposition: 'accepted',
+  })
+  expect(await read('Notes/Harbor.md')).toBe(note('Harbor').replace('open', 'done'))
+  await request('routines.decision.undo', { decisionId })
+  expect(await read('Notes/Harbor.md')).toBe(note('Harbor'))
 })

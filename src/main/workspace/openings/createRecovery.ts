@@ -1,4 +1,5 @@
 import type { RoutineStoreClient } from '../../../routines/store/RoutineStoreClient.ts'
+import { diagnostics } from '../../../shared/diagnostics/DiagnosticsFacade.ts'
 import type { RunProfile } from '../../../shared/records/runProfiles.ts'
 import { RecoveryCoordinator } from '../../../supervision/coordinator/RecoveryCoordinator.ts'
 import { AccessInspector } from '../../../supervision/recovery/AccessInspector.ts'
@@ -61,7 +62,13 @@ export function createRecovery(
   client.issues.recovery = recovery
   const ports = opening.services.health?.ports
   if (ports) {
-    ports.choices = recovery
+    ports.choices = {
+      // It is noted for the reliability report alone, and must not keep the user from an undo.
+      beforeChoice: (choice) =>
+        recovery
+          .beforeChoice(choice)
+          .catch((failure) => diagnostics.capture('routine.failed', failure)),
+    }
     opening.onEnd(() => {
       delete ports.choices
     })
