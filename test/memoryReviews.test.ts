@@ -18,6 +18,30 @@ beforeAll(() => {
 const note = (name: string, status = 'open') =>
   `---\nid: ${name.toLowerCase()}\nstatus: ${status} # since May\n---\n\n# ${name}\n\nSee [[Hub]].\n`
 
+const names = Array.from({ length: 12 }, (_, index) => `Note-${index + 1}`)
+/** Two batches. */
+const twelveNotes = Object.fromEntries(names.map((name) => [`Notes/${name}.md`, note(name)]))
+const routineId = 'memory-reconcile-weekly'
+
+type Request = Awaited<ReturnType<typeof openCheckedWorkspace>>['request']
+
+async function review(request: Request) {
+  const { occurrenceId } = await request('routines.runNow', { routineId })
+  return untilEnded(request, occurrenceId)
+}
+
+async function untilEnded(request: Request, occurrenceId: string) {
+  const run = await vi.waitFor(
+    async () => {
+      const run = await request('routines.occurrence', { occurrenceId })
+      expect(run?.completedAt).toBeTruthy()
+      return run!
+    },
+    { timeout: 60_000, interval: 200 },
+  )
+  return { ...run, step: run.stepReceipts.find(({ stepId }) => stepId === routineId)! }
+}
+
 test('the weekly review changes what is sure, and asks the user about the rest', async () => {
   const agents = await startAgents()
   agents.when(asksForReview, ({ prompt }) =>
@@ -28,6 +52,8 @@ test('the weekly review changes what is sure, and asks the user about the rest',
       const recommendation = 'The contract is filed.'
       if (document.id === 'quay')
         return { judgment: 'unresolved', recommendation, operations, supportingDocumentIds }
+      // It has to be asked for once more.
+      if (!prompt.includes('previous submission')) return { targetRevision: 'a'.repeat(64) }
     }),
   )
   const { request, read, services } = await openCheckedWorkspace(
@@ -38,20 +64,7 @@ test('the weekly review changes what is sure, and asks the user about the rest',
     },
     { agents },
   )
-  const review = async () => {
-    const routineId = 'memory-reconcile-weekly'
-    const { occurrenceId } = await request('routines.runNow', { routineId, targetIds: [] })
-    const run = await vi.waitFor(
-      async () => {
-        const run = await request('routines.occurrence', { occurrenceId })
-        expect(run?.completedAt).toBeTruthy()
-        return run!
-      },
-      { timeout: 60_000, interval: 200 },
-    )
-    return { ...run, step: run.stepReceipts.find(({ stepId }) => stepId === routineId)! }
-  }
-  const { step, ...run } = await review()
+  const { step, ...run } = await review(request)
   expect(run).toMatchObject({ state: 'completed', attention: 'decision' })
   expect(step).toMatchObject({
     outcome: 'completed',
@@ -68,7 +81,7 @@ test('the weekly review changes what is sure, and asks the user about the rest',
   await services.memory.undo(step.mutations![0]!.undoToken!)
   expect(await read('Notes/Harbor.md')).toBe(note('Harbor'))
   // What the user has taken back stays so, unless they choose it now.
-  expect((await review()).step.mutations).toEqual([])
+  expect((await review(request)).step.mutations).toEqual([])
   expect(await read('Notes/Harbor.md')).toBe(note('Harbor'))
   const after = await request('routines.decisions.prepare', {})
   expect(after.items).toContainEqual(expect.objectContaining({ title: 'Harbor', ready: true }))
@@ -86,15 +99,9 @@ test('after a restart in the middle, the weekly review asks only for what is mis
       operations: document.id === 'note-1' ? [setFields(document, { status: 'signed' })] : [],
     }))
   })
-  const names = Array.from({ length: 12 }, (_, index) => `Note-${index + 1}`)
   const home = await makeHome()
-  const first = await openCheckedWorkspace(
-    Object.fromEntries(names.map((name) => [`Notes/${name}.md`, note(name)])),
-    { home, agents },
-  )
-  const { occurrenceId } = await first.request('routines.runNow', {
-    routineId: 'memory-reconcile-weekly',
-  })
+  const first = await openCheckedWorkspace(twelveNotes, { home, agents })
+  const { occurrenceId } = await first.request('routines.runNow', { routineId })
   await vi.waitFor(
     () => {
       expect(asked).toHaveLength(2)
@@ -105,33 +112,51 @@ test('after a restart in the middle, the weekly review asks only for what is mis
   await first.quit()
 
   const second = await startWorkspaceShell(home, agents)
-  const stepId = 'memory-reconcile-weekly'
-  const retry = await vi.waitFor(() => second.request('routines.retry', { occurrenceId, stepId }), {
-    timeout: 30_000,
-    interval: 500,
-  })
-  const run = await vi.waitFor(
-    async () => {
-      const run = await second.request('routines.occurrence', { occurrenceId: retry.occurrenceId })
-      expect(run?.completedAt).toBeTruthy()
-      return run!
-    },
+  const retry = await vi.waitFor(
+    () => second.request('routines.retry', { occurrenceId, stepId: routineId }),
     { timeout: 30_000, interval: 500 },
   )
-  expect(run.stepReceipts).toMatchObject([
-    { stepId, outcome: 'completed', counts: { judgments: 12 } },
-  ])
+  const { step } = await untilEnded(second.request, retry.occurrenceId)
+  expect(step).toMatchObject({ outcome: 'completed', counts: { judgments: 12 } })
   const [saved, interrupted, ...later] = asked
   expect(saved).toHaveLength(10)
   expect(later).toEqual([interrupted])
 
   expect(await first.read('Notes/Note-1.md')).toBe(note('Note-1', 'signed'))
   const change = await vi.waitFor(async () => {
-    const query = { occurrenceId: run.occurrenceId, stream: 'changes' } as const
+    const query = { occurrenceId: retry.occurrenceId, stream: 'changes' } as const
     const { items } = await second.request('routines.history.inspect', query)
     expect(items).toMatchObject([{ title: 'Updated Notes/Note-1.md' }])
     return items[0]!
   })
   await second.request('routines.history.undo', { token: change.undo! })
   expect(await first.read('Notes/Note-1.md')).toBe(note('Note-1'))
+})
+
+test('the batches of a weekly review share what they have read in the mail', async () => {
+  const message = {
+    at: 'today-1 16:20',
+    from: 'ben@harbor.example',
+    subject: 'Signed',
+    text: 'Yes.',
+  }
+  const address = 'anna.berg@birkholm.example'
+  const agents = await startAgents({ mail: [{ service: 'gmail', address, messages: [message] }] })
+  let searched: Promise<unknown> | undefined
+  const shared: unknown[] = []
+  agents.when(asksForReview, async (model) => {
+    if (searched) {
+      await searched
+      shared.push(await model.use('connector_evidence'))
+    } else {
+      searched = model.use('mcp__claude_ai_Gmail__search_threads', { query: 'Signed' })
+      await searched
+    }
+    return judgeDocuments(model.prompt, () => undefined)
+  })
+  const { request } = await openCheckedWorkspace(twelveNotes, { agents })
+  await request('connectors.catalog', { refresh: true })
+  const { step } = await review(request)
+  expect(step.counts).toMatchObject({ judgments: 12, connectorReads: 1 })
+  expect(shared).toMatchObject([{ entries: [{ input: { query: 'Signed' } }] }])
 })

@@ -63,7 +63,9 @@ export class MemoryReview {
   ) {
     const { effective, fallbackReason } = place.configuration
     const { saved, routineId, documents } = request
-    const context = [saved.contextHash, effective, routineId, 'memory-review-1']
+    const { allowedConnectorTools, externalAccounts } = place.mail ?? {}
+    const access = [effective, allowedConnectorTools, externalAccounts]
+    const context = [saved.contextHash, access, routineId, 'memory-review-1']
     this.#place = place
     this.#request = request
     this.#acquireExtra = acquireExtra
@@ -165,7 +167,6 @@ export class MemoryReview {
     const answer = await askReviewer(this.#place, {
       ...{ routineId, deadlineAt, signal, correction },
       documents: asked,
-      remainingReads: 0,
       onAnswer: async (answer) => {
         await take(answer)
       },
@@ -253,7 +254,7 @@ export class MemoryReview {
       judgments: documents.flatMap(({ id }) => this.#judgments.get(id) ?? []),
       failures,
       pendingTargetIds: pending.map(({ id }) => id),
-      connectorReads: 0,
+      connectorReads: this.#place.mail?.evidence.reads ?? 0,
       ...this.#profile,
       issueCode: first ? (this.#isBlocked ? 'policy-blocked' : first.code) : null,
       partialReason: first ? (this.#partialReason ?? this.#reasonFor(failures.length)) : null,

@@ -19,16 +19,22 @@ export interface ReviewAnswer {
 }
 
 const memoryReads = /^(?:mcp__.+__)?memory_(?:read|show|search|related)$/
+const mailReads = /^(?:mcp__.+__)?connector_|^mcp__claude_ai_(?:Gmail|Microsoft_365)__/
 const mostFailures = 3
 
 /** What the events of one review run say together. */
 export class ReviewEvents {
   isComplete = false
   #answer: ReviewAnswer = { text: '', value: undefined, scope: 'prompt', isBlocked: false }
+  #mayReadMail: boolean
   #lastRead = Number.NEGATIVE_INFINITY
   /** Of tools, one after another. */
   #failures = 0
   #blocked = new Set<string>()
+
+  constructor(mayReadMail: boolean) {
+    this.#mayReadMail = mayReadMail
+  }
 
   current() {
     return { ...this.#answer }
@@ -72,18 +78,22 @@ export class ReviewEvents {
 
   #addTool({ toolName, phase, evidenceRole }: Extract<RunEvent, { type: 'tool' }>) {
     if (evidenceRole === 'control') return
-    const isMemory = memoryReads.test(toolName)
-    if (!isMemory) this.#answer.scope = 'unavailable'
+    const isRead = memoryReads.test(toolName) || (this.#mayReadMail && mailReads.test(toolName))
+    if (!isRead) this.#answer.scope = 'unavailable'
     else if (this.#answer.scope === 'prompt') this.#answer.scope = 'workspace'
     if (phase === 'failed') this.#addFailure('provider')
     if (phase !== 'completed') return
     this.#failures = 0
-    if (isMemory) this.#lastRead = performance.now()
+    if (isRead) this.#lastRead = performance.now()
   }
 
   #addPolicy({ decision, rule, toolCallId }: Extract<RunEvent, { type: 'policy' }>) {
     // The time for research is over: nothing is wrong with that.
     if (decision === 'allowed' || rule === 'routine-review-finalization') return
+    if (rule === 'routine-read-budget-reached') {
+      const message = 'The connector-read budget was reached before every target could be reviewed.'
+      throw new RoutineStageError('budget-reached', message)
+    }
     this.#answer.isBlocked = true
     if (this.#blocked.has(toolCallId)) return
     this.#blocked.add(toolCallId)

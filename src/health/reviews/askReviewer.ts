@@ -3,18 +3,29 @@ import type { RuntimeRegistry } from '../../runtime/registry/RuntimeRegistry.ts'
 import { runRuntimeStage } from '../../runtime/stages/runRuntimeStage.ts'
 import { AgentRunBudgets, remainingTime } from '../../runtime/stages/stageBudgets.ts'
 import type { RunConfiguration, UsageStage } from '../../shared/records/runProfiles.ts'
+import type { RunRequest } from '../../shared/records/runRequests.ts'
 import { buildReviewPrompt, type ReviewQuestion } from './buildReviewPrompt.ts'
 import { jsonSchemaOfReview } from './parseReviewOutput.ts'
 import { type ReviewAnswer, ReviewEvents } from './ReviewEvents.ts'
+import type { EvidenceHandle } from './SharedEvidence.ts'
 
 export interface ReviewPlace {
   registry: Pick<RuntimeRegistry, 'start' | 'cancel'>
   workspaceId: string
   workspacePath: string
   configuration: RunConfiguration
+  /** Without it, the memory is compared with nothing else. */
+  mail?: ReviewMail
 }
 
-interface Asked extends Omit<ReviewQuestion, 'researchDeadlineAt'> {
+/** How a review reads the user's mail. */
+export interface ReviewMail extends Pick<RunRequest, 'allowedConnectorTools' | 'externalAccounts'> {
+  evidence: EvidenceHandle
+}
+
+type Given = 'researchDeadlineAt' | 'remainingReads' | 'sharedEvidence'
+
+interface Asked extends Omit<ReviewQuestion, Given> {
   deadlineAt: number
   signal: AbortSignal
   /** Gets each answer as soon as the AI has it, for it may not come to its end. */
@@ -30,6 +41,8 @@ const lastWordsMs = 90 * seconds
 const longestSilenceMs = 15 * seconds
 const longestResearchMs = 120 * seconds
 
+const noMail = { allowedConnectorTools: [], externalAccounts: [] }
+
 const usageStages: Record<ReviewQuestion['routineId'], UsageStage> = {
   'memory-reconcile-weekly': 'weekly-review',
   'memory-review-monthly': 'monthly-review',
@@ -37,7 +50,7 @@ const usageStages: Record<ReviewQuestion['routineId'], UsageStage> = {
 
 /** Asks the AI once about a few documents, or to correct what it has said of them. */
 export async function askReviewer(
-  { registry, configuration, workspaceId, workspacePath }: ReviewPlace,
+  { registry, configuration, workspaceId, workspacePath, mail }: ReviewPlace,
   { deadlineAt, signal, onAnswer, ...question }: Asked,
 ): Promise<ReviewAnswer> {
   const runId = crypto.randomUUID()
@@ -50,26 +63,33 @@ export async function askReviewer(
   const researchDeadlineAt = isRepair
     ? undefined
     : Date.now() + Math.max(0, longestMs - lastWordsMs)
-  const answer = new ReviewEvents()
+  const answer = new ReviewEvents(mail !== undefined)
   return runRuntimeStage({
     ...{ stage, signal, timeoutMs },
     cancel: () => registry.cancel(runId),
     completionGrace: { maxMs, idleMs: longestSilenceMs },
     progressGrace: { maxMs, remainingMs: () => answer.researchTimeLeft(longestResearchMs) },
-    start: () =>
-      registry.start({
+    async start() {
+      if (!isRepair) await mail?.evidence.attach(runId)
+      const sharedEvidence = await mail?.evidence.context()
+      const remainingReads = isRepair ? 0 : (mail?.evidence.remainingReads ?? 0)
+      const { allowedConnectorTools, externalAccounts } = (remainingReads && mail) || noMail
+      return registry.start({
         ...{ runId, workspaceId, workspacePath },
         mode: 'routine',
         routineExecution: { maxTurns, toolFree: isRepair, researchDeadlineAt },
         usageContext: { stage: usageStages[question.routineId], attempt: isRepair ? 1 : 0 },
         // It only judges: what it finds right is done afterwards, where the user can undo it.
         requiredCapabilities: isRepair ? [] : ['memory.read'],
-        connectorDiscoveryEnabled: false,
-        allowedConnectorTools: [],
+        connectorDiscoveryEnabled: remainingReads > 0,
+        ...{ allowedConnectorTools, externalAccounts },
         runConfiguration: configuration,
         outputSchema: jsonSchemaOfReview,
-        prompt: buildReviewPrompt({ ...question, researchDeadlineAt }),
-      }),
+        prompt: buildReviewPrompt({
+          ...{ ...question, remainingReads, sharedEvidence, researchDeadlineAt },
+        }),
+      })
+    },
     async consume({ events }) {
       for await (const event of events) {
         answer.add(event)

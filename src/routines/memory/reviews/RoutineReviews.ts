@@ -3,6 +3,7 @@ import type { MemoryDocument } from '../../../shared/memory/memoryDocument.ts'
 import { sourceSnapshotHash } from '../../../shared/node/health/sourceSnapshotHash.ts'
 import type { RoutineStore } from '../../../shared/node/routineStore/RoutineStoreOperations.ts'
 import { sha256Hex } from '../../../shared/node/sha256Hex.ts'
+import type { HealthFinding } from '../../../shared/records/memoryHealth.ts'
 import {
   reviewConnectorReads,
   reviewContinuationOf,
@@ -21,6 +22,7 @@ import { type AppliedReview, type ApplyProposals, applyJudgments } from './apply
 import type { MemoryReviewer, MemoryReviewId, ReviewOutcome } from './MemoryReviewer.ts'
 import type { ReviewChanges } from './ReviewChanges.ts'
 import type { ReviewDecisions } from './ReviewDecisions.ts'
+import { reopenDecisions } from './reopenDecisions.ts'
 import {
   failedReceipt,
   reviewReceipt,
@@ -36,6 +38,8 @@ interface Needs {
   apply: ApplyProposals
   decisions: ReviewDecisions
   changes: ReviewChanges
+  /** What a check of the memory has found and nobody has settled: some hundred at most. */
+  openFindings(): Promise<HealthFinding[]>
 }
 
 /** What one review is about. */
@@ -70,6 +74,8 @@ export class RoutineReviews implements MemoryReviews {
         ? 'Reviewing bounded unresolved memory evidence.'
         : 'Reconciling bounded commitments and recent decisions.',
     })
+    if (isMonthly && !ongoing.run.retry && !ongoing.run.maintenanceRefresh)
+      await this.#reopenDecisions(ongoing.now().toISOString())
     const plan = await this.#plan(ongoing, routine as Plan['routine'])
     const applied: AppliedReview = {
       ...{ mutations: [], decisionIds: [], staleChanges: 0 },
@@ -91,6 +97,12 @@ export class RoutineReviews implements MemoryReviews {
       return undefined
     }
     return undefined
+  }
+
+  async #reopenDecisions(now: string) {
+    const { decisions, openFindings, memory } = this.#needs
+    const findings = await openFindings()
+    await reopenDecisions({ decisions, findings, documents: memory.snapshot(), now })
   }
 
   /** Chooses the documents, and saves that choice before the AI is asked. */
