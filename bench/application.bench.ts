@@ -34,8 +34,8 @@ async function measureStart() {
 
 async function measureRest() {
   const stop = await startApplication()
-  // Until the search index is built and the memory that it took is free again.
-  await wait(30_000)
+  // Until the search index is built and the last garbage of the start has been collected.
+  await wait(120_000)
   const ids = findProcesses(userData)
   const before = ids.map(processorTime)
   await wait(60_000)

@@ -2,13 +2,13 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { chromium, type Locator, type Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { SettingsStore } from '../src/main/settings/SettingsStore.ts'
-import { findBrowser } from '../src/platform/browser/findBrowser.ts'
 import { currentPrivacyVersion, currentTermsVersion } from '../src/shared/records/legal.ts'
 import { startWindow } from '../test/support/startWindow.ts'
 import { makeWorkspace } from './makeWorkspace.ts'
 import { medianTimes, middle, report } from './report.ts'
+import { buildMeasuredStart, startBareBrowser, startProgram, stop } from './starts.ts'
 
 // What a user with 10,000 documents waits for.
 const folder = mkdtempSync(join(tmpdir(), 'tavrin-bench-'))
@@ -27,7 +27,8 @@ await first.invoke('legal.accept', {
 await wait(15_000)
 await first.quit()
 
-const [start, plainStart] = await medianTimes(3, openToList, openPlainPage)
+const measuredStart = await buildMeasuredStart()
+const [start, plainStart] = await medianTimes(3, openToDocuments, openPlainPage)
 report('Start until the documents are on the screen, against an empty page', start, plainStart)
 
 const { page, quit } = await startWindow(folder)
@@ -75,20 +76,14 @@ async function letterTime(field: Locator, awaited: 'list' | 'dialog') {
   return middle(times)
 }
 
-async function openToList() {
-  const window = await startWindow(folder)
-  // Looks at every frame; a locator would look only twice a second.
-  await window.page.waitForFunction(() =>
-    /\d,\d{3}/.test(document.querySelector('main')?.textContent ?? ''),
-  )
-  return window.quit
+async function openToDocuments() {
+  const child = await startProgram(measuredStart, folder, 'documents')
+  return () => stop(child)
 }
 
 async function openPlainPage() {
-  const args = process.getuid?.() === 0 ? ['--no-sandbox'] : []
-  const browser = await chromium.launch({ executablePath: findBrowser()!, args })
-  await (await browser.newPage()).setContent('<p>Nothing</p>')
-  return () => browser.close()
+  const { process } = await startBareBrowser(folder)
+  return () => stop(process)
 }
 
 /**

@@ -27,6 +27,8 @@ export function prepareStart(
   chooseAgents(userData, agents)
   return {
     ...process.env,
+    // Reading many certificates takes every start of Node.js 55 ms, and nothing is asked of the network.
+    NODE_EXTRA_CA_CERTS: undefined,
     HOME: home,
     XDG_CONFIG_HOME: join(home, '.config'),
     ...sessionFolders(home),
