@@ -108,7 +108,7 @@ test('the tray keeps the closed application within reach', async () => {
   const isVisible = () => application.order('isVisible')
   await vi.waitFor(async () => expect(await isVisible()).toBe(true), soon)
 
-  expect(tray.items).toHaveLength(1)
+  await vi.waitFor(() => expect(tray.items).toHaveLength(1), soon)
   expect(await menu()).toEqual(['Open Tavrin', 'Pause routines', 'separator', 'Quit Tavrin'])
   await press('Pause routines')
   await vi.waitFor(async () => expect(await menu()).toContain('Resume routines'), soon)

@@ -84,14 +84,20 @@ export class ResidentModeController {
 
   /** The system started Tavrin at login, and the user can reach it without the window. */
   get launchHidden() {
-    const { enabled, launchedAtLogin } = this.#login
-    return this.#settings.startAtLogin && this.#residentReady && enabled && launchedAtLogin
+    return this.#residentReady && this.#startedAtLogin
   }
 
+  get #startedAtLogin() {
+    const { enabled, launchedAtLogin } = this.#login
+    return this.#settings.startAtLogin && enabled && launchedAtLogin
+  }
+
+  /** Whether to start hidden is known afterwards. Only then is the tray asked for: it may take long. */
   initialize() {
     return this.#inOrder(async () => {
       this.#settings = await this.#needs.settings.backgroundConfiguration()
-      return this.#refresh()
+      this.#login = await this.#readLogin()
+      if (this.#startedAtLogin) await this.#refresh()
     })
   }
 
@@ -168,7 +174,7 @@ export class ResidentModeController {
 
   async #refresh() {
     const { controls, onChange } = this.#needs
-    this.#login = await controls.loginState().catch(() => noLogin)
+    this.#login = await this.#readLogin()
     const { supported, requiresApproval, enabled } = this.#login
     if (supported && !requiresApproval && enabled === this.#settings.startAtLogin) {
       this.#loginFailed = false
@@ -178,6 +184,10 @@ export class ResidentModeController {
     const snapshot = this.snapshot()
     onChange(snapshot)
     return snapshot
+  }
+
+  #readLogin() {
+    return this.#needs.controls.loginState().catch(() => noLogin)
   }
 
   #trayActions(): TrayActions | null {

@@ -16,11 +16,10 @@ interface Needs {
 export class ResidentOsControls implements ResidentControls {
   #needs: Needs
   #icon: TrayIcon | null = null
-  #endWatch: () => void
+  #endWatch: (() => void) | undefined
 
   constructor(needs: Needs) {
     this.#needs = needs
-    this.#endWatch = needs.tray.onAppeared(needs.onTrayChange)
   }
 
   async loginState(): Promise<LoginState> {
@@ -40,6 +39,7 @@ export class ResidentOsControls implements ResidentControls {
       this.#removeIcon()
       return false
     }
+    this.#endWatch ??= this.#needs.tray.onAppeared(this.#needs.onTrayChange)
     this.#icon ??= await this.#createIcon()
     this.#icon?.setMenu([
       { kind: 'action', text: 'Open Tavrin', action: () => inBackground(actions.open()) },
@@ -63,7 +63,7 @@ export class ResidentOsControls implements ResidentControls {
   }
 
   dispose() {
-    this.#endWatch()
+    this.#endWatch?.()
     this.#removeIcon()
   }
 

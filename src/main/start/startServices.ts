@@ -41,6 +41,8 @@ export async function startServices(desktop: Desktop) {
     await desktop.application.whenReady()
     if (shell.quitting) return
     await window.open({ show: !resident.launchHidden || shell.windowRequested })
+    // A desktop panel that doesn't answer would keep the window away for seconds.
+    inBackground(resident.read())
   } catch (error) {
     diagnostics.capture('app.failed', error)
     // A quit takes away the browser that the start is waiting for.
