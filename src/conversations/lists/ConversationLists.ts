@@ -1,12 +1,12 @@
 import { isConversationUnread, readStateUpdate } from '../../shared/conversations/readState.ts'
 import { recordStorageFailure } from '../../shared/diagnostics/recordStorageFailure.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import type { LastActivityFilter } from '../../shared/records/conversationArrangement.ts'
 import type {
   ConversationListPage,
   ConversationListRequest,
   ConversationPage,
   ConversationPageRequest,
-  LastActivityFilter,
   SidebarConversations,
 } from '../../shared/records/conversations.ts'
 import { runEventSchema } from '../../shared/records/runs.ts'

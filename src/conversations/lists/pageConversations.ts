@@ -1,6 +1,6 @@
 import * as z from 'zod'
 import { ProductError } from '../../shared/errors/ProductError.ts'
-import { conversationSortSchema } from '../../shared/records/conversations.ts'
+import { conversationSortSchema } from '../../shared/records/conversationArrangement.ts'
 import type { ConversationDescriptor } from '../store/ConversationStore.ts'
 import { type ConversationOrder, comesAfter, type PlaceFields } from './sortConversations.ts'
 

@@ -1,5 +1,6 @@
 import { compareTexts } from '../../shared/compareTexts.ts'
-import type { ConversationRecord, ConversationSort } from '../../shared/records/conversations.ts'
+import type { ConversationSort } from '../../shared/records/conversationArrangement.ts'
+import type { ConversationRecord } from '../../shared/records/conversations.ts'
 import type { ConversationDescriptor } from '../store/ConversationStore.ts'
 
 /** What decides a conversation's place in a list. */

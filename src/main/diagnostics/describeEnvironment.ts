@@ -20,10 +20,14 @@ export function describeEnvironment(application: DesktopApplication): Diagnostic
   }
 }
 
+let knownDigest: string | undefined
+
 /** This module lies in the bundle of the main process, which the digest therefore identifies. */
 function digestOfProgram() {
   try {
-    return sha256Hex(readFileSync(fileURLToPath(import.meta.url)))
+    // Once, since the file is large and every opening of a workspace asks.
+    knownDigest ??= sha256Hex(readFileSync(fileURLToPath(import.meta.url)))
+    return knownDigest
   } catch {
     return 'unavailable'
   }

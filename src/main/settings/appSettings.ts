@@ -1,6 +1,6 @@
 import * as z from 'zod'
 import { asMap } from '../../shared/asMap.ts'
-import { conversationLibraryPreferencesSchema } from '../../shared/records/conversations.ts'
+import { conversationLibraryPreferencesSchema } from '../../shared/records/conversationArrangement.ts'
 import { dashboardSchema } from '../../shared/records/dashboard.ts'
 import { externalAccountPreferencesSchema } from '../../shared/records/externalAccounts.ts'
 import { legalAcceptanceSchema } from '../../shared/records/legal.ts'

@@ -155,11 +155,18 @@ function drawEntry(entry: FolderEntry, index: number) {
     icon(kind),
     element('span', { title: entry.name }, entry.name),
     element('span', { className: 'fact' }, entry.isFolder ? '' : sizeText(entry.size)),
-    element('span', { className: 'fact' }, dates.format(entry.changed)),
+    element('span', { className: 'fact' }, dateText(entry.changed)),
   )
 }
 
-const dates = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium' })
+let dates: Intl.DateTimeFormat | undefined
+
+/** The format is made at its first use: this script is part of every page, and the first one is slow. */
+function dateText(date: number | Date) {
+  dates ??= new Intl.DateTimeFormat(undefined, { dateStyle: 'medium' })
+  return dates.format(date)
+}
+
 const units = ['byte', 'kilobyte', 'megabyte', 'gigabyte', 'terabyte']
 
 function sizeText(bytes: number) {

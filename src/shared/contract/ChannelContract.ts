@@ -9,6 +9,7 @@ import { conversationChannels } from './conversationChannels.ts'
 import { conversationContextChannels } from './conversationContextChannels.ts'
 import { conversationImportChannels } from './conversationImportChannels.ts'
 import { dashboardChannels } from './dashboardChannels.ts'
+import { debugLogChannels } from './debugLogChannels.ts'
 import { diagnosticsChannels } from './diagnosticsChannels.ts'
 import { dictationChannels } from './dictationChannels.ts'
 import { emailChannels } from './emailChannels.ts'
@@ -43,6 +44,7 @@ export const ChannelContract = {
   ...feedbackChannels,
   ...reportingChannels,
   ...diagnosticsChannels,
+  ...debugLogChannels,
   ...dictationChannels,
   ...workspaceChannels,
   ...memoryChannels,

@@ -1,14 +1,16 @@
 import * as z from 'zod'
 import {
+  conversationSortSchema,
+  lastActivityFilterSchema,
+  readStateFilterSchema,
+} from '../records/conversationArrangement.ts'
+import {
   conversationListPageSchema,
   conversationListRequestSchema,
   conversationPageRequestSchema,
   conversationPageSchema,
-  conversationSortSchema,
   conversationSummarySchema,
-  lastActivityFilterSchema,
   promptHistorySchema,
-  readStateFilterSchema,
   sidebarConversationsSchema,
 } from '../records/conversations.ts'
 import { transferSelectionSchema, transferSummarySchema } from '../records/conversationTransfers.ts'

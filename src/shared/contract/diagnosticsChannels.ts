@@ -5,7 +5,6 @@ import {
   diagnosticRecordSchema,
   diagnosticStatusSchema,
 } from '../records/diagnostics.ts'
-import { utcDateTimeSchema } from '../records/scalars.ts'
 import { accepted, event, nothing, opened, request } from './channel.ts'
 
 export const diagnosticsChannels = {
@@ -32,6 +31,5 @@ export const diagnosticsChannels = {
     accepted,
   ),
 
-  'diagnostics.changed': event(z.object({ debugUntil: utcDateTimeSchema.nullable() })),
   'diagnostics.open': event(nothing),
 }

@@ -7,14 +7,14 @@ import type { ChannelContract } from './ChannelContract.ts'
 export async function loadChannel(
   channel: string,
 ): Promise<(typeof ChannelContract)[keyof typeof ChannelContract] | undefined> {
-  const [family = ''] = channel.split('.', 1)
+  const family = Object.hasOwn(families, channel) ? channel : channel.split('.', 1)[0]!
   if (!Object.hasOwn(families, family)) return undefined
   const modules = await Promise.all(families[family as keyof typeof families]())
   const tables: object[] = modules.flatMap((module) => Object.values(module))
   return tables.map((table) => Object.getOwnPropertyDescriptor(table, channel)?.value).find(Boolean)
 }
 
-/** By the first word of their channels. */
+/** By the first word of their channels; a channel that is heard by every new page may stand alone. */
 const families = {
   announcements: () => [import('./announcementChannels.ts')],
   app: () => [import('./applicationChannels.ts')],
@@ -24,6 +24,7 @@ const families = {
   connectors: () => [import('./connectorChannels.ts')],
   conversation: () => [import('./conversationContextChannels.ts')],
   dashboard: () => [import('./dashboardChannels.ts')],
+  'diagnostics.changed': () => [import('./debugLogChannels.ts')],
   diagnostics: () => [import('./diagnosticsChannels.ts')],
   dictation: () => [import('./dictationChannels.ts')],
   email: () => [import('./emailChannels.ts')],

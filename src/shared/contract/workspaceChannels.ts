@@ -9,10 +9,7 @@ import { agentDisplayNameSchema, recordIdSchema } from '../records/scalars.ts'
 import { onboardingIdentitySchema, workspaceInspectionSchema } from '../records/setupJourney.ts'
 import { timezonePreferenceSchema, timezoneStateSchema } from '../records/timezones.ts'
 import { workspaceEventSchema, workspaceProblemsSchema } from '../records/workspaceEvents.ts'
-import {
-  workspaceLocationStateSchema,
-  workspaceManifestSchema,
-} from '../records/workspaceManifest.ts'
+import { knownManifestSchema, workspaceLocationStateSchema } from '../records/workspaceManifest.ts'
 import { cancelled, chosenPath, event, nothing, request } from './channel.ts'
 
 const folderPath = z.string().min(1)
@@ -24,7 +21,7 @@ export const workspaceChannels = {
     nothing,
     z.object({
       path: z.string().nullable(),
-      manifest: workspaceManifestSchema.nullable(),
+      manifest: knownManifestSchema.nullable(),
       /** Where the workspace lies, or lay, that should be open and isn't. */
       lastPath: z.string().nullish(),
       /** Why it could not be opened. */
@@ -41,20 +38,20 @@ export const workspaceChannels = {
   ),
   'workspace.open': request(
     z.strictObject({ path: trimmedFolderPath, workspaceId: recordIdSchema }),
-    workspaceManifestSchema,
+    knownManifestSchema,
   ),
   'workspace.create': request(
     z.object({ path: folderPath, personalization: onboardingIdentitySchema }),
-    workspaceManifestSchema,
+    knownManifestSchema,
   ),
   'workspace.organization.update': request(
     z.object({ collections: z.array(memoryCollectionSchema).min(1).max(50) }),
-    workspaceManifestSchema,
+    knownManifestSchema,
   ),
   /** Renames the assistant. */
   'workspace.identity.update': request(
     z.object({ tavrinName: agentDisplayNameSchema }),
-    workspaceManifestSchema,
+    knownManifestSchema,
   ),
   'workspace.event': event(workspaceEventSchema),
 

@@ -1,4 +1,10 @@
 import * as z from 'zod'
+import {
+  conversationSortSchema,
+  lastActivityFilterSchema,
+  pinnedFilterSchema,
+  readStateFilterSchema,
+} from './conversationArrangement.ts'
 import { contextAttachmentSchema, runProfileSchema } from './runProfiles.ts'
 import { runAttachmentSchema, transientAuthorizedRootsSchema } from './runRequests.ts'
 import { hasMessageContent, runEventSchema } from './runs.ts'
@@ -117,21 +123,6 @@ export type ConversationSummary = z.infer<typeof conversationSummarySchema>
 export const conversationListScopeSchema = z.enum(['active', 'archived', 'trash'])
 export type ConversationListScope = z.infer<typeof conversationListScopeSchema>
 
-export const lastActivityFilterSchema = z.enum(['any', '7d', '30d', '90d'])
-export type LastActivityFilter = z.infer<typeof lastActivityFilterSchema>
-
-export const conversationSortSchema = z.enum(['recent', 'oldest', 'title'])
-export type ConversationSort = z.infer<typeof conversationSortSchema>
-
-export const pinnedFilterSchema = z.enum(['include', 'only', 'exclude'])
-export type PinnedFilter = z.infer<typeof pinnedFilterSchema>
-
-export const conversationGroupingSchema = z.enum(['date', 'none'])
-export type ConversationGrouping = z.infer<typeof conversationGroupingSchema>
-
-export const readStateFilterSchema = z.enum(['all', 'unread', 'attention'])
-export type ReadStateFilter = z.infer<typeof readStateFilterSchema>
-
 const cursorSchema = z.string().max(1000).nullable()
 
 export const conversationListRequestSchema = z.object({
@@ -160,15 +151,6 @@ export const sidebarConversationsSchema = z.object({
   recent: z.array(conversationSummarySchema).max(30),
 })
 export type SidebarConversations = z.infer<typeof sidebarConversationsSchema>
-
-/** How the user last arranged the conversation list. */
-export const conversationLibraryPreferencesSchema = z.object({
-  lastActivity: lastActivityFilterSchema,
-  groupBy: conversationGroupingSchema,
-  sort: conversationSortSchema,
-  readState: readStateFilterSchema.default('all'),
-})
-export type ConversationLibraryPreferences = z.infer<typeof conversationLibraryPreferencesSchema>
 
 export const conversationPageRequestSchema = z
   .object({

@@ -37,9 +37,10 @@ export const timezoneNameSchema = z
 export const timezonePreferenceSchema = z.union([z.literal('system'), timezoneNameSchema])
 export type TimezonePreference = z.infer<typeof timezonePreferenceSchema>
 
+/** What the main process has found out; to check the zones again would slow every page's start. */
 export const timezoneStateSchema = z.object({
-  preference: timezonePreferenceSchema,
-  systemTimezone: timezoneNameSchema,
-  effectiveTimezone: timezoneNameSchema,
+  preference: z.string(),
+  systemTimezone: z.string(),
+  effectiveTimezone: z.string(),
 })
 export type TimezoneState = z.infer<typeof timezoneStateSchema>

@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { conversationLibraryPreferencesSchema } from './conversations.ts'
+import { conversationLibraryPreferencesSchema } from './conversationArrangement.ts'
 import { legalAcceptanceSchema } from './legal.ts'
 import { runProfileSchema } from './runProfiles.ts'
 import { countSchema } from './scalars.ts'

@@ -17,33 +17,34 @@ export const memoryFolderPathSchema = z
     'Memory folders must be safe logical paths relative to vault.',
   )
 
-export const workspaceManifestSchema = z
-  .object({
-    schemaVersion: z.literal(1),
-    organizationVersion: z.literal(2),
-    workspaceId: recordIdSchema,
-    displayName: z.string().min(1).max(200),
-    /** The name of the assistant. */
-    tavrinName: agentDisplayNameSchema,
-    timezone: timezonePreferenceSchema,
-    protocolVersion: z.string().min(1),
-    storageClassification: z.enum(['local', 'materialized-cloud']),
-    memoryRoot: z.literal(memoryRoot),
-    libraryRoot: z.literal(libraryRoot),
-    sourceMemoryFolder: z.literal(sourceMemoryFolder),
-    folders: z.object({
-      instructions: memoryFolderPathSchema,
-      people: memoryFolderPathSchema,
-      projects: memoryFolderPathSchema,
-      meetings: memoryFolderPathSchema,
-      journal: memoryFolderPathSchema,
-      notes: memoryFolderPathSchema,
-    }),
-    collections: z.array(memoryCollectionSchema).min(1).max(50),
-    createdAt: offsetDateTimeSchema,
-    updatedAt: offsetDateTimeSchema,
-  })
-  .superRefine(({ folders, sourceMemoryFolder }, context) => {
+const fieldsSchema = z.object({
+  schemaVersion: z.literal(1),
+  organizationVersion: z.literal(2),
+  workspaceId: recordIdSchema,
+  displayName: z.string().min(1).max(200),
+  /** The name of the assistant. */
+  tavrinName: agentDisplayNameSchema,
+  timezone: timezonePreferenceSchema,
+  protocolVersion: z.string().min(1),
+  storageClassification: z.enum(['local', 'materialized-cloud']),
+  memoryRoot: z.literal(memoryRoot),
+  libraryRoot: z.literal(libraryRoot),
+  sourceMemoryFolder: z.literal(sourceMemoryFolder),
+  folders: z.object({
+    instructions: memoryFolderPathSchema,
+    people: memoryFolderPathSchema,
+    projects: memoryFolderPathSchema,
+    meetings: memoryFolderPathSchema,
+    journal: memoryFolderPathSchema,
+    notes: memoryFolderPathSchema,
+  }),
+  collections: z.array(memoryCollectionSchema).min(1).max(50),
+  createdAt: offsetDateTimeSchema,
+  updatedAt: offsetDateTimeSchema,
+})
+
+export const workspaceManifestSchema = fieldsSchema.superRefine(
+  ({ folders, sourceMemoryFolder }, context) => {
     const places = Object.entries({ ...folders, sourceMemoryFolder }).map(
       ([key, folder]) => [key, folder.replaceAll('\\', '/').toLocaleLowerCase('en-US')] as const,
     )
@@ -54,13 +55,20 @@ export const workspaceManifestSchema = z
         context.addIssue({ code: 'custom', path: ['folders', key], message })
       }
     }
-  })
+  },
+)
 export type WorkspaceManifest = z.infer<typeof workspaceManifestSchema>
+
+/**
+ * As the main process tells the window, which needs not check it again: to ask whether a time zone
+ * exists is slow, and every page would begin with it.
+ */
+export const knownManifestSchema = fieldsSchema.extend({ timezone: z.string() })
 
 /** What a location holds that the user chose for a workspace. */
 export const workspaceLocationStateSchema = z.discriminatedUnion('state', [
   z.object({ state: z.literal('new'), path: z.string() }),
-  z.object({ state: z.literal('existing'), path: z.string(), manifest: workspaceManifestSchema }),
+  z.object({ state: z.literal('existing'), path: z.string(), manifest: knownManifestSchema }),
   z.object({ state: z.literal('occupied'), path: z.string(), message: z.string() }),
   z.object({ state: z.literal('unavailable'), path: z.string(), message: z.string() }),
 ])

@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import { isEndOfRun } from '../../../../shared/conversations/isEndOfRun.ts'
+import type { ConversationLibraryPreferences } from '../../../../shared/records/conversationArrangement.ts'
 import type {
-  ConversationLibraryPreferences,
   ConversationListPage,
   ConversationListScope,
   ConversationSummary,

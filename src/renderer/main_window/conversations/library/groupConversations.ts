@@ -1,7 +1,5 @@
-import type {
-  ConversationGrouping,
-  ConversationSummary,
-} from '../../../../shared/records/conversations.ts'
+import type { ConversationGrouping } from '../../../../shared/records/conversationArrangement.ts'
+import type { ConversationSummary } from '../../../../shared/records/conversations.ts'
 import type { TimeFormat } from '../../shell/state/useTimeFormat.ts'
 
 interface Options {

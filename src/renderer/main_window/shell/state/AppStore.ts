@@ -163,10 +163,10 @@ function isListed(documents: MemorySummary[], change: MemoryChange) {
   )
 }
 
-const titles = new Intl.Collator()
-
 /** The changes name all documents that now have one of their ids: several when a file was copied. */
 function changeDocuments(documents: MemorySummary[], changes: MemoryChange[]) {
+  // Made here, for the first one of a process would hold up the page's first second.
+  const titles = new Intl.Collator()
   const present = changes.flatMap((change) => (change.type === 'deleted' ? [] : change.document))
   const changedIds = new Set(
     changes.map((change) => (change.type === 'deleted' ? change.documentId : change.document.id)),
