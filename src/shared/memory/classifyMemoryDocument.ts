@@ -40,18 +40,15 @@ export function classifyMemoryDocument(
   collections: MemoryCollection[],
   folders?: MemoryFolders,
 ): MemoryClassification {
-  const ordered = inOrder(collections)
+  const { ordered, containing } = arrange(collections, path)
   const names = textList(frontmatter.collections ?? frontmatter.collection).map(normalName)
   const tags = textList(frontmatter.tags).map(normalTag)
-  const named = ordered.filter(
-    ({ id, label }) => names.includes(id.toLowerCase()) || names.includes(label.toLowerCase()),
-  )
-  const tagged = ordered.filter((collection) =>
-    collection.tags.some((tag) => tags.includes(tag.toLowerCase())),
-  )
-  const containing = ordered
-    .filter((collection) => collection.paths.some((folder) => isInsideFolder(folder, path)))
-    .sort((a, b) => longestPath(b) - longestPath(a))
+  const isNamed = ({ id, label }: MemoryCollection) =>
+    names.includes(id.toLowerCase()) || names.includes(label.toLowerCase())
+  const isTagged = (collection: MemoryCollection) =>
+    collection.tags.some((tag) => tags.includes(tag.toLowerCase()))
+  const named = names.length ? ordered.filter(isNamed) : []
+  const tagged = tags.length ? ordered.filter(isTagged) : []
 
   const { kind, source } = decideKind()
   const ofKind =
@@ -162,6 +159,29 @@ function kindOfFolder(folders: MemoryFolders, path: string) {
   return memoryKindSchema.options.find((kind) =>
     isInsideFolder(folders[memoryKindTraits[kind].folderKey], path),
   )
+}
+
+interface Arrangement {
+  ordered: MemoryCollection[]
+  byFolder: Map<string, MemoryCollection[]>
+}
+
+/** What follows from the collections and a folder alone, for thousands of documents share it. */
+const arrangements = new WeakMap<MemoryCollection[], Arrangement>()
+
+function arrange(collections: MemoryCollection[], path: string) {
+  const known = arrangements.get(collections)
+  const { ordered, byFolder } = known ?? { ordered: inOrder(collections), byFolder: new Map() }
+  if (!known) arrangements.set(collections, { ordered, byFolder })
+
+  const folder = path.slice(0, Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\'), 0))
+  const containing =
+    byFolder.get(folder) ??
+    ordered
+      .filter(({ paths }) => paths.some((outer) => isInsideFolder(outer, folder)))
+      .sort((a, b) => longestPath(b) - longestPath(a))
+  byFolder.set(folder, containing)
+  return { ordered, containing }
 }
 
 function inOrder(collections: MemoryCollection[]) {
