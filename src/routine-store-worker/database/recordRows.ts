@@ -71,6 +71,7 @@ export function columnsOf(run: RoutineOccurrence) {
     result_time: Date.parse(occurrenceTime(run)),
     completed: run.completedAt,
     routine: run.routineIds.join(' '),
-    message: run.message.toLowerCase(),
+    // A text that was cut inside a character would come back from the file as another one.
+    message: run.message.toLowerCase().toWellFormed(),
   }
 }

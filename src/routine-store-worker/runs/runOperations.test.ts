@@ -125,3 +125,10 @@ test('a failure becomes a notice, whose run stays at hand', async () => {
   expect(issue).toMatchObject({ occurrenceId: 'first', dismissed: false, lastSeenAt: at(8) })
   expect(database.sql.prepare('SELECT id FROM runs WHERE hot = 1').pluck().all()).toEqual(['first'])
 })
+
+test('a run is saved though its message was cut in the middle of a character', async () => {
+  const { store } = await openRoutineStore()
+  const run = makeOccurrence({ message: 'Done 👍'.slice(0, 6) })
+  await store.recordOccurrence(run)
+  expect(await store.activeOccurrences(run.workspaceId)).toEqual([run])
+})
