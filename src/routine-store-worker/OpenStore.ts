@@ -26,16 +26,23 @@ export class OpenStore {
     return { value, revision: this.database.config('revision') ?? 0 }
   }
 
-  /** One changed byte in an indexed column makes an index wrong, though every record can be mended. */
+  /** Damage in an index makes everything fail that uses it, though every record can be read. */
   async #withSoundIndexes(work: () => unknown) {
     try {
       return await work()
     } catch (failure) {
-      const isIndex = failure instanceof SqliteError && failure.code === 'SQLITE_CORRUPT_INDEX'
-      if (!isIndex || this.#isReindexed) throw failure
+      if (!mayComeFromIndex(failure) || this.#isReindexed) throw failure
       this.#isReindexed = true
       this.database.sql.exec('REINDEX')
-      return work()
+      const value = await work()
+      // It has helped, and would again.
+      this.#isReindexed = false
+      return value
     }
   }
+}
+
+/** A damaged index also names rows twice, which then can't be noted where each may stand once. */
+function mayComeFromIndex(failure: unknown) {
+  return failure instanceof SqliteError && /^SQLITE_(?:CORRUPT|CONSTRAINT)/.test(failure.code)
 }

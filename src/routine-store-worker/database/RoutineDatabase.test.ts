@@ -1,8 +1,9 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { openRoutineStore } from '../../../test/support/openRoutineStore.ts'
 import { makeOccurrence } from '../../../test/support/routineRuns.ts'
 import { makeWork } from '../../../test/support/supervisedWork.ts'
 import { columnsOf } from './recordRows.ts'
+import { StatementCache } from './StatementCache.ts'
 
 const run = makeOccurrence({ message: 'Half done' })
 const work = makeWork()
@@ -104,4 +105,23 @@ test('a change that fails leaves nothing, and one that answers false is not show
   expect(() => database.transaction(() => database.bindWorkspace('another'))).toThrow(
     'Routine storage belongs to another workspace.',
   )
+})
+
+test('what another process saves during a read is not taken for damage', async () => {
+  const { path, database, count } = await openWithRecords()
+  const other = (await openRoutineStore(path)).database
+  const { prepare } = StatementCache.prototype
+  const spy = vi.spyOn(StatementCache.prototype, 'prepare').mockImplementation(function (
+    this: StatementCache,
+    sql,
+  ) {
+    if (sql.includes('FROM routine_record_committed')) {
+      spy.mockRestore()
+      other.transaction(() => true)
+    }
+    return prepare.call(this, sql)
+  })
+  expect(database.config('revision')).toBe(1)
+  expect(database.config('revision')).toBe(2)
+  expect([count('quarantine'), count('routine_record_faults')]).toEqual([0, 0])
 })

@@ -3,6 +3,7 @@ import { asMap } from '../../shared/asMap.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import { parseJson } from '../../shared/parseJson.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
+import { assertAbsent } from './assertAbsent.ts'
 import { indexedRunColumns, jsonField } from './columns.ts'
 import type { ConfigValues } from './configValues.ts'
 import {
@@ -11,6 +12,7 @@ import {
   recordIntegrityError,
 } from './integrityError.ts'
 import { ParsedRecords } from './ParsedRecords.ts'
+import { readTogether } from './readTogether.ts'
 import {
   decodeRow,
   parseRow,
@@ -111,7 +113,7 @@ export class RoutineRecords {
 
   /** A value as it is now, without mending anything. */
   inspectConfig<Key extends keyof ConfigValues & string>(key: Key) {
-    const { value, damaged } = this.#choose('config', key)
+    const { value, damaged } = readTogether(this.#database, () => this.#choose('config', key))
     return { value: value as ConfigValues[Key] | null, isDamaged: damaged !== null }
   }
 
@@ -206,7 +208,11 @@ export class RoutineRecords {
         SELECT 'config', key FROM config WHERE key <> 'supervision-write-scope';`)
   }
 
-  #read(kind: RecordKind, id: string): Choice {
+  #read(kind: RecordKind, id: string) {
+    return readTogether(this.#database, () => this.#readAndMend(kind, id))
+  }
+
+  #readAndMend(kind: RecordKind, id: string): Choice {
     let choice: Choice
     try {
       choice = this.#choose(kind, id)
@@ -228,6 +234,10 @@ export class RoutineRecords {
     const copy = this.#copy(kind, id)
     const version = this.#version(kind, id)
     if (!live && !copy && version === undefined) return noRecord
+    const { table, key } = recordTables[kind]
+    if (!live) assertAbsent(this.#database, table, { [key]: id })
+    if (!copy) assertAbsent(this.#database, 'routine_record_committed', { kind, id })
+    if (version === undefined) assertAbsent(this.#database, 'routine_record_versions', { kind, id })
     try {
       return copy || version !== undefined
         ? this.#compare(kind, id, live, copy, version)

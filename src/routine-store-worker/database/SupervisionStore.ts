@@ -1,4 +1,4 @@
-import type { Database } from 'better-sqlite3'
+import { type Database, SqliteError } from 'better-sqlite3'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type {
   SupervisionKind,
@@ -8,7 +8,9 @@ import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import { dependencyIncidentSchema } from '../../shared/node/supervision/dependencyIncident.ts'
 import { recoveryEpisodeSchema } from '../../shared/node/supervision/recoveryEpisode.ts'
 import { workRecordSchema } from '../../shared/node/supervision/workRecord.ts'
+import { assertAbsent } from './assertAbsent.ts'
 import { isUnreadable } from './integrityError.ts'
+import { readTogether } from './readTogether.ts'
 import { StatementCache } from './StatementCache.ts'
 
 const schemas = {
@@ -44,15 +46,17 @@ export class SupervisionStore {
 
   /** Opens or closes the scope in which changes are the store's own. */
   setWriteScope(isOpen: boolean) {
-    this.#database
+    const { changes } = this.#database
       .prepare(`UPDATE config SET payload = ? WHERE key = 'supervision-write-scope'`)
       .run(isOpen ? '1' : '0')
+    // Nothing would vouch for what is written now, and the next read would take it back.
+    if (!changes) throw new SqliteError('The write scope is missing.', 'SQLITE_CORRUPT_INDEX')
   }
 
   read<Kind extends SupervisionKind>(kind: Kind, id: string): SupervisionRecords[Kind] | null {
     if (!Object.hasOwn(schemas, kind)) return null
     for (let attempt = 0; attempt < maximumAttempts; attempt++) {
-      const answer = this.#prove(kind, id)
+      const answer = readTogether(this.#database, () => this.#prove(kind, id))
       if (answer !== 'again') return answer
     }
     throw new ProductError('conflict', 'Routine state changed during readback.')
@@ -111,6 +115,9 @@ export class SupervisionStore {
   ): SupervisionRecords[Kind] | null | 'again' {
     const live = this.#live(kind, id)
     const copy = this.#committed(kind, id)
+    if (!live !== !copy) {
+      assertAbsent(this.#database, live ? 'supervision_committed' : 'supervision', { kind, id })
+    }
     const isIntact = copy !== undefined && sha256Hex(copy.payload) === copy.digest
     const saved = isIntact ? acceptSupervisionRow(kind, id, copy) : null
 

@@ -8,9 +8,14 @@ export function createSchema(database: Database) {
     ${indexes.map(([name, on]) => `CREATE INDEX IF NOT EXISTS ${name} ON ${on};`).join('\n')}
     ${verifiedRuns}
     ${captureTriggers}
-    INSERT OR IGNORE INTO config VALUES ('revision', '0'), ('supervision-write-scope', '0');
+    ${firstValues}
   `)
 }
+
+// A damaged index would let a second row in, after which no index can be made anew.
+const firstValues = `INSERT INTO config
+  SELECT * FROM (VALUES ('revision', '0'), ('supervision-write-scope', '0')) AS first
+    WHERE NOT EXISTS (SELECT 1 FROM config NOT INDEXED WHERE key = first.column1);`
 
 const digest = 'digest TEXT NOT NULL'
 const twice = 'payload TEXT NOT NULL, copy TEXT NOT NULL'

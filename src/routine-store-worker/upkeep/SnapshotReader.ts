@@ -10,11 +10,15 @@ export class SnapshotReader {
   #database: Database
 
   constructor(path: string) {
-    this.#database = new SqliteDatabase(path, { readonly: true })
+    this.#database = new SqliteDatabase(path)
   }
 
-  /** Looks at every page; throws when one is damaged. */
+  /**
+   * Looks at every page; throws when one is damaged. The indexes are made anew before: the copy has
+   * them as they were, and one that was damaged would make a whole backup useless.
+   */
   check() {
+    this.read((snapshot) => snapshot.exec('REINDEX'))
     const answer = this.read((snapshot) => snapshot.pragma('quick_check', { simple: true }))
     if (answer !== 'ok') throw snapshotDamaged()
   }

@@ -33,6 +33,8 @@ export function snapshotSupervision(snapshot: Database) {
   for (const row of rowsOf(snapshot)) {
     const { kind, id, revision, payload, copyPayload, digest } = row
     if (!Object.hasOwn(records, kind)) {
+      // A changed letter; the copy still has the record under its own kind.
+      if (copyPayload === null) continue
       throw new ProductError('uncertain-outcome', 'A routine snapshot record has an invalid kind.')
     }
     const isCopyIntact = copyPayload !== null && sha256Hex(copyPayload) === digest

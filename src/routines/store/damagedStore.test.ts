@@ -1,4 +1,4 @@
-import { readFile, writeFile } from 'node:fs/promises'
+import { copyFile, readFile, writeFile } from 'node:fs/promises'
 import Database from 'better-sqlite3'
 import { expect, test } from 'vitest'
 import { openStoreClient } from '../../../test/support/openStoreClient.ts'
@@ -87,6 +87,42 @@ test('one changed byte anywhere in a run, a work or a setting does no harm, and 
     }
   }
 })
+
+test('without one sound index nothing is lost, neither now nor in a backup', async () => {
+  const { path } = await makeFile()
+  const expected = {
+    active: [run.occurrenceId, other.occurrenceId],
+    ...{ run, works: [work], pending: [work], settings: [setting] },
+  }
+  await disorderIndexes(path)
+  const snapshot = `${path}-snapshot`
+  await copyFile(path, snapshot)
+  const { store } = await openStoreClient(path)
+  expect(await readAll(store)).toEqual(expected)
+  await store.recordOccurrence({ ...other, state: 'running' })
+  await store.restore(snapshot, workspaceId)
+  expect(await readAll(store)).toMatchObject({ active: expected.active, settings: [setting] })
+})
+
+/** Has each index name its first two rows in the wrong order, so that searches miss them. */
+async function disorderIndexes(path: string) {
+  const database = new Database(path, { readonly: true })
+  const pages = database
+    .prepare(
+      `SELECT pgoffset FROM dbstat JOIN sqlite_schema USING (name)
+        WHERE type = 'index' AND pagetype = 'leaf' AND ncell > 1`,
+    )
+    .pluck()
+    .all() as number[]
+  database.close()
+  const content = await readFile(path)
+  for (const page of pages)
+    content
+      .subarray(page + 8, page + 12)
+      .swap32()
+      .swap16()
+  await writeFile(path, content)
+}
 
 test('a run that is damaged on both sides is missing from the lists, and a notice says so', async () => {
   const { path, placesOf, damage } = await makeFile()
