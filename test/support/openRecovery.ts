@@ -34,7 +34,10 @@ export async function openRecovery(options: Parameters<typeof openExecutor>[0] =
   const requests: string[] = []
   const opened = await openExecutor({
     ...{ verifier: allDone, recover, ...options },
-    onRequest: (name) => void requests.push(name),
+    onRequest(name, count) {
+      requests.push(name)
+      return options.onRequest?.(name, count)
+    },
   })
   /** Runs that have changed the memory, and what settles that. */
   const tidy = makeTidy(opened.memory, opened.store, opened.clock)

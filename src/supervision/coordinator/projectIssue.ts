@@ -34,8 +34,9 @@ export async function projectIssue(context: RecoveryContext, issue: RoutineIssue
 async function withRecovery(context: RecoveryContext, issue: RoutineIssue): Promise<RoutineIssue> {
   const targets = targetsOf(issue)
   const recoveries = await readRecoveries(context, issue, targets)
-  const given = recoveries.filter(({ work }) => isGivenUp(work))
-  if (given.length === targets.length) {
+  // Also what is complete: the retry of a retry settles only the notice of its own source.
+  const over = recoveries.filter(({ work }) => hasEnded(work))
+  if (over.length === targets.length) {
     return {
       ...issue,
       dismissed: true,
@@ -45,8 +46,8 @@ async function withRecovery(context: RecoveryContext, issue: RoutineIssue): Prom
       automaticRetryAt: null,
     }
   }
-  const left = targets.filter((target) => !given.some((recovery) => recovery.target === target))
-  const narrowed = given.length
+  const left = targets.filter((target) => !over.some((recovery) => recovery.target === target))
+  const narrowed = over.length
     ? narrowIssueTargets(
         issue,
         left.filter((id) => id !== null),
@@ -92,10 +93,6 @@ async function readRecoveries(
     }),
   )
   return found.filter((recovery) => recovery !== undefined)
-}
-
-function isGivenUp({ state }: WorkRecord) {
-  return state === 'cancelled' || state === 'superseded'
 }
 
 /** How the recoveries of a notice stand together; the worst of them counts. */
