@@ -58,6 +58,15 @@ test('a full disk blocks both gates until there is room and a check is due', asy
   expect(clock.waiting).toBe(0)
 })
 
+test('storage that failed while the clock was years ahead is checked once the clock is right', async () => {
+  const { clock, gates } = makeGates()
+  clock.set('2036-05-01T08:00:00Z')
+  gates.storage.invalidate(storageError('storage-busy'))
+  gates.execution.invalidate(storageError('storage-busy'))
+  clock.set('2030-05-01T08:00:00Z')
+  expect(await gates.execution.ensure()).toBe(true)
+})
+
 test('room on the disk counts at once when the user asks; damage stops routines until the next opening', async () => {
   const { gates, store } = makeGates()
   await gates.execution.ensure()

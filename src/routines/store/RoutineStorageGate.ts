@@ -5,7 +5,7 @@ import type {
   RoutineStorageReason,
   RoutineStorageStatus,
 } from '../../shared/records/routineStorage.ts'
-import { storageDelay } from '../../shared/recoveryDelays.ts'
+import { isStillWaiting, storageDelay } from '../../shared/recoveryDelays.ts'
 import { routineStorageProblem } from '../../shared/routines/routineStorageProblem.ts'
 import type { SystemClock } from '../../shared/SystemClock.ts'
 import { untilAborted } from '../../shared/untilAborted.ts'
@@ -80,7 +80,7 @@ export class RoutineStorageGate {
 
   #isCheckDue() {
     const { nextCheckAt } = this.#status
-    return nextCheckAt !== null && Date.parse(nextCheckAt) <= this.#needs.clock.now().getTime()
+    return nextCheckAt !== null && !isStillWaiting(nextCheckAt, this.#needs.clock.now())
   }
 
   async #runCheck(stop: AbortController) {

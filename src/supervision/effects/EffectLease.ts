@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { SupervisionCommit } from '../../shared/node/routineStore/supervisionCommit.ts'
 import type { WorkRecord } from '../../shared/node/supervision/workRecord.ts'
+import { isStillWaiting } from '../../shared/recoveryDelays.ts'
 import type { RecoveryBooks } from '../recovery/RecoveryBooks.ts'
 
 const leaseMs = 60_000
@@ -16,8 +17,8 @@ export class EffectLease {
   /** Answers nothing while another reconciliation has the work, or when it has changed meanwhile. */
   static async take(books: RecoveryBooks, work: WorkRecord) {
     const { checkpoint, revision } = work
-    const now = books.clock.now().getTime()
-    if (Date.parse(String(checkpoint.effectLeaseUntil)) > now) return null
+    const now = books.clock.now()
+    if (isStillWaiting(String(checkpoint.effectLeaseUntil), now)) return null
     const leased: WorkRecord = {
       ...work,
       revision: revision + 1,
@@ -26,7 +27,7 @@ export class EffectLease {
         ...checkpoint,
         effectEpoch: epochOf(work) + 1,
         effectLease: randomUUID(),
-        effectLeaseUntil: new Date(now + leaseMs).toISOString(),
+        effectLeaseUntil: new Date(now.getTime() + leaseMs).toISOString(),
         // Whatever the run has left running can't write any more.
         executionToken: randomUUID(),
       },

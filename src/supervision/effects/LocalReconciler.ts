@@ -10,6 +10,7 @@ import type { EffectDisposition } from '../../shared/node/supervision/workEffect
 import { hasEnded, type WorkRecord } from '../../shared/node/supervision/workRecord.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import { changesMemory, type RoutineId } from '../../shared/records/routines.ts'
+import { isStillWaiting } from '../../shared/recoveryDelays.ts'
 import { isActiveOccurrence } from '../../shared/routines/occurrenceAdmission.ts'
 import { routineOfStep } from '../../shared/routines/stepReceipts.ts'
 import type { EffectReconciler, EffectReconciliation } from '../EffectReconciler.ts'
@@ -67,7 +68,7 @@ export class LocalReconciler implements EffectReconciler {
   async #reconcileWork(run: RoutineOccurrence, work: WorkRecord, answer: Answer) {
     const { clock, isPermitted } = this.#needs
     const key = reconciliationKey(run, work)
-    const isPostponed = Date.parse(work.nextEligibleAt) > clock.now().getTime()
+    const isPostponed = isStillWaiting(work.nextEligibleAt, clock.now())
     if (work.expectedRevisions.failedEffectKey === key && isPostponed) {
       const isUncertain = work.checkpoint.effectFailureKind !== 'unavailable'
       return answer(isUncertain ? 'uncertain' : 'deferred', key)

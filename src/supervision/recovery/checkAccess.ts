@@ -1,6 +1,7 @@
 import type { DependencyIncident } from '../../shared/node/supervision/dependencyIncident.ts'
 import type { RecoveryEpisode } from '../../shared/node/supervision/recoveryEpisode.ts'
 import { canGoOn, type WorkRecord } from '../../shared/node/supervision/workRecord.ts'
+import { isStillWaiting } from '../../shared/recoveryDelays.ts'
 import type { SystemClock } from '../../shared/SystemClock.ts'
 import { untilCommitted } from '../untilCommitted.ts'
 import { checkUnderLease, leaseMs } from './checkUnderLease.ts'
@@ -77,8 +78,7 @@ async function readSubject(books: Books, episodeId: string): Promise<Subject | u
   if (!work || !incident || isSettled(incident) || !canGoOn(work)) return undefined
   const isOpen = episode.state !== 'resolved' && episode.state !== 'cancelled'
   const isSame = episode.generation === work.generation && episode.state !== 'reconcile'
-  const { probeLeaseUntil } = incident
-  const isHeld = probeLeaseUntil !== null && Date.parse(probeLeaseUntil) > clock.now().getTime()
+  const isHeld = isStillWaiting(incident.probeLeaseUntil, clock.now())
   return isOpen && isSame && !isHeld ? { work, episode, incident } : undefined
 }
 

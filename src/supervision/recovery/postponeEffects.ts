@@ -1,4 +1,4 @@
-import { probeInterval, storageDelay } from '../../shared/recoveryDelays.ts'
+import { isStillWaiting, probeInterval, storageDelay } from '../../shared/recoveryDelays.ts'
 import { untilCommitted } from '../untilCommitted.ts'
 import { newEpisode } from './newEpisode.ts'
 import { episodeOf, type RecoveryBooks } from './RecoveryBooks.ts'
@@ -28,7 +28,7 @@ export async function postponeEffects(books: RecoveryBooks, failure: FailedSettl
     if (!work || !isOwned(work, failure)) return 'refused'
     const { checkpoint, expectedRevisions } = work
     const isRepeated = expectedRevisions.failedEffectKey === key
-    if (isRepeated && Date.parse(work.nextEligibleAt) > now.getTime()) return 'recorded'
+    if (isRepeated && isStillWaiting(work.nextEligibleAt, now)) return 'recorded'
 
     const earlier = isRepeated ? Number(checkpoint.effectFailures ?? 0) : 0
     const stored = await episodeOf(books, work)

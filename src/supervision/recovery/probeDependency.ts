@@ -1,5 +1,5 @@
 import type { DependencyIncident } from '../../shared/node/supervision/dependencyIncident.ts'
-import { probeInterval } from '../../shared/recoveryDelays.ts'
+import { isStillWaiting, probeInterval } from '../../shared/recoveryDelays.ts'
 import type { SystemClock } from '../../shared/SystemClock.ts'
 import { checkUnderLease, leaseMs } from './checkUnderLease.ts'
 import { isSettled, type RecoveryBooks } from './RecoveryBooks.ts'
@@ -44,12 +44,11 @@ export async function probeDependency(
 
 function isDue(incident: DependencyIncident, now: Date, isForced: boolean) {
   const { escalation, probeLeaseUntil, nextProbeAt, retryNotBefore } = incident
-  const isPast = (time: string | null) => time === null || Date.parse(time) <= now.getTime()
   return (
     !isSettled(incident) &&
     escalation !== 'authorization' &&
-    isPast(probeLeaseUntil) &&
-    isPast(retryNotBefore) &&
-    (isForced || isPast(nextProbeAt))
+    !isStillWaiting(probeLeaseUntil, now) &&
+    (retryNotBefore === null || Date.parse(retryNotBefore) <= now.getTime()) &&
+    (isForced || !isStillWaiting(nextProbeAt, now))
   )
 }

@@ -28,6 +28,12 @@ test.each([
   ],
   ['waits for its time', { nextEligibleAt: soon }, null, { action: 'wait', until: soon }],
   [
+    'does not wait for years because a clock was wrong',
+    { nextEligibleAt: '2036-05-01T08:00:00.000Z' },
+    { state: 'probing', probeLeaseUntil: '2036-05-01T08:00:00.000Z' },
+    probe,
+  ],
+  [
     'waits for what its provider has asked for',
     { nextEligibleAt: soon },
     { retryNotBefore: later },

@@ -2,6 +2,7 @@ import { latestTimestamp } from '../../shared/errors/latestTimestamp.ts'
 import type { DependencyIncident } from '../../shared/node/supervision/dependencyIncident.ts'
 import type { RecoveryEpisode } from '../../shared/node/supervision/recoveryEpisode.ts'
 import type { RecoveryStrategy } from '../../shared/records/routineOccurrence.ts'
+import { isStillWaiting } from '../../shared/recoveryDelays.ts'
 
 /** What a recovering work does next; a strategy means that it tries again now, in that way. */
 export type RecoveryDecision =
@@ -29,10 +30,13 @@ export function recoveryDecision(
   // A probe whose time has run out has proved nothing.
   const isBroken = incident?.state === 'open' || incident?.state === 'probing'
   const due = isBroken ? incident.nextProbeAt : episode.nextEligibleAt
-  const until = latestTimestamp(
+  const waits = [
     isImmediate ? null : due,
-    incident?.retryNotBefore,
     incident?.state === 'probing' ? incident.probeLeaseUntil : null,
+  ]
+  const until = latestTimestamp(
+    incident?.retryNotBefore,
+    ...waits.filter((wait) => isStillWaiting(wait, now)),
   )
   if (until && Date.parse(until) > now.getTime()) return { action: 'wait', until }
   return isBroken ? probe : { action: nextStrategy(episode) }
