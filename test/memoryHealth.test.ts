@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { readdir, rename, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { beforeAll, expect, onTestFinished, test } from 'vitest'
 import { applyResolution, type Resolution } from '../src/health/repairs/applyResolution.ts'
 import { ProductError } from '../src/shared/errors/ProductError.ts'
@@ -56,7 +56,7 @@ test('safe cleanup repairs whatever a rule can, and every repair can be undone, 
   expect(cleaned).toMatchObject({ repairFailed: 0 })
   expect((await open()).filter(({ fixId }) => fixId)).toEqual([])
   expect((await files())[join(path, 'vault/Notes/Mine.md')]).toBe(
-    '---\nnote: a: b # broken\n---\n\n| [[Notes/Launch]] |\n\nSee [[Notes/Launch|Launch (imported 1)]].\n',
+    '---\nnote: a: b # broken\n---\n\n| [[Notes/Launch\\|Launch (imported 1)]] |\n\nSee [[Notes/Launch|Launch (imported 1)]].\n',
   )
 
   const repairs = await request('health.repairs', {})
@@ -114,6 +114,21 @@ test('what the user edited and undid stays so, through settings, restarts and cl
     status: 'succeeded',
   })
   void [services, shell]
+})
+
+test('the original stays, and so does a copy to whose file a text links', async () => {
+  const { request, files, path } = await openCheckedWorkspace({
+    'Notes/Plan.md': '# Plan\n\nGo. [[Now]]\n',
+    'Notes/Plan (1).md': '# Plan\n\nGo. [[Now]]\n',
+    'Notes/Trip.md': '# Trip\n\nRome. [[Now]]\n',
+    'Notes/Trip 2.md': '# Trip\n\nRome. [[Now]]\n',
+    'Notes/Index.md': '[the trip](Trip%202.md) [[Now]]\n',
+  })
+  await request('health.cleanup', {})
+  const notes = Object.keys(await files())
+    .filter((name) => name.startsWith(join(path, 'vault/Notes/')) && name.endsWith('.md'))
+    .map((name) => basename(name))
+  expect(notes).toEqual(['Index.md', 'Plan.md', 'Trip 2.md', 'Trip.md'])
 })
 
 test('a repair that fails leaves every document as it was', async () => {

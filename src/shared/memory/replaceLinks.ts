@@ -16,9 +16,9 @@ export function replaceLinks(text: string, newTarget: (target: string) => string
       ? newTarget(value)
       : rewriteWikiLinks(value, newTarget),
   )
-  const body = rewriteWikiLinks(text.slice(bodyOffset), (target, mayAddText) => {
+  const body = rewriteWikiLinks(text.slice(bodyOffset), (target, bar) => {
     const replacement = newTarget(target)
-    return replacement === target || !mayAddText ? replacement : `${replacement}|${target}`
+    return replacement === target || !bar ? replacement : `${replacement}${bar}${target}`
   })
   return head + body
 }

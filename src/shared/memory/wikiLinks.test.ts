@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { maskMarkdownCode } from './maskMarkdownCode.ts'
+import { replaceLinks } from './replaceLinks.ts'
 import { extractWikiLinks, hasEmptyWikiLink, rewriteWikiLinks } from './wikiLinks.ts'
 
 const page = `[[ People/Ada #Work|Ada]] and ![[Chart.md]], [[Chart.md]] again
@@ -47,6 +48,15 @@ test('rewriting changes the same links and nothing else', () => {
     .replace('[[Last|', '[[New/Last|')
   expect(rewritten).toBe(expected)
   expect(rewriteWikiLinks('[[ a |b]]\r\n', (target) => target)).toBe('[[ a |b]]\r\n')
+})
+
+test('the bar of a link in a table is no part of its target', () => {
+  const row = 'Plan | [[Plan\\|the plan]] | [[Plan]]\n'
+  expect(extractWikiLinks(row)).toEqual(['Plan'])
+  expect(replaceLinks(row, () => 'A/Plan')).toBe(
+    'Plan | [[A/Plan\\|the plan]] | [[A/Plan\\|Plan]]\n',
+  )
+  expect(replaceLinks('[[Plan|it]] [[Plan]]', () => 'A/Plan')).toBe('[[A/Plan|it]] [[A/Plan|Plan]]')
 })
 
 test('finding links agrees with a plain search and stays fast on hostile text', () => {

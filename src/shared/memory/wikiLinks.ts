@@ -15,8 +15,7 @@ export function extractWikiLinks(markdown: string) {
     let end = close + 1
     if (text[end] === ']') {
       const link = text.slice(start + 2, close)
-      const target = /^([^|#]+)(?:#[^|]+)?(?:\|[\s\S]+)?$/.exec(link)?.[1]
-      if (target) targets.add(target.trim())
+      if (/^[^|#]+(?:#[^|]+)?(?:\|[\s\S]+)?$/.test(link)) targets.add(parseLink(link).target)
       // An empty alias spoils every link that could begin before it.
       else if (link.endsWith('|') && link.indexOf('|') === link.length - 1) end = close
       else end = start + 3 + link.search(/[|#]/)
@@ -31,8 +30,16 @@ export function hasEmptyWikiLink(markdown: string) {
   return /\[\[\s*\]\]/.test(markdown) && /\[\[\s*\]\]/.test(maskMarkdownCode(markdown).join(''))
 }
 
-/** `mayAddText`: the reader sees the target itself, and a text of its own would fit there. */
-type NewTarget = (target: string, mayAddText: boolean) => string
+/** In a table, the bar before a link's text is written `\|`, because a plain one ends the cell. */
+function parseLink(link: string) {
+  const end = link.search(/\\?[|#]/)
+  return end === -1
+    ? { target: link.trim(), rest: '' }
+    : { target: link.slice(0, end).trim(), rest: link.slice(end) }
+}
+
+/** `bar`: the reader sees the target itself, and this would go before a text of its own. */
+type NewTarget = (target: string, bar: string | undefined) => string
 
 /** Gives links new targets and leaves every other character as it is, code and comments included. */
 export function rewriteWikiLinks(markdown: string, newTarget: NewTarget) {
@@ -62,6 +69,8 @@ function rewriteLine(line: string, startsInComment: boolean, newTarget: NewTarge
   let inComment = startsInComment
   let text = ''
   let at = 0
+  // Not every table begins its rows with a bar.
+  const isRow = line.split(']]').some((part) => part.split('[[', 1)[0]!.includes('|'))
   const copyTo = (end: number) => {
     text += line.slice(at, end)
     at = end
@@ -88,14 +97,12 @@ function rewriteLine(line: string, startsInComment: boolean, newTarget: NewTarge
         copyTo(at + 2)
         continue
       }
-      const link = line.slice(at + 2, close)
-      const end = link.search(/[|#]/)
-      const target = (end === -1 ? link : link.slice(0, end)).trim()
-      // The bar before a link's text would end the cell of a table.
-      const replacement = newTarget(target, end === -1 && !/^\s*\|/.test(line))
+      const { target, rest } = parseLink(line.slice(at + 2, close))
+      const bar = isRow ? '\\|' : '|'
+      const replacement = newTarget(target, rest ? undefined : bar)
       if (replacement === target) copyTo(close + 2)
       else {
-        text += `[[${replacement}${end === -1 ? '' : link.slice(end)}]]`
+        text += `[[${replacement}${rest}]]`
         at = close + 2
       }
     }
