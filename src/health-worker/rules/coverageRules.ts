@@ -52,8 +52,8 @@ function cleanName(entry: string) {
   return entry
     .trim()
     .replace(/^[-*]\s*/, '')
-    .replace(/\s+\(.*$/s, '')
-    .replace(/\s+[—–]\s+(?:guest|observer|not speaking|facilitator).*$/is, '')
+    .replace(/(?<!\s)\s+\(.*$/s, '')
+    .replace(/(?<!\s)\s+[—–]\s+(?:guest|observer|not speaking|facilitator).*$/is, '')
     .trim()
 }
 

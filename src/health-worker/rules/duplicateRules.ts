@@ -4,6 +4,7 @@ import { duplicateCombineBlocker } from '../../shared/memory/duplicateCombineBlo
 import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import { evidence, type Proposal } from './buildFinding.ts'
+import { normalizedText } from './textFacts.ts'
 
 export function duplicateRules(documents: MemoryDocument[]): Proposal[] {
   const comparable = documents.filter((document) => !isLeftAlone(document) && ownerKey(document))
@@ -33,12 +34,10 @@ function ownerKey({ kind, frontmatter: { date } }: MemoryDocument) {
 
 const digests = new WeakMap<MemoryDocument, string>()
 
-/** The same for texts that differ only in line ends and in the white space at the end of lines. */
 function bodyDigest(document: MemoryDocument) {
   const known = digests.get(document)
   if (known) return known
-  const text = document.markdown.replaceAll('\r\n', '\n').trim()
-  const digest = sha256Hex(text.replace(/[ \t]+$/gm, ''))
+  const digest = sha256Hex(normalizedText(document.markdown))
   digests.set(document, digest)
   return digest
 }
@@ -76,7 +75,7 @@ function exactDuplicate(key: string, subjects: MemoryDocument[]): Proposal {
       blocker ??
       (areCopies
         ? 'Identical copies can be combined automatically. Import history and references are preserved, and the repair can be undone.'
-        : 'These memories have the same text in different folders, where each may be needed. Combine them only if they are copies.'),
+        : 'These memories have the same text, but each may be needed where it is. Combine them only if they are copies.'),
     subjects,
     evidence: subjects.map((document) =>
       evidence('document', document.path, 'normalized body hash', bodyDigest(document)),
@@ -87,11 +86,27 @@ function exactDuplicate(key: string, subjects: MemoryDocument[]): Proposal {
   }
 }
 
-/** A checklist in three project folders is no copy. Files side by side are, and what imports doubled. */
+/**
+ * A checklist in three project folders is no copy, nor are the invoices of two months or the plans of
+ * two weeks that are still alike. Copies have one name, but for what programs add to it.
+ */
 function areObviousCopies(documents: MemoryDocument[]) {
+  const names = documents.map(({ path }) => nameWithoutCopyMark(path))
+  const shortest = names.reduce((a, b) => (b.length < a.length ? b : a))
+  const isOneName = names.every(
+    (name) => name.replace(/ \(?\d+\)?$/, '') === shortest || name === shortest,
+  )
   const folders = new Set(documents.map(({ path }) => path.slice(0, path.lastIndexOf('/') + 1)))
   const originals = documents.filter(({ path }) => !/\(imported [^/]*$/.test(path))
-  return folders.size === 1 || originals.length === 1
+  return isOneName && (folders.size === 1 || originals.length === 1)
+}
+
+/** "Plan (imported 1)", "Plan (Ada's conflicted copy 2030-05-01)", "Plan - Copy (2)", "Plan copy 2". */
+function nameWithoutCopyMark(path: string) {
+  const name = path.slice(path.lastIndexOf('/') + 1).replace(/\.md$/i, '')
+  const mark =
+    /(?: \([^()]*\b(?:imported|copy)\b[^()]*\)| (?:- )?copy(?: \(?\d+\)?)?|\.sync-conflict-[\w-]+)$/i
+  return name.replace(mark, '').toLowerCase()
 }
 
 function likelyDuplicate(key: string, subjects: MemoryDocument[]): Proposal {

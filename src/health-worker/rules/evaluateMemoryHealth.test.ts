@@ -46,9 +46,12 @@ test('what a user would call right is left alone', () => {
     // Another program keeps these there.
     'Daily/2030-04-01.md': page('type: journal\ndate: 2030-04-01', '# Daily'),
     'Daily/2030-04-02.md': page('type: journal\ndate: 2030-04-02', '# Daily'),
+    'Journal/2030-04-03.md': page('type: journal\ndate: 2030-04-03', '![](rain.png)'),
+    'Journal/2030/Rome.md': page('type: journal\ndate: 2030-04-04', 'We flew. [[2030-04-05]]'),
     'Journal/2029/03/2029-03-05.md': page(
       'type: journal\ndate: 2029-03-05\nstatus: active\nupdatedAt: 2029-03-05T12:00:00Z',
     ),
+    'Notes/Table.md': 'Who | Where\n--- | ---\n[[Bob\\|he]] | [[https://example.com]]',
     // Others look after these.
     'Tasks/Call.md': page('recordRole: obligation\ntags: 7', 'Call [[Nobody]]'),
     'Tasks/Call again.md': page('recordRole: obligation', 'Call [[Nobody]]'),
@@ -115,6 +118,13 @@ test.each<{ name: string; files: Record<string, string>; findings: string[][] }>
   {
     name: 'copies',
     files: {
+      'Notes/Invoice May.md': page('', 'Rent 900'),
+      'Notes/Invoice June.md': page('', 'Rent 900'),
+      'Notes/Week 1.md': page('', 'Run, swim'),
+      'Notes/Week 2.md': page('', 'Run, swim'),
+      'Notes/Trip.md': page('', 'Rome'),
+      'Notes/Trip 2.md': page('', 'Rome'),
+      "Notes/Trip (Ada's conflicted copy 2030-04-01).md": page('', 'Rome'),
       'Projects/One/Launch.md': page('owner: Ada', 'The same checklist'),
       'Projects/Two/Launch.md': page('owner: Ada', 'The same checklist'),
       'Projects/One/Budget (imported 1).md': page('owner: Ada', 'The same budget'),
@@ -129,6 +139,15 @@ test.each<{ name: string; files: Record<string, string>; findings: string[][] }>
     },
     findings: [
       ['id.duplicate', 'Tasks/Call copy.md', 'Tasks/Call.md'],
+      ['content.exact-duplicate', 'Notes/Invoice June.md', 'Notes/Invoice May.md'],
+      ['content.exact-duplicate', 'Notes/Week 1.md', 'Notes/Week 2.md'],
+      [
+        'content.exact-duplicate',
+        "Notes/Trip (Ada's conflicted copy 2030-04-01).md",
+        'Notes/Trip 2.md',
+        'Notes/Trip.md',
+        'consolidate-exact-duplicates',
+      ],
       ['content.exact-duplicate', 'Notes/Plan 2.md', 'Notes/Plan.md'],
       ['content.exact-duplicate', 'Projects/One/Launch.md', 'Projects/Two/Launch.md'],
       [
@@ -206,6 +225,19 @@ test('a group that is too large for one finding is told in part', () => {
     ['memory.id.duplicate', 100],
     ['memory.content.exact-duplicate', 100],
   ])
+})
+
+test('no text makes a rule slow', () => {
+  const many = (text: string) => text.repeat(100_000)
+  const texts = [
+    ...[`Same${many(' ')}x`, `Same${many(' ')}x`, many('<!--meeting:')],
+    ...[page('type: meeting', `## Decisions\n${many('\n')}x`)],
+    ...[page('prospectiveLinks: true', `[[${many('<')}]]`)],
+    ...[page(`type: meeting\nattendees: ["a${many(' ')}b"]`)],
+  ]
+  const started = performance.now()
+  evaluate(Object.fromEntries(texts.map((text, index) => [`Notes/${index}.md`, text])))
+  expect(performance.now() - started).toBeLessThan(3000)
 })
 
 test('the system’s own files are checked, too', () => {

@@ -6,6 +6,7 @@ import type { LinkResolver } from '../../shared/memory/LinkResolver.ts'
 import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import { referenceGroupRevision } from '../../shared/node/health/findingIdentity.ts'
 import type { HealthFindingScope } from '../../shared/records/memoryHealth.ts'
+import { calendarDateSchema } from '../../shared/records/scalars.ts'
 import { evidence, type Proposal } from './buildFinding.ts'
 import { textFacts } from './textFacts.ts'
 
@@ -29,9 +30,10 @@ export function checkLinks(documents: MemoryDocument[], resolver: LinkResolver) 
       const target = resolver.resolve(link, document)
       if (target) linked.add(target)
       if (target || !isChecked || isLibraryLink(link) || isAttachment(link)) continue
-      const candidates = resolver.candidates(link)
       const key = linkKey(link, document.path)
+      const candidates = resolver.candidates(link)
       if (candidates.length > 1) proposals.push(ambiguousLink(document, link, key, candidates))
+      else if (isWebAddress(link) || isDay(key)) continue
       else if (isProspective(document)) {
         if (!isPlaceholder(link, key)) refer(prospective, key, { link, references: [document] })
       } else {
@@ -64,11 +66,23 @@ function isAttachment(link: string) {
   )
 }
 
+function isWebAddress(link: string) {
+  return /^\s*https?:\/\//i.test(link)
+}
+
+/** Daily notes link to the next day, which has no note yet, and to days that never got one. */
+function isDay(key: string) {
+  return calendarDateSchema.safeParse(nameOf(key)).success
+}
+
 const placeholderNames = ['', 'name', 'person', 'project', 'meeting', 'note', 'moc']
 
 function isPlaceholder(link: string, key: string) {
-  const name = key.slice(key.lastIndexOf('/') + 1)
-  return placeholderNames.includes(name) || /\{\{|\}\}|<[^>]*>|\[[^\]]+\]/.test(link)
+  return placeholderNames.includes(nameOf(key)) || /\{\{|\}\}|<[^<>]*>|\[[^[\]]+\]/.test(link)
+}
+
+function nameOf(key: string) {
+  return key.slice(key.lastIndexOf('/') + 1)
 }
 
 function emptyLink(document: MemoryDocument): Proposal {

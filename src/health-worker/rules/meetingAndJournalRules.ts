@@ -12,15 +12,21 @@ interface Places {
   sharedIds: Set<string>
 }
 
-/** An entry of the journal belongs at the path of its day. Other programs keep theirs elsewhere. */
+/** How the system names the folders and files of its journal. */
+const ownForm = /\/\d{4}\/\d{1,2}\/\d{4}-\d\d-\d\d\.md$/
+
+/**
+ * An entry of the journal belongs at the path of its day. Those with names of another form are where
+ * their author, or another program, keeps and looks for them.
+ */
 export function journalRule(
   document: MemoryDocument,
   { journalFolder, byPath, sharedIds }: Places,
 ): Proposal[] {
   const { kind, path, frontmatter } = document
   const { date } = frontmatter
-  if (kind !== 'journal' || typeof date !== 'string' || !isInsideFolder(journalFolder, path))
-    return []
+  const isOwn = isInsideFolder(journalFolder, path) && ownForm.test(path)
+  if (kind !== 'journal' || typeof date !== 'string' || !isOwn) return []
   const isDate = calendarDateSchema.safeParse(date).success
   const [year, month] = date.split('-')
   const ownPath = `${year}/${month}/${date}.md`

@@ -127,5 +127,5 @@ function recordsDecision(document: MemoryDocument) {
   if (!heading) return false
   const text = maskMarkdownCode(sectionBelow(document, heading)).join('')
   // A template leaves the section empty, or with an empty item.
-  return /[\p{L}\p{N}]/u.test(text.replace(/^\s*#.*$|\[[ x]\]/gim, ''))
+  return /[\p{L}\p{N}]/u.test(text.replace(/^[ \t]*#.*$|\[[ x]\]/gim, ''))
 }

@@ -33,6 +33,13 @@ export function textFacts(document: MemoryDocument) {
   return facts
 }
 
+/** The same for texts that differ only in line ends and in the white space at the end of lines. */
+export function normalizedText(text: string) {
+  // Without the look back, a long row of spaces would be searched from each of them.
+  const spacesAtLineEnd = /(?<![ \t])[ \t]+$/gm
+  return text.replaceAll('\r\n', '\n').trim().replace(spacesAtLineEnd, '')
+}
+
 /** The lines below a heading, up to the next of rank 2. */
 export function sectionBelow({ markdown }: MemoryDocument, heading: Heading) {
   return markdown.slice(heading.end).split(/^##[ \t]/m, 1)[0]!
@@ -55,5 +62,5 @@ function findHeadings(markdown: string) {
 /** The meetings whose lines stand in a journal. */
 function findMeetingIds(markdown: string) {
   if (!markdown.includes('meeting:')) return []
-  return Array.from(markdown.matchAll(/<!--\s*meeting:([^\s>]+)\s*-->/g), ([, id]) => id!)
+  return Array.from(markdown.matchAll(/<!--\s*meeting:([^\s<>]+)\s*-->/g), ([, id]) => id!)
 }

@@ -2,6 +2,7 @@ import type { WorkspaceFacts } from '../../shared/health/healthProtocol.ts'
 import { nowFile, runtimeInstructionsFile } from '../../shared/memory/workspaceLayout.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import { evidence, type Proposal } from './buildFinding.ts'
+import { normalizedText } from './textFacts.ts'
 
 const indexFolder = '.tav/indexes'
 
@@ -38,7 +39,11 @@ export function workspaceRules(facts: WorkspaceFacts): Proposal[] {
       fixId: 'restore-managed-protocol',
     })
   const { expectedNow, currentNow } = facts
-  if (expectedNow !== null && currentNow !== null && !isSameText(expectedNow, currentNow))
+  if (
+    expectedNow !== null &&
+    currentNow !== null &&
+    normalizedText(expectedNow) !== normalizedText(currentNow)
+  )
     proposals.push({
       ruleId: 'memory.now.drift',
       title: 'Now.md is out of date',
@@ -49,14 +54,4 @@ export function workspaceRules(facts: WorkspaceFacts): Proposal[] {
       fixId: 'regenerate-now',
     })
   return proposals
-}
-
-function isSameText(one: string, other: string) {
-  const [first, second] = [one, other].map((text) =>
-    text
-      .replaceAll('\r\n', '\n')
-      .trim()
-      .replace(/[ \t]+$/gm, ''),
-  )
-  return first === second
 }

@@ -94,8 +94,10 @@ const fixes: Record<string, Fix> = {
     const penalty = ({ path, kind }: MemoryDocument) =>
       (/\(imported /i.test(path) ? 2 : 0) +
       (kind === 'journal' && !isInsideFolder(journal, path) ? 1 : 0)
+    // What programs add to the name of a copy makes it longer than the original's.
     const [retained] = documents.toSorted(
-      (a, b) => penalty(a) - penalty(b) || a.path.localeCompare(b.path),
+      (a, b) =>
+        penalty(a) - penalty(b) || a.path.length - b.path.length || a.path.localeCompare(b.path),
     )
     await consolidateCopies(memory, { documents, retainedPath: retained!.path, most })
   },

@@ -30,6 +30,7 @@ export async function consolidateCopies(
   if (!retained) throw new ProductError('validation-failed', 'The retained memory is missing.')
   const removed = documents.filter((document) => document !== retained)
   const removedPaths = new Set(removed.map(({ path }) => path))
+  assertNoFileLinks(memory, removed)
 
   const referring = new Map<string, MemoryDocument>()
   for (const { id } of removed) {
@@ -64,6 +65,23 @@ export async function consolidateCopies(
     })),
   ])
   for (const { id, revision } of removed) await memory.trash(id, revision)
+}
+
+/** Only links in double brackets can be led elsewhere: `[the plan](Plan%202.md)` would be broken. */
+function assertNoFileLinks(memory: MemoryRepository, removed: MemoryDocument[]) {
+  const names = removed
+    .map(({ path }) => path.slice(path.lastIndexOf('/') + 1))
+    .flatMap((name) => [name, name.replaceAll(' ', '%20'), encodeURI(name)])
+  const hasFileLink = ({ markdown }: MemoryDocument) =>
+    names.some((name) => markdown.includes(name)) &&
+    markdown
+      .split('](')
+      .slice(1)
+      .some((text) => names.some((name) => text.split('\n', 1)[0]!.includes(name)))
+  const linking = memory.snapshot().find(hasFileLink)
+  if (!linking) return
+  const message = `${linking.path} links to the file of a copy. Change that link before you combine the copies.`
+  throw new ProductError('unsupported', message)
 }
 
 /** A repair of many documents keeps the user from saving, so it never begins by itself. */
