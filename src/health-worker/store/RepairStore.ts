@@ -34,12 +34,16 @@ export class RepairStore {
     throw new ProductError('not-found', 'Repair receipt not found')
   }
 
-  /** The newest of each finding: Now.md alone is repaired a hundred times while others once. */
+  /**
+   * The newest of each finding: Now.md alone is repaired a hundred times while others once. Those that
+   * can be undone come first. Otherwise what the user has undone would hide the ones below for good.
+   */
   recent(limit: number) {
     return this.#database
       .prepare<[number], Row>(
         `SELECT json, max(occurred_at) AS newest FROM repairs
-         GROUP BY finding_fingerprint ORDER BY newest DESC, receipt_id DESC LIMIT ?`,
+         GROUP BY finding_fingerprint
+         ORDER BY json ->> '$.status' = 'succeeded' DESC, newest DESC, receipt_id DESC LIMIT ?`,
       )
       .all(limit)
       .map(parse)
@@ -55,11 +59,15 @@ export class RepairStore {
       .all(JSON.stringify(attemptKeys))
   }
 
-  /** Repairs that somebody else has taken back help no longer, and may be made again. */
+  /**
+   * Repairs that somebody else has taken back help no longer, and may be made again; not those that
+   * had failed before.
+   */
   takenBack(undoTokens: string[]) {
     const rows = this.#database
       .prepare<[string], Row>(
-        `SELECT json FROM repairs WHERE EXISTS (SELECT 1 FROM json_each(repairs.json, '$.undoTokens')
+        `SELECT json FROM repairs WHERE json ->> '$.status' <> 'rolled-back'
+           AND EXISTS (SELECT 1 FROM json_each(repairs.json, '$.undoTokens')
            WHERE value IN (SELECT value FROM json_each(?)))`,
       )
       .all(JSON.stringify(undoTokens))

@@ -177,7 +177,10 @@ test('a repair is made by itself once for each state of its documents, unless th
   expect(await repairable()).toEqual(['now.drift'])
   await health.repairsTakenBack(['change-2'])
   expect(await repairable()).toEqual(['content.exact-duplicate', 'now.drift'])
-  await health.recordRepair(makeReceipt(duplicate!))
+  // One that did not help is tried no more, whoever settles what it has left.
+  await health.recordRepair(makeReceipt(duplicate!, { status: 'rolled-back', undoTokens: ['3'] }))
+  await health.repairsTakenBack(['3'])
+  expect(await repairable()).toEqual(['now.drift'])
 
   const edited = copies.map((copy) => memoryDocument(copy.path, 'Go to [[Broken]]!'))
   await scan([...edited, broken])
@@ -190,7 +193,7 @@ test('a repair is made by itself once for each state of its documents, unless th
   expect(await repairable()).toEqual(['content.exact-duplicate', 'now.drift'])
 })
 
-test('of the repairs of one finding, the history has the last', async () => {
+test('the history has the last repair of each finding, and first what can be undone', async () => {
   const { health, scan } = await openHealth()
   await scan([...copies, broken])
   const [duplicate, drift] = (await health.repairableFindings(10)) as [HealthFinding, HealthFinding]
@@ -199,8 +202,8 @@ test('of the repairs of one finding, the history has the last', async () => {
     occurredAt: `2030-01-01T00:0${minute}:00Z`,
   })
   for (const minute of [3, 1, 2]) await health.recordRepair(makeReceipt(drift, at(minute)))
-  await health.recordRepair(makeReceipt(duplicate, at(0)))
-  expect((await health.recentRepairs(20)).map(({ receiptId }) => receiptId)).toEqual(['3', '0'])
+  await health.recordRepair(makeReceipt(duplicate, { ...at(0), status: 'succeeded' }))
+  expect((await health.recentRepairs(20)).map(({ receiptId }) => receiptId)).toEqual(['0', '3'])
   expect(await health.repair('2')).toMatchObject({ findingFingerprint: drift.fingerprint })
 })
 
