@@ -251,3 +251,28 @@ test('a run that is damaged beyond repair while it waits is told of in a notice'
   await store.dismissIssue(workspaceId, { issueId, occurrenceId, lastSeenAt })
   expect(await store.issues(workspaceId)).toMatchObject([{ dismissed: true }])
 })
+
+test('results from a clock that was years ahead hide no later failure, and keep no notice', async () => {
+  const { store } = await openRoutineStore()
+  const targets = async () => (await store.issues(workspaceId)).flatMap((issue) => issue.targetIds)
+  const failed = { ...failure, problem: integrity }
+  const done = { completedTargetIds: ['inbox', 'sent'], verification }
+  const perform = async (id: string, endedAt: string, result: Partial<StepReceipt>) => {
+    const receipt = { ...result, startedAt: endedAt, completedAt: endedAt }
+    const run = makeRun(id, '08:00', receipt, { startedAt: endedAt, completedAt: endedAt })
+    await store.recordOccurrence({ ...run, state: 'running', completedAt: null, stepReceipts: [] })
+    await store.recordOccurrence(run)
+  }
+  const ahead = '2036-05-01T08:00:00.000Z'
+  await perform('first', at('08:00'), failed)
+  await perform('second', ahead, done)
+  expect(await targets()).toEqual([])
+  await perform('third', at('09:00'), failed)
+  expect(await targets()).toEqual(['inbox', 'sent'])
+
+  await perform('fourth', ahead, failed)
+  await perform('fifth', at('10:00'), done)
+  expect(await targets()).toEqual([])
+  await perform('sixth', at('11:00'), failed)
+  expect(await targets()).toEqual(['inbox', 'sent'])
+})

@@ -6,6 +6,7 @@ import { isActiveOccurrence } from '../../shared/routines/occurrenceAdmission.ts
 import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
 import { columnsOf } from '../database/recordRows.ts'
 import { rawIssues, reproject } from '../issues/savedIssues.ts'
+import { settleAtPresent } from '../issues/settleAtPresent.ts'
 import { settleFromRun } from '../issues/settleFromRun.ts'
 import { recordManualRetry } from '../metrics/manualInterventions.ts'
 import { stopLinkedWork } from '../work/stopLinkedWork.ts'
@@ -34,10 +35,11 @@ export function saveOccurrence(
     return writeRow(database, run, stored.row.hot === 1)
 
   const issues = rawIssues(database, workspaceId)
-  settleFromRun(database, run, issues)
+  const endsNow = stored ? isActiveOccurrence(stored.run) && !isActiveOccurrence(run) : false
+  const settle = endsNow ? settleAtPresent : settleFromRun
+  settle(database, run, issues)
   const mayChangeIssues = issues.length > 0 || buildRoutineIssues([run], workspaceId).length > 0
   writeRow(database, run, mayChangeIssues)
-  const endsNow = stored ? isActiveOccurrence(stored.run) && !isActiveOccurrence(run) : false
   recordResult(database, run, endsNow)
   if (mayChangeIssues) reproject(database, workspaceId)
   recordManualRetry(database, run)
