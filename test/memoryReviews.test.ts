@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { beforeAll, expect, test, vi } from 'vitest'
+import type { MemoryReviewId } from '../src/routines/memory/reviews/MemoryReviewer.ts'
 import { diagnostics } from '../src/shared/diagnostics/DiagnosticsFacade.ts'
 import { startAgents } from './agents/startAgents.ts'
 import {
@@ -21,16 +22,16 @@ const note = (name: string, status = 'open') =>
 const names = Array.from({ length: 12 }, (_, index) => `Note-${index + 1}`)
 /** Two batches. */
 const twelveNotes = Object.fromEntries(names.map((name) => [`Notes/${name}.md`, note(name)]))
-const routineId = 'memory-reconcile-weekly'
+const routineId: MemoryReviewId = 'memory-reconcile-weekly'
 
 type Request = Awaited<ReturnType<typeof openCheckedWorkspace>>['request']
 
-async function review(request: Request) {
-  const { occurrenceId } = await request('routines.runNow', { routineId })
-  return untilEnded(request, occurrenceId)
+async function review(request: Request, id: MemoryReviewId = routineId) {
+  const { occurrenceId } = await request('routines.runNow', { routineId: id })
+  return untilEnded(request, occurrenceId, id)
 }
 
-async function untilEnded(request: Request, occurrenceId: string) {
+async function untilEnded(request: Request, occurrenceId: string, id = routineId) {
   const run = await vi.waitFor(
     async () => {
       const run = await request('routines.occurrence', { occurrenceId })
@@ -39,7 +40,7 @@ async function untilEnded(request: Request, occurrenceId: string) {
     },
     { timeout: 60_000, interval: 200 },
   )
-  return { ...run, step: run.stepReceipts.find(({ stepId }) => stepId === routineId)! }
+  return { ...run, step: run.stepReceipts.find(({ stepId }) => stepId === id)! }
 }
 
 test('the weekly review changes what is sure, and asks the user about the rest', async () => {
@@ -159,4 +160,35 @@ test('the batches of a weekly review share what they have read in the mail', asy
   const { step } = await review(request)
   expect(step.counts).toMatchObject({ judgments: 12, connectorReads: 1 })
   expect(shared).toMatchObject([{ entries: [{ input: { query: 'Signed' } }] }])
+})
+
+test('the monthly review puts nothing away by itself, and asks again once a memory has changed', async () => {
+  const agents = await startAgents()
+  agents.when(asksForReview, ({ prompt }) =>
+    judgeDocuments(prompt, (document) => {
+      if (document.structuredFields.status === 'open')
+        return { operations: [setFields(document, { status: 'archived' })] }
+    }),
+  )
+  const { request, read, write, services } = await openCheckedWorkspace(
+    { 'Notes/Harbor.md': note('Harbor') },
+    { agents },
+  )
+  const monthly = () => review(request, 'memory-review-monthly')
+  const pending = async () => {
+    const { items } = await request('routines.decisions', {})
+    return items.filter(({ disposition }) => disposition === 'pending')
+  }
+  expect((await monthly()).step.counts).toMatchObject({ mutations: 0, decisions: 1 })
+  expect(await read('Notes/Harbor.md')).toBe(note('Harbor'))
+
+  const { decisionId } = (await pending())[0]!
+  await request('routines.decision.resolve', { decisionId, disposition: 'leave-as-is' })
+  expect((await monthly()).step.counts).toMatchObject({ decisions: 0 })
+  expect(await pending()).toEqual([])
+
+  await write('Notes/Harbor.md', note('Harbor', 'closed'))
+  await services.memory.rebuildDerivedState()
+  await monthly()
+  expect(await pending()).toMatchObject([{ supersedesDecisionId: decisionId }])
 })
