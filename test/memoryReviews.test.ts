@@ -192,3 +192,30 @@ test('the monthly review puts nothing away by itself, and asks again once a memo
   await monthly()
   expect(await pending()).toMatchObject([{ supersedesDecisionId: decisionId }])
 })
+
+test('a review that makes way for others goes on where it was', async () => {
+  const agents = await startAgents()
+  const notes = Array.from({ length: 25 }, (_, index) => `Note-${index + 1}`)
+  const { request } = await openCheckedWorkspace(
+    Object.fromEntries(notes.map((name) => [`Notes/${name}.md`, note(name)])),
+    { agents },
+  )
+  const asked: string[] = []
+  let other: ReturnType<typeof review> | undefined
+  agents.when('Reconcile active commitments', async ({ prompt }) => {
+    asked.push(...readDocuments(prompt).map(({ id }) => id))
+    if (!other) {
+      other = review(request, 'memory-review-monthly')
+      await vi.waitFor(async () => {
+        expect((await request('routines.queue', {})).queued).toHaveLength(1)
+      })
+    }
+    return judgeDocuments(prompt, () => undefined)
+  })
+  agents.when(asksForReview, ({ prompt }) => judgeDocuments(prompt, () => undefined))
+  const { step, dispatch } = await review(request)
+  expect(step).toMatchObject({ outcome: 'completed', counts: { judgments: 25 } })
+  expect(dispatch!.turn).toBeGreaterThan(1)
+  expect(asked).toHaveLength(25)
+  await other
+})
