@@ -17,17 +17,18 @@ export async function leaseRoutineStore(
 ): Promise<StoreLease> {
   const { desktop, shell, deviceKey } = needs
   const { workspace } = shell
+  const { userData } = desktop.application.folders
+  const databasePath = routineDatabasePath({ userData, workspaceId, deviceKey })
   const store = workspace.opening?.services.routines?.client.store
   if (workspace.opening && workspace.id === workspaceId && store) {
-    if (!isRestore) return { store, release: async () => {} }
+    if (!isRestore) return { store, databasePath, release: async () => {} }
     const goOn = await holdWorkspace(needs, workspace.opening, signal)
-    return { store, release: async (outcome) => (outcome === 'rollback' ? goOn() : undefined) }
+    const release = async (outcome?: string) => (outcome === 'rollback' ? goOn() : undefined)
+    return { store, databasePath, release }
   }
-  const { services, clock, application } = desktop
-  const { userData } = application.folders
-  const databasePath = routineDatabasePath({ userData, workspaceId, deviceKey })
+  const { services, clock } = desktop
   const client = new RoutineStoreClient({ services, clock, databasePath })
-  return { store: client.store, release: () => client.dispose() }
+  return { store: client.store, databasePath, release: () => client.dispose() }
 }
 
 /** Waits until nothing works in the open workspace. Answers how to let it go on. */

@@ -1,22 +1,24 @@
-import { writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { readdir, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { makeTestFolder } from '../../../test/support/makeTestFolder.ts'
 import { openStoreClient } from '../../../test/support/openStoreClient.ts'
 import { makeOccurrence } from '../../../test/support/routineRuns.ts'
+import { clock } from '../../platform/system/clock.ts'
 import { RoutineSnapshotRestore } from './RoutineSnapshotRestore.ts'
+import { RoutineStorageGates } from './RoutineStorageGates.ts'
 
 const workspaceId = 'workspace-1'
 
 async function openSnapshots() {
-  const { store } = await openStoreClient()
+  const { client, store, path: databasePath } = await openStoreClient()
   const outcomes: (string | undefined)[] = []
   const release = async (outcome?: string) => void outcomes.push(outcome)
-  const snapshots = new RoutineSnapshotRestore(async () => ({ store, release }))
+  const snapshots = new RoutineSnapshotRestore(async () => ({ store, databasePath, release }))
   await store.initializePreferences(workspaceId, [])
   const path = join(await makeTestFolder(), 'operations.sqlite')
   await snapshots.writeSnapshot(workspaceId, path)
-  return { store, snapshots, path, outcomes }
+  return { client, store, databasePath, snapshots, path, outcomes }
 }
 
 test('what is newer than the backup comes back when the restore is taken back', async () => {
@@ -30,6 +32,25 @@ test('what is newer than the backup comes back when the restore is taken back', 
   expect(run?.generation).toBe(await store.generation(workspaceId))
   await store.recordOccurrence({ ...run!, state: 'running' })
   expect(outcomes).toEqual([undefined, 'rollback'])
+})
+
+test('a restore that the application did not live to end is taken back when it starts again', async () => {
+  const { client, store, databasePath, snapshots, path } = await openSnapshots()
+  await store.recordOccurrence(makeOccurrence())
+  await snapshots.restoreSnapshot(workspaceId, path)
+  await client.dispose()
+
+  const next = await openStoreClient(databasePath)
+  const gates = new RoutineStorageGates({
+    ...{ workspaceId, clock, client: next.client, databasePath },
+    preferences: { read: async () => [] },
+    changed: () => {},
+  })
+  await gates.execution.require()
+  const ids = (await next.store.activeOccurrences(workspaceId)).map((run) => run.occurrenceId)
+  expect(ids).toEqual([makeOccurrence().occurrenceId])
+  gates.close()
+  expect(await readdir(dirname(databasePath))).not.toContainEqual(expect.stringContaining('before'))
 })
 
 test('a refused snapshot leaves everything as it was', async () => {

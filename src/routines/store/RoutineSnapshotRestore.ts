@@ -1,15 +1,15 @@
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { rename, rm } from 'node:fs/promises'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { RoutineStore } from '../../shared/node/routineStore/RoutineStoreOperations.ts'
 import type { RoutineSnapshots } from '../../workspace/backup/snapshots.ts'
+import { stateBeforeRestore, takeBackRestore } from './takeBackRestore.ts'
 
 type Outcome = 'commit' | 'rollback' | 'failed'
 
 /** The store of a workspace, for as long as a snapshot is made or put back. */
 export interface StoreLease {
   store: Pick<RoutineStore, 'snapshot' | 'restore'>
+  databasePath: string
   /** A restore says how it has ended: after `failed`, nobody knows what the store holds. */
   release(outcome?: Outcome): Promise<void>
 }
@@ -39,24 +39,26 @@ export class RoutineSnapshotRestore implements RoutineSnapshots {
     }
   }
 
-  /** The state from before is kept until the caller has decided. */
+  /** The state from before is kept until the caller has decided, also when the application ends. */
   async restoreSnapshot(workspaceId: string, path: string, signal?: AbortSignal) {
     signal?.throwIfAborted()
-    const folder = await mkdtemp(join(tmpdir(), 'tav-routine-restore-'))
-    const previous = join(folder, 'previous.sqlite')
-    const removeFolder = () => rm(folder, { recursive: true, force: true })
-    const lease = await this.#acquire(workspaceId, { isRestore: true, signal }).catch(
-      async (failure) => {
-        await removeFolder()
-        throw failure
-      },
-    )
+    const lease = await this.#acquire(workspaceId, { isRestore: true, signal })
+    const previous = stateBeforeRestore(lease.databasePath)
+    // Half a copy must not be taken for the state from before.
+    const unfinished = `${previous}-unfinished`
+    try {
+      await takeBackRestore(lease.store, workspaceId, previous)
+    } catch (failure) {
+      await lease.release('rollback')
+      throw failure
+    }
     let isSettled = false
     const settle = async (outcome: Outcome) => {
       isSettled = true
-      await lease.release(outcome)
       // After a failure the copy is all that is left of the state from before.
-      if (outcome !== 'failed') await removeFolder()
+      if (outcome !== 'failed') await rm(previous, { force: true })
+      await rm(unfinished, { force: true })
+      await lease.release(outcome)
     }
     const putBack = async () => {
       try {
@@ -70,8 +72,9 @@ export class RoutineSnapshotRestore implements RoutineSnapshots {
 
     let isChanged = false
     try {
-      await lease.store.snapshot(previous)
+      await lease.store.snapshot(unfinished)
       signal?.throwIfAborted()
+      await rename(unfinished, previous)
       isChanged = true
       await lease.store.restore(path, workspaceId).catch((failure) => {
         // The store has refused it, and is as it was. Without its answer nobody knows.

@@ -1,3 +1,5 @@
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { TestClock } from '../../../test/support/TestClock.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
@@ -24,6 +26,7 @@ function makeGates() {
   const gates = new RoutineStorageGates({
     workspaceId: 'ws',
     clock,
+    databasePath: join(tmpdir(), 'none.sqlite'),
     client: client as unknown as { store: RoutineStore; restart(): Promise<void> },
     preferences: { read: async () => [] },
     changed: ({ revision, state, reason }) => heard.push(`${revision} ${state} ${reason}`),

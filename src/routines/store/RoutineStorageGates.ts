@@ -4,11 +4,13 @@ import type { SystemClock } from '../../shared/SystemClock.ts'
 import type { RoutinePreferencesFile } from './RoutinePreferencesFile.ts'
 import { RoutineStorageGate } from './RoutineStorageGate.ts'
 import type { RoutineStoreClient } from './RoutineStoreClient.ts'
+import { stateBeforeRestore, takeBackRestore } from './takeBackRestore.ts'
 
 interface Needs {
   workspaceId: string
   clock: SystemClock
   client: Pick<RoutineStoreClient, 'store' | 'restart'>
+  databasePath: string
   preferences: Pick<RoutinePreferencesFile, 'read'>
   changed(status: RoutineStorageStatus): void
 }
@@ -21,6 +23,7 @@ export class RoutineStorageGates {
   /** What must be settled before any routine runs; whoever runs them sets it. */
   prepareExecution: ((signal: AbortSignal) => Promise<unknown>) | undefined
   #needs: Needs
+  #isFirstCheck = true
 
   constructor(needs: Needs) {
     this.#needs = needs
@@ -73,8 +76,14 @@ export class RoutineStorageGates {
   }
 
   async #initialize(signal: AbortSignal) {
-    const { workspaceId, client, preferences } = this.#needs
+    const { workspaceId, client, databasePath, preferences } = this.#needs
     const { store } = client
+    // Later ones may come while a restore is under way.
+    if (this.#isFirstCheck) {
+      await takeBackRestore(store, workspaceId, stateBeforeRestore(databasePath))
+      this.#isFirstCheck = false
+      signal.throwIfAborted()
+    }
     const isInitialized = await store.preferencesInitialized(workspaceId)
     signal.throwIfAborted()
     if (!isInitialized) {

@@ -54,11 +54,12 @@ test.skipIf(!canMount())(
     const disk = await makeTestFolder()
     mountUntilTestEnds(['-t', 'tmpfs', '-o', 'size=4m', 'tmpfs', disk], disk)
     const heard: (string | null)[] = []
-    const { client, store } = await openStoreClient(join(disk, 'routines.sqlite'), {
+    const databasePath = join(disk, 'routines.sqlite')
+    const { client, store } = await openStoreClient(databasePath, {
       onUnavailable: (failure) => gates.invalidate(failure),
     })
     const gates: RoutineStorageGates = new RoutineStorageGates({
-      ...{ workspaceId, clock, client },
+      ...{ workspaceId, clock, client, databasePath },
       preferences: { read: async () => [] },
       changed: ({ reason }) => heard.push(reason),
     })

@@ -99,6 +99,7 @@ function openStore(opening: WorkspaceOpening) {
     workspaceId,
     clock,
     client,
+    databasePath,
     preferences: new RoutinePreferencesFile(folder, deviceKey),
     changed(status) {
       if (!signal.aborted) sendToWindow('routines.storage.changed', status)
