@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import {
   makeActiveRun,
   makeConversationRecord,
@@ -102,4 +102,26 @@ test.each<{ mode: RunMode; shown: string[] }>([
   for (const event of makeRun('run-1', [answer, completed])) sink.handleRunEvent({ ...event, mode })
   expect(sent.map(({ event }) => event.type)).toEqual(shown)
   expect(sent.every(({ conversationId }) => conversationId === null)).toBe(true)
+})
+
+test('a stream without end reaches the window in few pieces, and never without bound', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { store, activeRuns, sink, sent } = await openSink()
+  vi.spyOn(store, 'appendRunEvent').mockResolvedValue(undefined as never)
+  activeRuns.begin(makeActiveRun(), user.text)
+  const fragment = { type: 'assistant', text: 'x'.repeat(400), partial: true } as const
+  const answer = { ...fragment, text: 'All of it.', partial: false }
+  const events = makeRun('run-1', [user, ...Array(5000).fill(fragment), answer])
+  for (const [index, event] of events.entries()) {
+    sink.handleRunEvent(event)
+    // A thousand a second.
+    if (index % 10 === 0) vi.advanceTimersByTime(10)
+  }
+  const pieces = sent.slice(1, -1)
+  expect(pieces.length).toBeLessThan(110)
+  expect(pieces.reduce((sum, { fragments }) => sum + fragments!, 0)).toBe(5000)
+  const text = pieces.map(({ event }) => (event.type === 'assistant' ? event.text : '')).join('')
+  expect(text).toHaveLength(200_000)
+  expect(sent.at(-1)!.event).toEqual(events.at(-1))
 })

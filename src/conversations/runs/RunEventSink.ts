@@ -7,6 +7,7 @@ import type { ConversationOperations } from '../ConversationOperations.ts'
 import type { ConversationStore } from '../store/ConversationStore.ts'
 import type { ActiveConversationRuns, ConversationRun } from './ActiveConversationRuns.ts'
 import { recordProviderSession } from './providerSessions.ts'
+import { StreamPace } from './StreamPace.ts'
 
 interface Needs {
   store: ConversationStore
@@ -24,18 +25,22 @@ interface RunNotices {
 export class RunEventSink {
   readonly notices = new Notices<RunNotices>()
   #needs: Needs
+  #window: StreamPace
 
   constructor(needs: Needs) {
     this.#needs = needs
+    this.#window = new StreamPace(needs.sendToWindow)
   }
 
   /** The window and the next run never wait for the disk. */
   handleRunEvent(given: RunEvent) {
-    const { activeRuns, sendToWindow } = this.#needs
+    const { activeRuns } = this.#needs
     const run = activeRuns.find(given.runId)
     const guidedMessageId = activeRuns.guidedMessage(given.runId)
     const event = guidedMessageId && given.type === 'failed' ? redirected(given) : given
-    if (isForWindow(event)) sendToWindow({ event, conversationId: run?.conversationId ?? null })
+    if (isForWindow(event)) {
+      this.#window.pass({ event, conversationId: run?.conversationId ?? null })
+    }
     if (!run) return
     this.#keep(run, event)
     if (!isEndOfRun(event)) return

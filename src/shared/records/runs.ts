@@ -140,6 +140,8 @@ export const runEventNoticeSchema = z.object({
   event: runEventSchema,
   /** Null for a run that belongs to no conversation. */
   conversationId: recordIdSchema.nullable(),
+  /** How many streamed fragments the event joins. It has the number of the last one. */
+  fragments: z.int().min(1).optional(),
 })
 export type RunEventNotice = z.infer<typeof runEventNoticeSchema>
 

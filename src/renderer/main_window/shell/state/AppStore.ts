@@ -130,7 +130,7 @@ export const useAppStore = create<AppState>()((set, get) => ({
   appendRunEvent: (notice) =>
     set(({ runEvents, streamedMessages, activeConversationRuns }) => ({
       ...(isFragment(notice.event)
-        ? { streamedMessages: addFragment(streamedMessages, notice.event) }
+        ? { streamedMessages: addFragment(streamedMessages, notice.event, notice.fragments) }
         : { runEvents: [...runEvents.slice(1 - keptRunEvents), notice.event] }),
       activeConversationRuns: applyRunEventToActiveRuns(activeConversationRuns, notice),
     })),

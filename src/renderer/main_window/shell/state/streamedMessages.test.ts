@@ -15,7 +15,7 @@ test('fragments become the messages that they are parts of', () => {
     fragment(8, ' thought'),
     fragment(10, 'Another'),
   ]
-  const messages = fragments.reduce<StreamedMessage[]>(addFragment, [])
+  const messages = fragments.reduce<StreamedMessage[]>((known, one) => addFragment(known, one), [])
   expect(
     messages.map(({ event, firstSequence }) => [firstSequence, event.sequence, event.text]),
   ).toEqual([
@@ -24,4 +24,14 @@ test('fragments become the messages that they are parts of', () => {
     [7, 8, 'One thought'],
     [10, 10, 'Another'],
   ])
+})
+
+test('fragments that come joined go on where the last ones ended', () => {
+  const [joined, ...others] = addFragment(
+    [...addFragment([], fragment(3, 'The '))],
+    fragment(7, 'lease', undefined),
+    4,
+  )
+  expect(others).toEqual([])
+  expect(joined).toMatchObject({ firstSequence: 3, fragments: 5, event: { text: 'The lease' } })
 })

@@ -11,24 +11,32 @@ export interface StreamedMessage {
   firstSequence: number
 }
 
-/** Joins the fragments of one message as they come, so that thousands of them stay one thing. */
-export function addFragment(messages: readonly StreamedMessage[], fragment: AssistantEvent) {
-  const index = messages.findLastIndex((message) => continues(message, fragment))
+/**
+ * Joins the fragments of one message as they come, so that thousands of them stay one thing.
+ * @param count How many the given one joins already.
+ */
+export function addFragment(
+  messages: readonly StreamedMessage[],
+  fragment: AssistantEvent,
+  count = 1,
+) {
+  const firstSequence = fragment.sequence - count + 1
+  const index = messages.findLastIndex((message) => continues(message, fragment, firstSequence))
   const known = messages[index]
   if (!known)
     return [
       ...messages.slice(1 - keptMessages),
-      { event: fragment, fragments: 1, firstSequence: fragment.sequence },
+      { event: fragment, fragments: count, firstSequence },
     ]
   return messages.with(index, {
     event: { ...fragment, text: known.event.text + fragment.text },
-    fragments: known.fragments + 1,
+    fragments: known.fragments + count,
     firstSequence: known.firstSequence,
   })
 }
 
-function continues({ event }: StreamedMessage, fragment: AssistantEvent) {
+function continues({ event }: StreamedMessage, fragment: AssistantEvent, firstSequence: number) {
   if (event.runId !== fragment.runId || event.itemId !== fragment.itemId) return false
   // Without an id, a message ends where something else happens.
-  return event.itemId !== undefined || event.sequence === fragment.sequence - 1
+  return event.itemId !== undefined || event.sequence === firstSequence - 1
 }
