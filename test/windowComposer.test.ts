@@ -190,6 +190,49 @@ test('every word and file goes where the page says, however slow or broken the r
   expect(await answer.inputValue()).toBe('Clara and')
 })
 
+test('whoever waits for an agent that hangs can go on elsewhere, and stop it', async () => {
+  const conversations = new AnsweredConversations()
+  conversations.add('Harbor', [makeExchange(1)])
+  conversations.add('Depot', [makeExchange(2)])
+  const starting = new Map<string, (failure: ProductError) => void>()
+  const table = new AnswerTable({
+    ...conversations.answers,
+    'runtime.setup.inspect': makeRuntime,
+    'runtime.start': ({ runId = '', conversationId = '' }) =>
+      conversationId === 'Harbor'
+        ? new Promise((_, reject) => starting.set(runId, reject))
+        : { runId, conversationId, startedAt: new Date().toISOString() },
+    'runtime.cancel': ({ runId }) => {
+      starting.get(runId)!(new ProductError('cancelled', 'Run cancelled.'))
+      return { cancelled: true }
+    },
+  })
+  const { page } = await openWorkspaceWindow(await makeHome(), { table })
+  const { field, button, alert, write } = findComposer(page)
+  const log = page.getByRole('log')
+  const open = (name: string) => page.getByRole('button', { name: `Read ${name}` }).click()
+  await page.keyboard.press('Control+j')
+  await open('Harbor')
+  await log.getByText('question 1').waitFor()
+  await write('Are you there?')
+  await page.keyboard.press('Enter')
+  await button('Stop response').waitFor()
+
+  await open('Depot')
+  await log.getByText('question 2').waitFor()
+  await button('Stop response').waitFor({ state: 'detached' })
+  await write('And you?')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => field.inputValue()).toBe('')
+
+  await open('Harbor')
+  await log.getByText('Are you there?').waitFor()
+  await button('Stop response').click()
+  await expect.poll(() => field.inputValue()).toBe('Are you there?')
+  expect(await alert.count()).toBe(0)
+  await button('Send message').waitFor()
+})
+
 test('what the user says is written behind what they wrote', async () => {
   const programs = await makeTranscriptionPrograms()
   await programs.order({ heard: [['the harbor', 0, 900]] })
@@ -235,7 +278,7 @@ test('messages wait for their turn, take the place of an answer or go on after i
   await write('A long story')
   // The second press must neither stop the answer nor queue anything.
   await button('Send message').dblclick()
-  await button('Stop response').waitFor()
+  await button('Queue message').waitFor()
   for (const text of ['A long wait', 'Second', 'Third']) {
     await write(text)
     await page.keyboard.press('Enter')

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -131,6 +132,30 @@ test.each([
     (await store.load(talk.shell.workspace.opening!.manifest.workspaceId, conversationId!))!.events
   await expect.poll(async () => (await said()).at(-1)).toMatchObject({ code: 'cancelled' })
   expect((await said())[0]).toMatchObject({ type: 'user', text: 'Think this over' })
+})
+
+test('an agent that hangs at a start keeps nobody else waiting, and the start can be stopped', async () => {
+  const talk = await startTalking(agents)
+  const active = async () => (await talk.request('runtime.activeRuns', {})).runs
+  const stopStart = async (isReached: () => Promise<unknown>) => {
+    agents.order('thread/start', { delay: 25_000 })
+    const runId = randomUUID()
+    const stopped = expect(talk.send('Hello?', { runId })).rejects.toThrow('Run cancelled.')
+    await isReached()
+    await talk.request('runtime.cancel', { runId })
+    await stopped
+    expect(await active()).toEqual([])
+  }
+  // The first message also asks the agent which accounts it may use.
+  await stopStart(async () => {})
+  const first = await talk.send('Hello')
+  await talk.endOf(first.runId)
+  await stopStart(async () => {
+    await expect.poll(active).toHaveLength(1)
+    const other = await talk.send('Hello')
+    expect(await talk.endOf(other.runId)).toMatchObject({ type: 'completed' })
+  })
+  expect(await talk.request('runtime.conversations.list', {})).toMatchObject({ total: 2 })
 })
 
 test('a message that could not be sent leaves nothing behind', async () => {

@@ -9,6 +9,7 @@ import type { ConversationRunStart } from '../../shared/records/conversationRunS
 import type { ConversationRecord } from '../../shared/records/conversations.ts'
 import type { RunRequest } from '../../shared/records/runRequests.ts'
 import type { RunEvent } from '../../shared/records/runs.ts'
+import { untilAborted } from '../../shared/untilAborted.ts'
 import type { ConversationOperations } from '../ConversationOperations.ts'
 import type { HistoryChangeGuard } from '../transfer/HistoryChangeGuard.ts'
 import type { ActiveConversationRuns, ConversationRun } from './ActiveConversationRuns.ts'
@@ -44,11 +45,14 @@ interface Needs {
   ports: ConversationPorts
 }
 
+type MessageOfRun = ConversationRunStart & { runId: string }
 type PreparedRequest = RunRequest & Required<Pick<RunRequest, 'contexts' | 'runConfiguration'>>
 
 /** Answers the user's messages in one workspace. */
 export class ConversationRuns {
   #needs: Needs
+  /** Of the runs that have not begun. */
+  #starts = new Map<string, AbortController>()
 
   constructor(needs: Needs) {
     this.#needs = needs
@@ -65,6 +69,39 @@ export class ConversationRuns {
 
   /** Begins the answer to a message. One that waited in the queue has its contexts already. */
   async start(message: ConversationRunStart, queued?: MessageContexts) {
+    const { runId = randomUUID() } = message
+    if (this.#starts.has(runId)) {
+      throw new ProductError('conflict', 'This run is already active.')
+    }
+    const stop = new AbortController()
+    this.#starts.set(runId, stop)
+    try {
+      return await this.#start({ ...message, runId }, stop.signal, queued)
+    } finally {
+      this.#starts.delete(runId)
+    }
+  }
+
+  async cancel(runId: string) {
+    const { registry, activeRuns } = this.#needs
+    const start = this.#starts.get(runId)
+    start?.abort(runCancelled())
+    // It has no place among the active runs yet, and never gets one.
+    if (start && !activeRuns.find(runId)) return
+    this.#requireActive(runId, 'Active conversation run not found')
+    // One that is still being prepared finds itself gone, and never begins.
+    if (!registry.signalForRun(runId)) activeRuns.end(runId)
+    await registry.cancel(runId)
+  }
+
+  /** Answers what a run has asked the user. */
+  async respond(runId: string, requestId: string, answers: Record<string, string[]>) {
+    this.#requireActive(runId, 'Active conversation not found.')
+    await this.#needs.registry.respondToInteraction(runId, requestId, answers)
+    this.#needs.activeRuns.answer(runId, requestId, answers)
+  }
+
+  async #start(message: MessageOfRun, signal: AbortSignal, queued?: MessageContexts) {
     const { workspaceId, operations, historyGuard, records, aiDefaults } = this.#needs
     // All conversations may just be moving to another AI, which then answers this message, too.
     await operations.runWorkspaceOperation(() => {})
@@ -72,8 +109,9 @@ export class ConversationRuns {
     historyGuard.assertUnchanged(workspaceId)
     const historyRevision = historyGuard.revision(workspaceId)
 
-    const request = await this.#prepare(message, queued)
-    const run = await this.#admit(request, historyRevision, message.conversationId)
+    // The agent's program is asked for what it offers, and may hang.
+    const request = await Promise.race([this.#prepare(message, queued), untilAborted(signal)])
+    const run = await this.#admit(request, historyRevision, signal, message.conversationId)
     try {
       const { prompt, contexts } = request
       const isNewConversation = message.conversationId === undefined
@@ -89,30 +127,12 @@ export class ConversationRuns {
     return { runId, conversationId, startedAt }
   }
 
-  async cancel(runId: string) {
-    const { registry, activeRuns } = this.#needs
-    this.#requireActive(runId, 'Active conversation run not found')
-    // One that is still being prepared finds itself gone, and never begins.
-    if (!registry.signalForRun(runId)) activeRuns.end(runId)
-    await registry.cancel(runId)
-  }
-
-  /** Answers what a run has asked the user. */
-  async respond(runId: string, requestId: string, answers: Record<string, string[]>) {
-    this.#requireActive(runId, 'Active conversation not found.')
-    await this.#needs.registry.respondToInteraction(runId, requestId, answers)
-    this.#needs.activeRuns.answer(runId, requestId, answers)
-  }
-
   #requireActive(runId: string, message: string) {
     const run = this.#needs.activeRuns.find(runId)
     if (run?.workspaceId !== this.#needs.workspaceId) throw new ProductError('not-found', message)
   }
 
-  async #prepare(
-    message: ConversationRunStart,
-    queued?: MessageContexts,
-  ): Promise<PreparedRequest> {
+  async #prepare(message: MessageOfRun, queued?: MessageContexts): Promise<PreparedRequest> {
     const { workspaceId, workspacePath, records, registry, aiDefaults, ports } = this.#needs
     const stored = message.conversationId ? await records.read(message.conversationId) : null
     const chosen = message.runProfile ?? stored?.runProfile ?? aiDefaults.conversationProfile
@@ -124,7 +144,7 @@ export class ConversationRuns {
       queued ?? resolveMessageContexts(message, ports),
     ])
     return {
-      runId: randomUUID(),
+      runId: message.runId,
       workspaceId,
       workspacePath,
       mode: 'interactive',
@@ -139,12 +159,14 @@ export class ConversationRuns {
   async #admit(
     { runId, prompt, runConfiguration }: PreparedRequest,
     historyRevision: number,
+    signal: AbortSignal,
     conversationId: string = randomUUID(),
   ): Promise<ConversationRun> {
     const { workspaceId, activeRuns, historyGuard, capacity } = this.#needs
     const profile = runConfiguration.requested
     const mostRuns = await capacity.capacity(profile)
     const assertAdmitted = () => {
+      signal.throwIfAborted()
       this.#assertOpen()
       historyGuard.assertUnchanged(workspaceId, historyRevision)
       admitConversationRun(activeRuns, workspaceId, conversationId, mostRuns)
@@ -204,7 +226,7 @@ export class ConversationRuns {
 
   #assertWanted({ runId }: ConversationRun) {
     this.#assertOpen()
-    if (!this.#needs.activeRuns.find(runId)) throw new ProductError('cancelled', 'Run cancelled.')
+    if (!this.#needs.activeRuns.find(runId)) throw runCancelled()
   }
 
   #assertOpen() {
@@ -212,6 +234,10 @@ export class ConversationRuns {
     const message = 'Return to this workspace before starting its conversation.'
     throw new ProductError('conflict', message)
   }
+}
+
+function runCancelled() {
+  return new ProductError('cancelled', 'Run cancelled.')
 }
 
 /** The events come through the sink, but a run that nobody reads would count as left behind. */

@@ -7,6 +7,7 @@ import { assertProviderAccess } from '../../shared/node/runProviderFree.ts'
 import type { RunConfiguration, RunMode, RunProfile } from '../../shared/records/runProfiles.ts'
 import type { RunRequest } from '../../shared/records/runRequests.ts'
 import type { RunEvent } from '../../shared/records/runs.ts'
+import { untilAborted } from '../../shared/untilAborted.ts'
 import type { ProviderRuntime, RunHandle, RuntimeConnection } from '../ProviderRuntime.ts'
 import { RoutineStageError } from '../RoutineStageError.ts'
 import { type AccountChanges, signedInAccount } from './AccountChanges.ts'
@@ -89,22 +90,9 @@ export class RuntimeRegistry {
     const run = this.#register(given)
     const { signal } = run.stop
     try {
-      const { runConfiguration } = run.request
-      const effective = await this.bindProfile(runConfiguration.effective)
-      signal.throwIfAborted()
-      const request = await this.#needs.scopeSources({
-        ...run.request,
-        runConfiguration: { ...runConfiguration, effective },
-      })
-      signal.throwIfAborted()
-      run.request = request
-      const handle = await run.runtime.start(request)
-      if (signal.aborted) {
-        // The runtime may not have known of the run when it was cancelled.
-        stopInBackground(handle.cancel())
-        throw signal.reason
-      }
-      const { runId, sessionId, events } = handle
+      // An agent may hang, and nobody who has stopped the run waits for it.
+      const started = await Promise.race([this.#begin(run), untilAborted(signal)])
+      const { runId, sessionId, events } = started
       return {
         runId,
         sessionId,
@@ -158,6 +146,23 @@ export class RuntimeRegistry {
       setup.authentication.cancel()
       runtime.dispose()
     }
+  }
+
+  async #begin(run: Run) {
+    const { signal } = run.stop
+    const { runConfiguration } = run.request
+    const effective = await this.bindProfile(runConfiguration.effective)
+    signal.throwIfAborted()
+    const request = await this.#needs.scopeSources({
+      ...run.request,
+      runConfiguration: { ...runConfiguration, effective },
+    })
+    signal.throwIfAborted()
+    run.request = request
+    const handle = await run.runtime.start(request)
+    // The runtime may not have known of the run when it was cancelled.
+    if (signal.aborted) stopInBackground(handle.cancel())
+    return handle
   }
 
   async #selectedAccount(connection: RuntimeConnection) {

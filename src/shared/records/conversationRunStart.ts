@@ -16,10 +16,12 @@ const messageFields = z.object({
 const emptyMessage = { path: ['prompt'], message: 'Enter a message or add an attachment.' }
 
 /** A message of the user that starts a run. */
-export const conversationRunStartSchema = messageFields.refine(
-  ({ prompt, contexts }) => hasMessageContent(prompt, contexts),
-  emptyMessage,
-)
+export const conversationRunStartSchema = messageFields
+  .extend({
+    /** Whoever names the run can stop it while it starts, which may take long. */
+    runId: z.uuid().optional(),
+  })
+  .refine(({ prompt, contexts }) => hasMessageContent(prompt, contexts), emptyMessage)
 export type ConversationRunStart = z.infer<typeof conversationRunStartSchema>
 
 /** A message that waits for its conversation's run to end. */

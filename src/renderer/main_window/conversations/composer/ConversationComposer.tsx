@@ -51,7 +51,7 @@ export function ConversationComposer({ active }: Props) {
     },
   )
   const sending = useSending(isDictating)
-  const { isWritable, isSending, answering } = sending
+  const { isWritable, isSending, answering, stoppable } = sending
 
   const revision = useConnectionRevision(providerId)
   // biome-ignore lint/correctness/useExhaustiveDependencies: another AI offers something else.
@@ -100,15 +100,15 @@ export function ConversationComposer({ active }: Props) {
             onSend={sending.send}
           />
           <DictationButtons dictation={dictation} disabled={isSending || !isWritable} />
-          {answering && (
+          {stoppable && (
             <IconButton
               label="Stop response"
               title="Stop response and keep queued messages"
               icon={<Square size={14} fill="currentColor" />}
-              onClick={() => stopAnswer(answering, message)}
+              onClick={() => stopAnswer(stoppable, message)}
             />
           )}
-          {(!isDictating || answering) && <SendButton {...sending} />}
+          {(!isDictating || stoppable) && <SendButton {...sending} />}
         </div>
       </div>
       <div className={styles.meta}>

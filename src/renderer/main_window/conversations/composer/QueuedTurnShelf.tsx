@@ -5,6 +5,7 @@ import { Button } from '../../shell/elements/Button.tsx'
 import { IconButton } from '../../shell/elements/IconButton.tsx'
 import { useConversations } from '../ConversationController.ts'
 import styles from './QueuedTurnShelf.module.css'
+import { useOutgoing } from './useOutgoing.ts'
 
 const shownAtFirst = 2
 
@@ -17,11 +18,10 @@ interface Props {
 
 /** The messages that wait for their turn, on the upper edge of the composer. */
 export function QueuedTurnShelf({ isAnswering, isBusy }: Props) {
-  const { transcript, queue, message } = useConversations()
+  const { queue } = useConversations()
   const { messages, isExpanded, editing, guiding, isStarting } = queue.use()
-  const arriving = message.use(({ outgoing }) =>
-    outgoing?.isQueued && outgoing.visit === transcript.visit ? outgoing : null,
-  )
+  const outgoing = useOutgoing()
+  const arriving = outgoing?.isQueued ? outgoing : null
   if (messages.length === 0 && !arriving) return null
   const shown = isExpanded ? messages : messages.slice(0, shownAtFirst)
   const hidden = messages.length - shown.length

@@ -16,6 +16,10 @@ interface Content {
 export interface OutgoingMessage extends Content {
   /** The visit to the conversation in which it was sent. */
   visit: object
+  /** Null for a new conversation. */
+  conversationId: string | null
+  /** Of the answer, unless it is queued. */
+  runId: string
   sentAt: string
   /** It waits for the end of the answer under way. */
   isQueued: boolean
@@ -24,10 +28,10 @@ export interface OutgoingMessage extends Content {
 interface MessageState extends Content {
   /** How many requests for attachments are under way. */
   attaching: number
-  /** On its way. What is written meanwhile belongs to the next message. */
-  outgoing: OutgoingMessage | null
+  /** On their way, one to a conversation. What is written meanwhile belongs to the next message. */
+  outgoing: OutgoingMessage[]
   /** Could not be sent, and the user was in another conversation by then. */
-  returned: { message: Content; reason: string } | null
+  returned: { message: Content; reason: string | null } | null
   /** What went wrong, shown below the composer. */
   failure: string | null
   /** Raised whenever the user wants to write. */
@@ -41,7 +45,7 @@ export class WrittenMessage {
   readonly use = create<MessageState>()(() => ({
     ...nothing,
     attaching: 0,
-    outgoing: null,
+    outgoing: [],
     returned: null,
     failure: null,
     focusRequests: 0,
@@ -128,34 +132,37 @@ export class WrittenMessage {
   }
 
   /** Takes out what is written, to be sent. */
-  takeOut(facts: Pick<OutgoingMessage, 'visit' | 'isQueued'>): OutgoingMessage {
+  takeOut(facts: Omit<OutgoingMessage, keyof Content | 'sentAt'>): OutgoingMessage {
     this.#earlier.endWalk()
     const { text, contexts, emailThreadId } = this.use.getState()
     const sentAt = new Date().toISOString()
-    const outgoing = { text, contexts, emailThreadId, sentAt, ...facts }
-    this.use.setState({ ...nothing, outgoing, failure: null })
-    return outgoing
+    const sent = { text, contexts, emailThreadId, sentAt, ...facts }
+    this.use.setState(({ outgoing }) => ({
+      ...nothing,
+      outgoing: [...outgoing, sent],
+      failure: null,
+    }))
+    return sent
   }
 
   /** The application has the message, and lets go of its attachments itself. */
   confirmSent(sent: OutgoingMessage, prompt: string) {
-    if (this.use.getState().outgoing !== sent) return
-    this.use.setState({ outgoing: null })
-    this.#earlier.addSent(prompt)
+    if (this.#end(sent)) this.#earlier.addSent(prompt)
   }
 
   /**
    * The message could not be sent.
+   * @param reason Null when the user has stopped it.
    * @param isHere The user is still where it was written.
    */
-  takeBack(refused: OutgoingMessage, reason: string, isHere: boolean) {
-    if (this.use.getState().outgoing !== refused) return
+  takeBack(refused: OutgoingMessage, reason: string | null, isHere: boolean) {
+    if (!this.#end(refused)) return
     this.dismissReturned()
-    this.use.setState({ outgoing: null, returned: { message: refused, reason } })
+    this.use.setState({ returned: { message: refused, reason } })
     if (!isHere) return
     this.writeReturned()
     // Something else may have gone wrong since.
-    this.fail([reason, this.use.getState().failure].filter(Boolean).join(' '))
+    this.fail([reason, this.use.getState().failure].filter(Boolean).join(' ') || null)
   }
 
   /** Writes the returned message before what was written since. */
@@ -185,11 +192,18 @@ export class WrittenMessage {
     return () => {
       this.dismissReturned()
       // Nobody learns any more whether a message on its way has arrived.
-      this.keep(this.use.getState().outgoing?.text ?? '')
+      for (const { text } of this.use.getState().outgoing) this.keep(text)
       endEarlier()
       this.releaseContexts()
-      this.use.setState({ emailThreadId: null, failure: null, outgoing: null })
+      this.use.setState({ emailThreadId: null, failure: null, outgoing: [] })
     }
+  }
+
+  /** Answers whether the message was still on its way. */
+  #end(message: OutgoingMessage) {
+    const { outgoing } = this.use.getState()
+    this.use.setState({ outgoing: outgoing.filter((other) => other !== message) })
+    return outgoing.includes(message)
   }
 
   #mergeContexts(known: ContextAttachment[], added: ContextAttachment[]) {
@@ -203,7 +217,7 @@ export class WrittenMessage {
   }
 }
 
-function release(contexts: ContextAttachment[]) {
+export function release(contexts: ContextAttachment[]) {
   if (contexts.length === 0) return
   // The application forgets them anyway when it ends.
   BridgeClient.releaseConversationContexts(contexts.map(({ id }) => id)).catch(() => {})

@@ -1,8 +1,9 @@
 import { BridgeClient } from '../../shell/client/BridgeClient.ts'
-import { describeBridgeError } from '../../shell/client/bridgeErrors.ts'
+import { decodeBridgeError, describeBridgeError } from '../../shell/client/bridgeErrors.ts'
 import { useAppStore } from '../../shell/state/AppStore.ts'
 import { findActiveRunForConversation } from '../../shell/state/activeConversationRuns.ts'
 import type { ConversationController } from '../ConversationController.ts'
+import { isGoingTo } from './useOutgoing.ts'
 
 /**
  * Sends what is written into the conversation that is shown. While that is answered, it waits there.
@@ -17,7 +18,9 @@ export async function sendMessage(
   const { profile: runProfile } = aiChoice.use.getState()
   const { activeConversationRuns } = useAppStore.getState()
   const isAnswered = findActiveRunForConversation(activeConversationRuns, conversationId) !== null
-  const outgoing = message.takeOut({ visit, isQueued: isAnswered })
+  // Named here, so that it can be stopped while it starts.
+  const runId = crypto.randomUUID()
+  const outgoing = message.takeOut({ visit, conversationId, runId, isQueued: isAnswered })
   const { text, contexts, emailThreadId } = outgoing
   const options = { contexts, runProfile, emailThreadId: emailThreadId ?? undefined }
   try {
@@ -32,12 +35,16 @@ export async function sendMessage(
     const prompt = priorities.promptOf(text)
     const run = await BridgeClient.startRun(prompt, {
       ...options,
+      runId,
       conversationId: conversationId ?? undefined,
     })
     await transcript.showStarted(run, visit)
     message.confirmSent(outgoing, prompt)
   } catch (error) {
-    message.takeBack(outgoing, describeBridgeError(error), transcript.visit === visit)
+    const isStopped = decodeBridgeError(error).code === 'cancelled'
+    const reason = isStopped ? null : describeBridgeError(error)
+    message.takeBack(outgoing, reason, isGoingTo(transcript.use.getState(), outgoing))
+    if (isStopped) return
     // Only now, for the question would hold up every message.
     if (!(await helpToConnect(runProfile.providerId))) message.fail(null)
   }

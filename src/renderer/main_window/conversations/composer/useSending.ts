@@ -4,6 +4,7 @@ import { useAppStore } from '../../shell/state/AppStore.ts'
 import { findActiveRunForConversation } from '../../shell/state/activeConversationRuns.ts'
 import { useConversations } from '../ConversationController.ts'
 import { sendMessage } from './sendMessage.ts'
+import { useOutgoing } from './useOutgoing.ts'
 
 /** What can be done with the written message now, and why not. */
 export function useSending(isDictating: boolean) {
@@ -13,8 +14,8 @@ export function useSending(isDictating: boolean) {
   const stage = transcript.use((state) => state.stage)
   const conversationId = transcript.use((state) => state.conversationId)
   const isWritable = library.use((state) => state.scope === 'active')
-  const outgoing = message.use((state) => state.outgoing)
-  const isSending = outgoing !== null
+  const outgoing = useOutgoing()
+  const isSending = outgoing !== undefined
   const isAttaching = message.use((state) => state.attaching > 0)
   const hasContent = message.use(({ text, contexts }) => text.trim() !== '' || contexts.length > 0)
   const answering = useAppStore(
@@ -44,6 +45,8 @@ export function useSending(isDictating: boolean) {
     isSending,
     /** The run that answers in this conversation. */
     answering,
+    /** The run to stop, also while it starts. */
+    stoppable: answering ?? (outgoing?.isQueued === false ? outgoing.runId : null),
     /** The message waits for the end of that answer. */
     isQueueing: outgoing?.isQueued ?? answering !== null,
     canSend: isReady && !isAtCapacity,

@@ -7,6 +7,7 @@ import { EmptyState } from '../../shell/elements/EmptyState.tsx'
 import { LoadingPanel } from '../../shell/elements/LoadingPanel.tsx'
 import { useAssistantName } from '../../shell/state/useAssistantName.ts'
 import { useConversations } from '../ConversationController.ts'
+import { useOutgoing } from '../composer/useOutgoing.ts'
 import styles from './ConversationTranscript.module.css'
 import { ConversationTurn } from './ConversationTurn.tsx'
 import { keepReadingPlace } from './keepReadingPlace.ts'
@@ -23,9 +24,9 @@ export function ConversationTranscript({ active }: Props) {
   const { transcript, preview, message } = useConversations()
   const { conversationId, stage, failure, page, target, ...drawn } = transcript.use()
   const { turns: begun, paging, isUnfolding } = drawn
-  const outgoing = message.use((state) => state.outgoing)
+  const outgoing = useOutgoing()
   const isSending =
-    outgoing?.visit === transcript.visit &&
+    outgoing &&
     !outgoing.isQueued &&
     // Its run may be seen before its start is answered.
     !begun.at(-1)?.userEvents.some(({ occurredAt }) => occurredAt >= outgoing.sentAt)

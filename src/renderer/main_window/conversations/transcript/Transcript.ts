@@ -23,6 +23,8 @@ const mostRuns = 60
 const refreshDelay = 250
 
 interface TranscriptState {
+  /** Another one with each conversation that is shown, also with each new one. */
+  visit: object
   /** What the page shows; null is a new conversation. */
   conversationId: string | null
   /** Nothing is sent until the conversation is open. */
@@ -41,7 +43,7 @@ interface TranscriptState {
   isUnfolding: boolean
 }
 
-const newConversation: TranscriptState = {
+const newConversation: Omit<TranscriptState, 'visit'> = {
   conversationId: null,
   stage: 'open',
   failure: null,
@@ -54,9 +56,7 @@ const newConversation: TranscriptState = {
 
 /** The open conversation. */
 export class Transcript {
-  readonly use = create<TranscriptState>()(() => newConversation)
-  /** Another one with each conversation that is shown, also with each new one. */
-  visit = {}
+  readonly use = create<TranscriptState>()(() => ({ ...newConversation, visit: {} }))
   /** The user reads the end of the conversation, and sees what comes. */
   isAtEnd = true
   /** To the assistant's questions, for whoever looks something up elsewhere before they answer. */
@@ -66,6 +66,10 @@ export class Transcript {
   #liveRuns = new Set<string>()
   #turns = new TurnBuilder()
   #nextFrame: number | undefined
+
+  get visit() {
+    return this.use.getState().visit
+  }
 
   /** @param target Opens the conversation at this message, which leaves it unread. */
   async open(conversationId: string, target: EventPosition | null = null) {
@@ -185,13 +189,12 @@ export class Transcript {
     }
   }
 
-  #show(state: TranscriptState) {
+  #show(state: typeof newConversation) {
     const visit = {}
-    this.visit = visit
     this.#turns = new TurnBuilder()
     this.#liveRuns.clear()
     this.isAtEnd = state.target === null
-    this.use.setState(state)
+    this.use.setState({ ...state, visit })
     this.#followActiveRun()
     return visit
   }

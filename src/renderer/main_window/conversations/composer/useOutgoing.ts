@@ -1,0 +1,22 @@
+import { useConversations } from '../ConversationController.ts'
+import type { Transcript } from '../transcript/Transcript.ts'
+import type { OutgoingMessage } from './WrittenMessage.ts'
+
+/** The message that is on its way into the open conversation. */
+export function useOutgoing() {
+  const { transcript, message } = useConversations()
+  const outgoing = message.use((state) => state.outgoing)
+  return transcript.use((shown) => outgoing.find((sent) => isGoingTo(shown, sent)))
+}
+
+/** The user may have left the conversation since, and come back. */
+export function isGoingTo(
+  shown: ReturnType<Transcript['use']['getState']>,
+  { visit, conversationId, runId }: OutgoingMessage,
+) {
+  if (visit === shown.visit) return true
+  return conversationId === null
+    ? // The conversation has begun with this message.
+      runId === shown.page?.summary.runId
+    : conversationId === shown.conversationId
+}
