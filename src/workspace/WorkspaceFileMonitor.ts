@@ -1,6 +1,6 @@
 import { type FSWatcher, watch } from 'node:fs'
 import { lstat, readdir } from 'node:fs/promises'
-import { join, relative, sep } from 'node:path'
+import { join, sep } from 'node:path'
 import { ProductError } from '../shared/errors/ProductError.ts'
 import { systemErrorCode } from '../shared/errors/storageErrors.ts'
 
@@ -108,7 +108,7 @@ export class WorkspaceFileMonitor {
 
   #isIgnored(path: string) {
     // The folders above the root are the user's business: a workspace may lie in any of them.
-    const below = relative(this.#options.root, path).replaceAll(sep, '/')
+    const below = path.slice(this.#options.root.length + 1).replaceAll(sep, '/')
     return below === '' || this.#options.ignored.some((pattern) => pattern.test(below))
   }
 

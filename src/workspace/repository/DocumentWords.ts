@@ -5,8 +5,8 @@ import type { DocumentChanges, DocumentTable } from './DocumentTable.ts'
 import { type SearchField, searchFields, searchFieldWeights } from './searchFields.ts'
 import { WordIndex } from './WordIndex.ts'
 
-/** A window that opens asks for its list of documents first. */
-const restMs = 1000
+/** A window that opens shows its list of documents first, which takes some seconds on a busy computer. */
+const restMs = 4000
 
 /**
  * Finds documents by their words. To learn those of a large memory takes a while, so it happens beside
