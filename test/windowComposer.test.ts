@@ -9,7 +9,7 @@ import { AnsweredConversations } from './support/AnsweredConversations.ts'
 import { AnswerTable } from './support/AnswerTable.ts'
 import { makeExchange, makeRun } from './support/conversations.ts'
 import { makeTranscriptionPrograms } from './support/makeTranscriptionPrograms.ts'
-import { openWorkspaceWindow } from './support/openWindow.ts'
+import { openWindow, openWorkspaceWindow } from './support/openWindow.ts'
 import { startKeyStore } from './support/startKeyStore.ts'
 import { startSessionBus } from './support/startSessionBus.ts'
 import { makeHome } from './support/startWorkspaceShell.ts'
@@ -68,8 +68,7 @@ test('every word and file goes where the page says, however slow or broken the r
       starts.push(request)
       await start.opened
       if (failure) throw failure
-      const { conversationId = 'Fresh', prompt } = request
-      const runId = `run ${starts.length}`
+      const { conversationId = 'Fresh', prompt, runId = '' } = request
       const run = makeRun(runId, [
         { type: 'user', text: prompt },
         { type: 'completed', sessionId: null },
@@ -231,6 +230,28 @@ test('whoever waits for an agent that hangs can go on elsewhere, and stop it', a
   await expect.poll(() => field.inputValue()).toBe('Are you there?')
   expect(await alert.count()).toBe(0)
   await button('Send message').waitFor()
+})
+
+test('what was written and not sent is there again after a quit, where it was written', async () => {
+  const home = await makeHome()
+  const bus = await startSessionBus()
+  await startKeyStore(bus)
+  const first = await openWorkspaceWindow(home, { bus })
+  await first.page.keyboard.press('Control+j')
+  await findComposer(first.page).write('Ask Tomas about the quay')
+  const kept = () => first.invoke('conversation.unsent.read', { conversationId: null })
+  await expect.poll(kept).toMatchObject({ text: 'Ask Tomas about the quay' })
+  await first.quit()
+
+  const { page, invoke } = await openWindow(home, { bus })
+  await page.getByRole('link', { name: 'Memory' }).waitFor()
+  await page.keyboard.press('Control+j')
+  const { field } = findComposer(page)
+  await expect.poll(() => field.inputValue()).toBe('Ask Tomas about the quay')
+  await field.fill('')
+  await expect
+    .poll(() => invoke('conversation.unsent.read', { conversationId: null }))
+    .toEqual({ text: '', contexts: [] })
 })
 
 test('what the user says is written behind what they wrote', async () => {

@@ -92,6 +92,11 @@ export class AttachmentRegistry {
     return resolved
   }
 
+  /** Where a file or folder lies; nothing for what has no place of its own. */
+  pathOf(attachment: ContextAttachment) {
+    return this.#find(attachment)?.path
+  }
+
   /** The folders that a run may read because of its attachments. */
   authorizedRoots(attachments: ContextAttachment[]) {
     const roots = attachments.flatMap((attachment) => {

@@ -23,7 +23,7 @@ interface Needs extends Pick<ApplicationServices, 'shell' | 'memory' | 'conversa
 const mostItems = 10
 
 export function registerConversationContextChannels(register: RegisterChannel, needs: Needs) {
-  const { clipboard, dialogs, conversations } = needs
+  const { clipboard, dialogs, conversations, shell } = needs
   registerDroppedFiles(needs)
   registerArtifacts(register, needs)
   register('conversation.copyResponse', async ({ text }) => {
@@ -45,6 +45,13 @@ export function registerConversationContextChannels(register: RegisterChannel, n
   register('conversation.context.release', ({ referenceIds }) => ({
     released: conversations.attachments.release(referenceIds),
   }))
+  register('conversation.unsent.save', async (message) => {
+    await conversations.unsentMessages.save(shell.workspace.requireWorkspaceId(), message)
+    return { saved: true }
+  })
+  register('conversation.unsent.read', ({ conversationId }) =>
+    conversations.unsentMessages.read(shell.workspace.requireWorkspaceId(), conversationId),
+  )
 }
 
 function registerArtifacts(register: RegisterChannel, { shell, opener, memory }: Needs) {

@@ -1,4 +1,5 @@
 import * as z from 'zod'
+import { messageTextSchema } from '../records/conversations.ts'
 import { fileDeliverableReferenceSchema } from '../records/deliverables.ts'
 import { contextAttachmentSchema } from '../records/runProfiles.ts'
 import { artifactReferenceSchema } from '../records/runs.ts'
@@ -8,6 +9,10 @@ import { opened, request, revealed } from './channel.ts'
 const deliverable = z.object({ reference: fileDeliverableReferenceSchema })
 
 const attachments = z.array(contextAttachmentSchema).max(10)
+
+/** Null is a new conversation. */
+const place = z.object({ conversationId: z.string().min(1).nullable() })
+const unsent = z.object({ text: messageTextSchema, contexts: attachments })
 
 /**
  * What `conversation.context.register-files` takes: the files that the user dropped. That channel
@@ -43,4 +48,8 @@ export const conversationContextChannels = {
     z.object({ referenceIds: z.array(z.string().min(1)).max(10) }),
     z.object({ released: countSchema }),
   ),
+
+  /** What is written and not sent, for the next start of the application. */
+  'conversation.unsent.save': request(place.extend(unsent.shape), z.object({ saved: z.boolean() })),
+  'conversation.unsent.read': request(place, unsent),
 }

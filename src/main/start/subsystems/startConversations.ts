@@ -11,6 +11,7 @@ import { RunEventSink } from '../../../conversations/runs/RunEventSink.ts'
 import { openConversationStores } from '../../../conversations/store/openConversationStores.ts'
 import { ConversationTransferService } from '../../../conversations/transfer/ConversationTransferService.ts'
 import { HistoryChangeGuard } from '../../../conversations/transfer/HistoryChangeGuard.ts'
+import { UnsentMessages } from '../../../conversations/UnsentMessages.ts'
 import type { EndOfRun } from '../../../shared/conversations/isEndOfRun.ts'
 import type { ApplicationServices, Foundations } from '../../ApplicationServices.ts'
 import type { MakerService } from '../../maker/MakerService.ts'
@@ -59,6 +60,7 @@ export async function startConversations({
     ...shared,
     runNotices: runEvents.notices,
     attachments,
+    unsentMessages: new UnsentMessages({ ...stores, attachments }),
     ports,
     lists: new ConversationLists(shared),
     organizer: new ConversationOrganizer(shared),

@@ -4,6 +4,7 @@ import type { ConversationErrand } from '../shell/state/ConversationErrand.ts'
 import { AiChoice } from './composer/AiChoice.ts'
 import { MessageQueue } from './composer/MessageQueue.ts'
 import { PrioritiesDiscussion } from './composer/PrioritiesDiscussion.ts'
+import { UnsentMessage } from './composer/UnsentMessage.ts'
 import type { WrittenMessage } from './composer/WrittenMessage.ts'
 import { Library } from './library/Library.ts'
 import { Preview } from './preview/Preview.ts'
@@ -22,10 +23,12 @@ export class ConversationController {
   readonly priorities = new PrioritiesDiscussion(this.transcript)
   /** Outlives the workspace: nobody should have to type a text twice. */
   readonly message: WrittenMessage
+  readonly unsent: UnsentMessage
 
   constructor(message: WrittenMessage) {
     this.message = message
     this.queue = new MessageQueue(this.transcript, message)
+    this.unsent = new UnsentMessage(this.transcript, message)
   }
 
   /** The text so far is not lost: it comes back like an earlier prompt. */
@@ -77,8 +80,9 @@ export class ConversationController {
 
   /** Follows the application until the answer is called. */
   follow() {
-    const { transcript, library, queue, aiChoice, preview, priorities, message } = this
-    const parts = [transcript, library, queue, aiChoice, preview, priorities, message]
+    const { unsent, transcript, library, queue, aiChoice, preview, priorities, message } = this
+    // What the others clear at the end of a workspace is still kept for it.
+    const parts = [unsent, transcript, library, queue, aiChoice, preview, priorities, message]
     const ends = parts.map((part) => part.follow())
     return () => {
       for (const end of ends) end()

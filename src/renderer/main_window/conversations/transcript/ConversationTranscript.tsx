@@ -29,7 +29,7 @@ export function ConversationTranscript({ active }: Props) {
     outgoing &&
     !outgoing.isQueued &&
     // Its run may be seen before its start is answered.
-    !begun.at(-1)?.userEvents.some(({ occurredAt }) => occurredAt >= outgoing.sentAt)
+    !begun.some(({ runId }) => runId === outgoing.runId)
   const turns = isSending ? [...begun, sendingTurn(outgoing)] : begun
   const assistantName = useAssistantName()
   const scroller = useRef<HTMLDivElement>(null)

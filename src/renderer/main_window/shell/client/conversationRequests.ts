@@ -90,6 +90,9 @@ export const conversationRequests = {
     invoke('conversation.context.register-clipboard-images', { maximumItems }),
   releaseConversationContexts: (referenceIds: string[]) =>
     invoke('conversation.context.release', { referenceIds }),
+  saveUnsentMessage: send('conversation.unsent.save'),
+  unsentMessage: (conversationId: string | null) =>
+    invoke('conversation.unsent.read', { conversationId }),
   copyConversationResponse: (text: string) => invoke('conversation.copyResponse', { text }),
   openConversationArtifact: (reference: Field<'conversation.artifact.open', 'reference'>) =>
     invoke('conversation.artifact.open', { reference }),

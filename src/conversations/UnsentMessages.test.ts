@@ -1,0 +1,41 @@
+import { rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { identity, makeHome, startWorkspaceShell } from '../../test/support/startWorkspaceShell.ts'
+
+test('what was not sent comes back after a restart, with the files that are still there', async () => {
+  const home = await makeHome()
+  const first = await startWorkspaceShell(home)
+  await first.request('workspace.create', { path: join(home, 'Work'), personalization: identity })
+  const attach = async (name: string) => {
+    first.user.chosenPath = join(home, name)
+    await writeFile(first.user.chosenPath, 'The plan')
+    return (await first.request('conversation.context.choose', { kind: 'files' }))[0]!
+  }
+  const contexts = [await attach('plan.md'), await attach('gone.md')]
+  await first.request('conversation.unsent.save', {
+    ...{ conversationId: null, text: 'Compare them', contexts },
+  })
+  await first.request('conversation.unsent.save', {
+    ...{ conversationId: 'talk', text: 'And then', contexts: [] },
+  })
+  await first.quit()
+  await rm(join(home, 'gone.md'))
+
+  const { request, services } = await startWorkspaceShell(home)
+  const read = (conversationId: string | null) =>
+    request('conversation.unsent.read', { conversationId })
+  await expect.poll(() => request('workspace.current', {})).toBeTruthy()
+  expect(await read('talk')).toEqual({ text: 'And then', contexts: [] })
+  const kept = await read(null)
+  expect(kept).toMatchObject({ text: 'Compare them', contexts: [{ label: 'plan.md' }] })
+  expect(await services.conversations.attachments.resolve(kept.contexts)).toMatchObject([
+    { content: 'The plan' },
+  ])
+
+  await request('conversation.unsent.save', { conversationId: null, text: '', contexts: [] })
+  expect(await read(null)).toEqual({ text: '', contexts: [] })
+  expect((await read('talk')).text).toBe('And then')
+  const { items } = await request('runtime.conversations.promptHistory', {})
+  expect(items).toEqual([])
+})
