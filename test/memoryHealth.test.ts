@@ -124,7 +124,9 @@ test('the original stays, and so does a copy to whose file a text links', async 
     'Notes/Trip 2.md': '# Trip\n\nRome. [[Now]]\n',
     'Notes/Index.md': '[the trip](Trip%202.md) [[Now]]\n',
   })
-  await request('health.cleanup', {})
+  // The user presses the button while the tidy is at work.
+  const cleanups = await Promise.all([1, 2].map(() => request('health.cleanup', {})))
+  expect(cleanups.some(({ repairFailed }) => repairFailed > 0)).toBe(true)
   const notes = Object.keys(await files())
     .filter((name) => name.startsWith(join(path, 'vault/Notes/')) && name.endsWith('.md'))
     .map((name) => basename(name))

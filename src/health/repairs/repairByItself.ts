@@ -1,3 +1,4 @@
+import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { HealthFinding, RepairReceipt } from '../../shared/records/memoryHealth.ts'
 import type { MemoryHealthWorkerClient } from '../worker/MemoryHealthWorkerClient.ts'
 import type { HealthRepairs } from './HealthRepairs.ts'
@@ -44,9 +45,18 @@ export async function repairByItself({ worker, repairs, isAllowed }: Needs, opti
     if (isOver || (tries && (await yieldRequested?.()))) return { isLeft: true }
     tries += 1
     const assertCurrent = () => signal?.throwIfAborted()
-    const receipt = await repairs.repair(finding.fingerprint, { isChosen, assertCurrent })
+    const receipt = await repairs
+      .repair(finding.fingerprint, { isChosen, assertCurrent })
+      .catch(passOver)
+    if (!receipt) continue
     options.onRepair?.(finding, receipt)
     if (receipt.status === 'failed') return { isLeft: false }
   }
   return { isLeft: false }
+}
+
+/** The user may have settled the finding, or edited its documents, a moment before its turn came. */
+function passOver(failure: unknown) {
+  const codes = ['conflict', 'unsupported', 'policy-blocked', 'not-found']
+  if (!(failure instanceof ProductError) || !codes.includes(failure.code)) throw failure
 }

@@ -92,8 +92,10 @@ export class TidyPass {
     }
     this.#unrepaired.push(fingerprint)
     this.#isBlocked ||= status === 'failed'
-    // One that was interrupted, or refused before it changed anything, has not failed.
-    if (status === 'failed' || (attemptKey && undoTokens.length)) this.#repairFailed += 1
+    // One that was interrupted, or refused before it changed anything, has not failed; but who asked
+    // for it must not read that all is done.
+    const hasFailed = status === 'failed' || (attemptKey && undoTokens.length)
+    if (hasFailed || this.#request.isChosen) this.#repairFailed += 1
   }
 
   async #judge() {
