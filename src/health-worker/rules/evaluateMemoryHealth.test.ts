@@ -51,6 +51,7 @@ test('what a user would call right is left alone', () => {
     'Journal/2029/03/2029-03-05.md': page(
       'type: journal\ndate: 2029-03-05\nstatus: active\nupdatedAt: 2029-03-05T12:00:00Z',
     ),
+    'Notes/Books.md': page('due: 2030-12-31', '- [x] Dune: done\n- [ ] Emma'),
     'Notes/Table.md': 'Who | Where\n--- | ---\n[[Bob\\|he]] | [[https://example.com]]',
     // Others look after these.
     'Tasks/Call.md': page('recordRole: obligation\ntags: 7', 'Call [[Nobody]]'),

@@ -7,6 +7,13 @@ import { type Heading, sectionBelow, textFacts } from './textFacts.ts'
 
 const staleMs = 45 * 86_400_000
 
+/**
+ * Says of all that it has ended, or stands alone: of most that is due, some part is done, and a list
+ * of books has those that were read.
+ */
+const endPattern =
+  /\b(?:it|this|that|all|everything)\s+(?:is|was|has\s+been)\s+(?:done|completed|cancell?ed)\b|\bno longer owed\b|^[ \t]*(?:[-*][ \t]+)?(?:done|completed|cancell?ed)[.!]?\s*$/im
+
 /** What may be doubtful about the state that a document claims. The AI judges all of it. */
 export function statusRules(document: MemoryDocument, isLinked: boolean, now: Date) {
   const { kind, path, markdown, frontmatter, links, updatedAt } = document
@@ -40,8 +47,7 @@ export function statusRules(document: MemoryDocument, isLinked: boolean, now: Da
     })
 
   const due = frontmatter.due ?? frontmatter.followUpDate
-  const isEnded = /\b(?:done|completed|cancell?ed|no longer owed)\b/i
-  if (typeof due === 'string' && due.trim() && isEnded.test(markdown))
+  if (typeof due === 'string' && due.trim() && endPattern.test(markdown))
     propose({
       ruleId: 'memory.commitment.due-drift',
       title: 'A due field may outlive the commitment',
