@@ -197,7 +197,7 @@ obligation:
 
 test('what no rule can settle is settled as chosen, and no word of the user is lost', async () => {
   const { request, read, write, open, find, shell, services } = await openCheckedWorkspace({
-    'Notes/Brief.md': 'Ask [[Acme Corp]] and [[Plan]].\n',
+    'Notes/Brief.md': 'Ask [[Acme Corp]] and [[Plan]]. [[plan|It]] is late.\n',
     'Notes/A/Plan.md': '---\nid: a # mine\n---\n\n# Plan\n\nOne\n',
     'Notes/B/Plan.md': '# Plan\n\nTwo\n',
     'Tasks/Call.md': task,
@@ -237,7 +237,9 @@ test('what no rule can settle is settled as chosen, and no word of the user is l
   const other = { ...choice, action: 'combine-copies' as const }
   expect(await request('health.resolve', other)).toMatchObject({ status: 'rolled-back' })
   expect(await request('health.resolve', choice)).toMatchObject({ status: 'succeeded' })
-  expect(await read('Notes/Brief.md')).toBe('Ask [[Acme Corp]] and [[Notes/B/Plan|Plan]].\n')
+  expect(await read('Notes/Brief.md')).toBe(
+    'Ask [[Acme Corp]] and [[Notes/B/Plan|Plan]]. [[Notes/B/Plan|It]] is late.\n',
+  )
 
   // A missing page gets a note in its place, until there is one of its name.
   const missing = await find('memory.link.unresolved')

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import { linkKey } from '../../shared/health/textKeys.ts'
 import {
   replaceFrontmatterTexts,
   setFrontmatterFields,
@@ -96,7 +97,9 @@ async function chooseLinkTarget(
     throw new ProductError('unsupported', message)
   }
   const { path, revision } = referring
-  const newTarget = (link: string) => (link === linkTarget ? linkPath(target.path) : link)
+  // "Plan" and "plan" are one finding.
+  const key = linkKey(linkTarget, path)
+  const newTarget = (link: string) => (linkKey(link, path) === key ? linkPath(target.path) : link)
   const renew = (text: string) => replaceLinks(text, newTarget)
   await memory.repairTexts([{ path, expectedRevision: revision, renew }])
 }
