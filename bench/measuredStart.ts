@@ -7,13 +7,17 @@ const desktop = createDesktop()
 const { create } = desktop.windows
 desktop.windows.create = async (options) => {
   const window = await create(options)
-  window.on('loaded', async () => {
+  window.on('loaded', () => {
     process.send?.(['loaded'])
-    await (window as PageWindow).page.send('Runtime.evaluate', {
+    const shown = (window as PageWindow).page.send('Runtime.evaluate', {
       expression: `(${documentsShown})()`,
       awaitPromise: true,
     })
-    process.send?.(['documents'])
+    shown.then(
+      () => process.send?.(['documents']),
+      // Whoever only waits for the page ends the application before.
+      () => {},
+    )
   })
   return window
 }
