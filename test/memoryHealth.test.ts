@@ -270,11 +270,17 @@ test('what no rule can settle is settled as chosen, and no word of the user is l
 
 test('generated files are renewed as often as they become outdated', async () => {
   const { request, read, write, services } = await openCheckedWorkspace({})
+  const page = await read('Now.md')
+  const mine = ['- Call [[Dana]]', 'Pier 7,\nnot 8']
+  const withMine = page.replace('## Active', `${mine[0]}\n\n## Active`)
+  await write('Now.md', `${withMine}\n${mine[1]}\n`)
   for (const title of ['Pier', 'Quay', 'Pier', 'Quay']) {
     await write('Projects/Harbour.md', `---\nstatus: active\n---\n# ${title}\n`)
     const isSeen = () => services.memory.snapshot().some((document) => document.title === title)
     await expect.poll(isSeen).toBe(true)
     expect(await request('health.cleanup', {})).toMatchObject({ repaired: 1, repairFailed: 0 })
     expect(await read('Now.md')).toContain(`|${title}]]`)
+    // What the user has jotted down there stays, once.
+    expect((await read('Now.md')).split('exceptions._\n')[1]).toBe(`\n${mine.join('\n\n')}\n`)
   }
 })

@@ -1,4 +1,5 @@
 import type { WorkspaceFacts } from '../../shared/health/healthProtocol.ts'
+import { keepAddedLines } from '../../shared/memory/keepAddedLines.ts'
 import { nowFile, runtimeInstructionsFile } from '../../shared/memory/workspaceLayout.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import { evidence, type Proposal } from './buildFinding.ts'
@@ -39,11 +40,7 @@ export function workspaceRules(facts: WorkspaceFacts): Proposal[] {
       fixId: 'restore-managed-protocol',
     })
   const { expectedNow, currentNow } = facts
-  if (
-    expectedNow !== null &&
-    currentNow !== null &&
-    normalizedText(expectedNow) !== normalizedText(currentNow)
-  )
+  if (expectedNow !== null && currentNow !== null && !isCurrent(expectedNow, currentNow))
     proposals.push({
       ruleId: 'memory.now.drift',
       title: 'Now.md is out of date',
@@ -54,4 +51,9 @@ export function workspaceRules(facts: WorkspaceFacts): Proposal[] {
       fixId: 'regenerate-now',
     })
   return proposals
+}
+
+function isCurrent(expectedNow: string, currentNow: string) {
+  const [expected, current] = [expectedNow, currentNow].map(normalizedText) as [string, string]
+  return normalizedText(keepAddedLines(expected, current)) === current
 }

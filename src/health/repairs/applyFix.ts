@@ -2,6 +2,7 @@ import { ProductError } from '../../shared/errors/ProductError.ts'
 import { duplicateCombineBlocker } from '../../shared/memory/duplicateCombineBlocker.ts'
 import { isInsideFolder } from '../../shared/memory/folderPaths.ts'
 import { readFrontmatter } from '../../shared/memory/frontmatter.ts'
+import { keepAddedLines } from '../../shared/memory/keepAddedLines.ts'
 import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import { nowFile, protocolVersion } from '../../shared/memory/workspaceLayout.ts'
 import type { HealthFinding } from '../../shared/records/memoryHealth.ts'
@@ -54,7 +55,10 @@ const fixes: Record<string, Fix> = {
   async 'regenerate-now'({ memory }) {
     const { revision } = await memory.readByPath(nowFile)
     const body = expectedNow(memory.snapshot())
-    const renew = (text: string) => text.slice(0, readFrontmatter(text).bodyOffset) + body
+    const renew = (text: string) => {
+      const { bodyOffset } = readFrontmatter(text)
+      return text.slice(0, bodyOffset) + keepAddedLines(body, text.slice(bodyOffset))
+    }
     await memory.repairTexts([{ path: nowFile, expectedRevision: revision, renew }])
   },
 
