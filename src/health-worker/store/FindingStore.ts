@@ -45,6 +45,20 @@ type Row = Life & { fingerprint: string; json: string }
 const lifeFields = ['state', 'delta', 'first_seen_at', 'last_seen_at', 'resolved_at', 'resolution']
 const columns = `fingerprint, json, ${lifeFields.join(', ')}`
 
+/**
+ * Copies that the user has brought back stay, also when one more joins them, or one is renamed or
+ * edited: that makes another finding of them.
+ */
+const duplicates = `('memory.content.exact-duplicate', 'memory.content.likely-duplicate')`
+const leaveWiderGroups = `INSERT OR IGNORE INTO left_to_user
+  SELECT wider.fingerprint FROM left_to_user
+  JOIN findings AS known ON known.fingerprint = left_to_user.fingerprint
+  JOIN findings AS wider ON wider.state = 'open' AND wider.delta = 'new'
+  WHERE known.rule_id IN ${duplicates} AND wider.rule_id IN ${duplicates} AND NOT EXISTS (
+    SELECT 1 FROM json_each(known.json, '$.subjects') AS subject
+    WHERE subject.value ->> 'documentId' NOT IN (
+      SELECT value ->> 'documentId' FROM json_each(wider.json, '$.subjects')))`
+
 /** Keeps the last report with its findings, and what becomes of each over the scans. */
 export class FindingStore {
   #database: HealthDatabase
@@ -76,6 +90,7 @@ export class FindingStore {
       const baselineReset = previous !== null && previous.ruleSetVersion !== healthRuleSetVersion
       const completedAt = new Date().toISOString()
       this.#saveFindings(findings, { previous, baselineReset, completedAt, exceptions })
+      this.#database.prepare(leaveWiderGroups).run()
       if (invalidation) this.#acknowledge(invalidation)
 
       const { counts, deltaCounts } = countFindings(this.#database)

@@ -189,6 +189,10 @@ test('a repair is made by itself once for each state of its documents, unless th
   await health.leaveToUser(fingerprint, true)
   expect(await repairable()).toEqual(['now.drift'])
   expect(await health.isLeftToUser(fingerprint)).toBe(true)
+  // Nor are they combined because there is one more of them.
+  await scan([...edited, memoryDocument('Notes/Plan 3.md', 'Go to [[Broken]]!'), broken])
+  expect(await repairable()).toEqual(['now.drift'])
+  await scan([...edited, broken])
   await health.leaveToUser(fingerprint, false)
   expect(await repairable()).toEqual(['content.exact-duplicate', 'now.drift'])
 })
