@@ -12,11 +12,12 @@ import { HistoryChangeGuard } from '../transfer/HistoryChangeGuard.ts'
 import { ConversationOrganizer } from './ConversationOrganizer.ts'
 
 async function openOrganizer(records: Partial<ConversationRecord>[] = [{}]) {
-  const { store, queue } = await makeConversationStores()
+  const { store, queue, unsent } = await makeConversationStores()
   for (const facts of records) await store.createRecord(makeConversation(1, facts))
   const needs = {
     store,
     queue,
+    unsent,
     operations: new ConversationOperations(),
     activeRuns: new ActiveConversationRuns(),
     historyGuard: new HistoryChangeGuard(),
@@ -68,13 +69,16 @@ test('the trash is emptied after 30 days, or when the user says so', async () =>
     conversationId: `${days}`,
     trashedAt: new Date(Date.now() - days * 24 * 60 * 60_000 - 60_000).toISOString(),
   })
-  const { organizer, store, queue } = await openOrganizer([{}, thrownAway(29), thrownAway(30)])
+  const records = [{}, thrownAway(29), thrownAway(30)]
+  const { organizer, store, queue, unsent } = await openOrganizer(records)
   const ids = async () =>
     (await store.listMetadata('home')).map(({ conversationId }) => conversationId).sort()
   await queue.enqueue('home', makeQueuedMessage({ conversationId: '30' }))
+  await unsent.save('home', { conversationId: '30', text: 'Still to be sent', attachments: [] })
   await organizer.purgeExpiredTrash('home')
   expect(await ids()).toEqual(['29', 'talk'])
   expect(await queue.list('home', '30')).toEqual([])
+  expect(await unsent.read('home', '30')).toBeUndefined()
   expect(await organizer.emptyConversationTrash('home')).toBe(1)
   expect(await ids()).toEqual(['talk'])
 })

@@ -6,12 +6,14 @@ import type { ConversationOperations } from '../ConversationOperations.ts'
 import type { ActiveConversationRuns } from '../runs/ActiveConversationRuns.ts'
 import type { ConversationQueueStore } from '../store/ConversationQueueStore.ts'
 import type { ConversationStore } from '../store/ConversationStore.ts'
+import type { UnsentMessageStore } from '../store/UnsentMessageStore.ts'
 import type { HistoryChangeGuard } from '../transfer/HistoryChangeGuard.ts'
 import { conversationListRow } from './conversationListRow.ts'
 
 interface Needs {
   store: ConversationStore
   queue: ConversationQueueStore
+  unsent: UnsentMessageStore
   operations: ConversationOperations
   activeRuns: ActiveConversationRuns
   historyGuard: HistoryChangeGuard
@@ -115,7 +117,7 @@ export class ConversationOrganizer {
   }
 
   async #deleteTrashed(workspaceId: string, isDue: (trashedAt: string) => boolean) {
-    const { store, operations } = this.#needs
+    const { store, operations, unsent } = this.#needs
     const isTrashed = ({ trashedAt }: ConversationRecord) => trashedAt !== null && isDue(trashedAt)
     const trashed = (await store.listMetadata(workspaceId)).filter(isTrashed)
     let count = 0
@@ -125,6 +127,7 @@ export class ConversationOrganizer {
         // The user may have restored it in the meantime.
         if (!described || !isTrashed(described.metadata)) return
         await this.#clearQueue(workspaceId, conversationId)
+        await unsent.save(workspaceId, { conversationId, text: '', attachments: [] })
         await store.deletePermanently(workspaceId, conversationId)
         count++
       })
