@@ -1,8 +1,10 @@
 import { readdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { startAgents } from './agents/startAgents.ts'
 import { findAccessProblems } from './support/findAccessProblems.ts'
 import { findProcesses } from './support/findProcesses.ts'
+import { asksForJudgments, judgeFindings, patch } from './support/judgeFindings.ts'
 import { openWorkspaceWindow } from './support/openWindow.ts'
 import { makeHome } from './support/startWorkspaceShell.ts'
 
@@ -31,6 +33,8 @@ test('findings are understood, settled, dismissed and brought back, and repairs 
   // Two files with one id: the user says which one keeps it.
   await findings.getByRole('button', { name: /Duplicate stable memory ID/ }).click()
   expect(await button('Resolve identity').isDisabled()).toBe(true)
+  await details.getByText('Compare the two').click()
+  await details.getByText('Ada knows [[Nobody]].').waitFor()
   await page.getByRole('radio', { name: 'People/Ada.md' }).click()
   await details.getByText('Ada knows').waitFor()
   expect(await findAccessProblems(page)).toEqual([])
@@ -95,4 +99,42 @@ test('findings are understood, settled, dismissed and brought back, and repairs 
   await page.getByRole('button', { name: /^Maintain/, pressed: true }).waitFor()
   const mode = async () => (await invoke('policy.get', {})).memoryMaintenance.mode
   await expect.poll(mode).toBe('maintain')
+})
+
+test('the user has the AI judge a finding at once, is told what became of it, and goes on', async () => {
+  const agents = await startAgents({ claude: { account: null } })
+  agents.when(asksForJudgments, ({ prompt }) =>
+    JSON.stringify(
+      judgeFindings(prompt, (finding) =>
+        finding.subject.path.endsWith('Harbor.md')
+          ? { operations: [patch(finding, { status: 'closed' })] }
+          : { rationale: 'Only you know whether the quay is done.' },
+      ),
+    ),
+  )
+  const { page, invoke, path } = await openWorkspaceWindow(await makeHome(), { agents })
+  for (const name of ['Harbor', 'Quay']) {
+    const text = `---\nstatus: active\n---\n\n## Status\n\nThis project is closed.\n\n[[${name}]]\n`
+    await writeFile(join(path, `vault/Notes/${name}.md`), text)
+  }
+  const button = (name: string | RegExp) => page.getByRole('button', { name })
+  await page.getByRole('link', { name: 'Memory', exact: true }).click()
+  await page.getByRole('link', { name: 'Health' }).click()
+  await page.getByRole('tab', { name: 'Review 2' }).click()
+  await button(/Structured status.*Harbor/).click()
+  await button('Review now').click()
+  const dialog = page.getByRole('dialog', { name: 'Connect Claude' })
+  await dialog.getByRole('button', { name: 'Connect Claude' }).click()
+  await dialog.getByRole('button', { name: 'Open sign-in page' }).waitFor()
+  agents.signIn('claude')
+  await dialog.waitFor({ state: 'hidden' })
+
+  // The cleanup that waits until the user is away keeps nobody from beginning now.
+  const waiting = async () => (await invoke('routines.queue', {})).queued.length
+  await expect.poll(waiting, { timeout: 20_000 }).toBeGreaterThan(0)
+  await button('Review now').click()
+  await page.getByText('The AI has settled this.').waitFor()
+  await button(/Structured status.*Quay/).click()
+  await button('Review now').click()
+  await page.getByText('Only you know whether the quay is done.').waitFor()
 })

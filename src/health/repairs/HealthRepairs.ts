@@ -110,6 +110,7 @@ export class HealthRepairs {
     const receipt = {
       schemaVersion: 1 as const,
       ...record,
+      ruleId: finding.ruleId,
       policyVersion: policy.version,
       mutations,
     }
@@ -300,9 +301,10 @@ export class HealthRepairs {
   async recent(): Promise<RepairReceiptSummary[]> {
     const receipts = await this.#needs.worker.recentRepairs(20)
     return receipts.map(
-      ({ receiptId, findingFingerprint, status, occurredAt, mutations, undoTokens }) => ({
+      ({ receiptId, findingFingerprint, ruleId, status, occurredAt, mutations, undoTokens }) => ({
         receiptId,
         findingFingerprint,
+        ruleId,
         status,
         occurredAt,
         // Files that are no memories have tokens alone.

@@ -223,6 +223,8 @@ export const repairReceiptSchema = z.object({
   schemaVersion: z.literal(1),
   receiptId: recordIdSchema,
   findingFingerprint: hexDigestSchema,
+  /** By which the user is told what was wrong: the finding itself is gone after its repair. */
+  ruleId: ruleIdSchema.optional(),
   /** Tells a repeated attempt from a new one. */
   attemptKey: hexDigestSchema.optional(),
   /** The standing authority under which it ran. */
@@ -239,7 +241,13 @@ export const repairReceiptSchema = z.object({
 export type RepairReceipt = z.infer<typeof repairReceiptSchema>
 
 export const repairReceiptSummarySchema = repairReceiptSchema
-  .pick({ receiptId: true, findingFingerprint: true, status: true, occurredAt: true })
+  .pick({
+    receiptId: true,
+    findingFingerprint: true,
+    ruleId: true,
+    status: true,
+    occurredAt: true,
+  })
   .extend({
     mutationCount: countSchema,
     /** A document that it changed, by which the user knows it again. */

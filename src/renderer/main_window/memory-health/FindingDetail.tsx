@@ -1,5 +1,6 @@
 import { Undo2, Wrench, X } from 'lucide-react'
 import {
+  Fragment,
   type KeyboardEvent,
   type RefObject,
   useEffect,
@@ -15,10 +16,13 @@ import { Disclosure } from '../shell/elements/Disclosure.tsx'
 import { IconButton } from '../shell/elements/IconButton.tsx'
 import { Notice } from '../shell/elements/Notice.tsx'
 import { MemoryDocumentViewer } from '../shell/memory/MemoryDocumentViewer.tsx'
+import { useAppStore } from '../shell/state/AppStore.ts'
 import styles from './FindingDetail.module.css'
 import { FindingException } from './FindingException.tsx'
 import { HealthResolutionPanel } from './HealthResolutionPanel.tsx'
 import { findingDeltaLabel } from './healthLanes.ts'
+import { findingMeaning, findingRemedy } from './plainFindings.ts'
+import { SubjectComparison } from './SubjectComparison.tsx'
 import type { HealthRepairRunner } from './useHealthRepairRunner.ts'
 
 interface Props {
@@ -27,6 +31,8 @@ interface Props {
   /** Whether the AI looks at this finding now. */
   isReviewing: boolean
   canReview: boolean
+  /** What the AI has said about it. */
+  opinion: string | undefined
   onReview: () => void
   onExceptionsChanged: () => Promise<void>
   onClose: () => void
@@ -38,6 +44,7 @@ export function FindingDetail({
   runner,
   isReviewing,
   canReview,
+  opinion,
   onReview,
   onExceptionsChanged,
   onClose,
@@ -45,6 +52,7 @@ export function FindingDetail({
   const { fingerprint, fixId, state, subjects } = finding
   const problem = runner.problemOf(fingerprint)
   const isBusy = runner.pending !== null
+  const remedy = findingRemedy(finding)
   const panel = useRef<HTMLDivElement>(null)
   useFocusReturn(panel)
   const closeByKey = (event: KeyboardEvent) => {
@@ -64,7 +72,16 @@ export function FindingDetail({
         </div>
         <IconButton label="Close finding" icon={<X size={18} />} onClick={onClose} />
       </header>
-      <p>{finding.explanation}</p>
+      <div className={styles.meaning}>
+        <p>{findingMeaning(finding.ruleId)}.</p>
+        <p>{finding.explanation}</p>
+        {state !== 'resolved' && remedy && <p>{remedy}</p>}
+      </div>
+      {opinion && (
+        <p className={styles.opinion}>
+          <strong>What the AI says:</strong> {opinion}
+        </p>
+      )}
       {problem && <Notice tone="danger">{problem}</Notice>}
       <div className={styles.actions}>
         {fixId && state !== 'resolved' && (
@@ -92,12 +109,14 @@ export function FindingDetail({
           </Button>
         )}
       </div>
-      <HealthResolutionPanel
-        key={JSON.stringify([fingerprint, subjects])}
-        finding={finding}
-        isPending={isBusy}
-        onResolve={(choice) => runner.repair(fingerprint, choice)}
-      />
+      <Fragment key={JSON.stringify([fingerprint, subjects])}>
+        <SubjectComparison finding={finding} />
+        <HealthResolutionPanel
+          finding={finding}
+          isPending={isBusy}
+          onResolve={(choice) => runner.repair(fingerprint, choice)}
+        />
+      </Fragment>
       <Evidence finding={finding} />
       <FindingMemory finding={finding} />
       <FindingException finding={finding} onChanged={onExceptionsChanged} />
@@ -111,6 +130,8 @@ function useFocusReturn(panel: RefObject<HTMLElement | null>) {
     const element = panel.current!
     const opener = document.activeElement
     element.focus({ preventScroll: true })
+    // Where the details take the list's place, their beginning may be far above.
+    if (element.getBoundingClientRect().top < 0) element.scrollIntoView()
     return () => {
       const hadFocus = element.contains(document.activeElement)
       // The list may be hidden until the details are gone.
@@ -127,8 +148,8 @@ function Evidence({ finding }: { finding: HealthFinding }) {
       <ul>
         {evidence.map(({ path, pointer, excerpt, evidenceHash }) => (
           <li key={evidenceHash}>
-            <strong>{path ?? pointer}</strong>
-            <span>{excerpt}</span>
+            <EvidencePlace name={path ?? pointer} finding={finding} />
+            {!isDigest(excerpt) && <span>{excerpt}</span>}
           </li>
         ))}
       </ul>
@@ -145,6 +166,21 @@ function Evidence({ finding }: { finding: HealthFinding }) {
     </Disclosure>
   )
 }
+
+/** Leads to the memory, unless it can't be told from another one. */
+function EvidencePlace({ name, finding }: { name: string | null; finding: HealthFinding }) {
+  const id = finding.subjects.find(({ path }) => path === name)?.documentId
+  if (!id || finding.subjects.filter(({ documentId }) => documentId === id).length > 1)
+    return <strong>{name}</strong>
+  return (
+    <button type="button" onClick={() => useAppStore.getState().select(id)}>
+      {name}
+    </button>
+  )
+}
+
+/** A number that stands for a whole text tells nobody anything. */
+const isDigest = (text: string) => /^[\da-f]{64}$/.test(text)
 
 function FindingMemory({ finding }: { finding: HealthFinding }) {
   const id = finding.subjects.find(({ documentId }) => documentId)?.documentId

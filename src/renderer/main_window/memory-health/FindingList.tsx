@@ -12,6 +12,7 @@ import {
   type HealthFocus,
   type HealthView,
 } from './healthLanes.ts'
+import { findingMeaning } from './plainFindings.ts'
 import type { useFindings } from './useFindings.ts'
 
 interface Props {
@@ -88,7 +89,7 @@ function FindingRow({ finding, isSelected, onSelect }: RowProps) {
       <strong>{title}</strong>
       <small data-class={evidenceClass}>{findingDeltaLabel(delta)}</small>
       <span>
-        {where} · {ruleId}
+        {where} · {findingMeaning(ruleId)}
       </span>
     </button>
   )
@@ -139,6 +140,7 @@ function NoFindings({
     }
     return <EmptyState title="Nothing new in this lane" {...rest} />
   }
+  if (lane === 'suppressed' && !text) return <EmptyState title="Nothing dismissed" />
   const isCalm = lane === 'certain' && focus === 'priority' && !text
   return <EmptyState title={isCalm ? 'No priority issues' : 'No matching findings'} />
 }

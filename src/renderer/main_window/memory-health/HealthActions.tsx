@@ -75,9 +75,9 @@ export function HealthActions({ health, counts }: Props) {
   )
 }
 
-function reviewLabel({ cleanup, running, lastReview }: MemoryHealth) {
+function reviewLabel({ cleanup, running, canRetryReview }: MemoryHealth) {
   if (cleanup === 'queued') return 'Queued'
   if (cleanup === 'running') return 'Resolving with AI…'
   if (running && running !== 'scan' && running !== 'clean') return 'Reviewing…'
-  return lastReview?.outcome === 'failed' ? 'Retry review' : 'Resolve with AI'
+  return canRetryReview ? 'Retry review' : 'Resolve with AI'
 }

@@ -8,6 +8,7 @@ import { LoadingPanel } from '../shell/elements/LoadingPanel.tsx'
 import { Notice } from '../shell/elements/Notice.tsx'
 import { MemoryDocumentViewer } from '../shell/memory/MemoryDocumentViewer.tsx'
 import styles from './HealthResolutionPanel.module.css'
+import { userFields } from './userFields.ts'
 
 type Action = HealthResolutionChoice['action']
 
@@ -112,10 +113,8 @@ function usePreview(fingerprint: string, path: string | null) {
   return loaded?.path === path ? loaded?.result : undefined
 }
 
-const ownFields = ['id', 'createdAt', 'updatedAt', 'consolidatedCopies']
-
 function Preview({ document }: { document: MemoryDocument }) {
-  const fields = Object.entries(document.frontmatter).filter(([name]) => !ownFields.includes(name))
+  const fields = userFields(document)
   return (
     <Disclosure open title="Selected memory and fields">
       {fields.length > 0 && (
@@ -123,7 +122,7 @@ function Preview({ document }: { document: MemoryDocument }) {
           {fields.map(([name, value]) => (
             <div key={name}>
               <dt>{name}</dt>
-              <dd>{typeof value === 'string' ? value : JSON.stringify(value)}</dd>
+              <dd>{value}</dd>
             </div>
           ))}
         </dl>

@@ -13,11 +13,11 @@ import { AssertionIntegrity } from './AssertionIntegrity.tsx'
 import { FindingDetail } from './FindingDetail.tsx'
 import { FindingList, HealthTriage } from './FindingList.tsx'
 import { HealthActions } from './HealthActions.tsx'
-import { type HealthLane, type HealthView, initialView, viewOfLane } from './healthLanes.ts'
+import { type HealthLane, type HealthView, initialView } from './healthLanes.ts'
 import styles from './MemoryHealthPage.module.css'
 import { RecentRepairs } from './RecentRepairs.tsx'
 import { useFindings } from './useFindings.ts'
-import { useHealthRepairRunner } from './useHealthRepairRunner.ts'
+import { undoneText, useHealthRepairRunner } from './useHealthRepairRunner.ts'
 import { type MemoryHealth, useMemoryHealth } from './useMemoryHealth.ts'
 import { useSelectedFinding } from './useSelectedFinding.ts'
 
@@ -34,16 +34,22 @@ export function MemoryHealthPage() {
     health.refreshReport()
     await findings.reload()
   }
-  const runner = useHealthRepairRunner(async () => {
+  const runner = useHealthRepairRunner(health.tell, async () => {
     await Promise.all([refresh(), selection.reload()])
   })
+
+  const forgetFailures = () => {
+    health.forgetFailure()
+    findings.forgetFailure()
+  }
 
   const counts = findings.page?.counts ?? health.report?.counts
   const changeView = (changed: HealthView) => {
     setView(changed)
     if (changed.text === view.text) selection.select(null)
   }
-  const chooseLane = (lane: HealthLane) => changeView(viewOfLane(view, lane, health.report))
+  // With only what is new, the list would be empty after the next check, and each repair ends with one.
+  const chooseLane = (lane: HealthLane) => changeView({ ...view, lane, delta: 'all' })
   const lanes = [
     { id: 'certain', label: 'Issues', count: counts?.certain },
     { id: 'candidate', label: 'Review', count: counts?.candidate },
@@ -75,15 +81,30 @@ export function MemoryHealthPage() {
         <Notice
           tone="danger"
           title="Memory Health is degraded"
-          onClose={() => {
-            health.forgetFailure()
-            findings.forgetFailure()
-          }}
+          action={
+            <Button
+              small
+              disabled={health.running !== null}
+              onClick={() => {
+                forgetFailures()
+                health.scan()
+              }}
+            >
+              Check again
+            </Button>
+          }
+          onClose={forgetFailures}
         >
           {health.failure ?? findings.failure}
         </Notice>
       )}
-      <RecentRepairs revision={runId ?? ''} onUndone={refresh} />
+      <RecentRepairs
+        revision={runId ?? ''}
+        onUndone={async (isWhole) => {
+          health.tell(isWhole ? undoneText : null)
+          await refresh()
+        }}
+      />
       {hasFindings ? (
         tabs
       ) : (
@@ -116,8 +137,14 @@ export function MemoryHealthPage() {
                 runner={runner}
                 isReviewing={health.running === finding.fingerprint}
                 canReview={health.running === null && health.cleanup === null}
+                opinion={health.opinionOf(finding.fingerprint)}
                 onReview={() => health.review(finding.fingerprint)}
                 onExceptionsChanged={async () => {
+                  health.tell(
+                    finding.state === 'suppressed'
+                      ? 'This finding is shown again.'
+                      : 'You will not hear of this again. It is kept under Dismissed.',
+                  )
                   await Promise.all([refresh(), selection.reload()])
                 }}
                 onClose={() => selection.select(null)}
@@ -149,20 +176,29 @@ export function MemoryHealthPage() {
 function Summary({ health }: { health: MemoryHealth }) {
   const format = useTimeFormat()
   const navigate = useNavigate()
-  const { report, message, refusal, lastReview, progress } = health
+  const { report, message, refusal, progress, maintenance } = health
   const checkedAt = report?.completedAt
-  const review = reviewText(health)
+  const openSettings = () => navigate(`${AppRoutes.settings}?section=authority`)
   return (
     <div className={styles.summary}>
       <div className={styles.line}>
         <p>{checkedAt ? `Last checked ${format(checkedAt, 'dateTime')}` : 'No completed scan'}</p>
-        <p role="status">{progress?.message}</p>
+        {maintenance && (
+          <p>
+            {maintenance.paused ? careTexts.paused : careTexts[maintenance.mode]}{' '}
+            <button type="button" className={styles.link} onClick={openSettings}>
+              Change this
+            </button>
+          </p>
+        )}
       </div>
-      {message && <Notice>{message}</Notice>}
+      <p role="status" className={styles.news}>
+        {reviewText(health) ?? progress?.message ?? message}
+      </p>
       {refusal && (
         <Notice
           action={
-            <Button small onClick={() => navigate(`${AppRoutes.settings}?section=authority`)}>
+            <Button small onClick={openSettings}>
               Open Settings
             </Button>
           }
@@ -170,13 +206,21 @@ function Summary({ health }: { health: MemoryHealth }) {
           {refusal}
         </Notice>
       )}
-      {review && (
-        <Notice tone={lastReview?.outcome === 'failed' && !health.cleanup ? 'warning' : 'info'}>
-          {review}
+      {health.reviewFailure && !health.failure && (
+        <Notice tone="warning" onClose={health.forgetFailure}>
+          {health.reviewFailure}
         </Notice>
       )}
     </div>
   )
+}
+
+/** What happens to the memory while nobody looks. */
+const careTexts = {
+  paused: 'Tavrin checks and repairs nothing by itself.',
+  observe: 'Tavrin repairs nothing without you.',
+  maintain: 'While you are away, Tavrin makes safe repairs.',
+  autonomous: 'While you are away, Tavrin makes repairs, also with the AI.',
 }
 
 function headline(health: MemoryHealth, page: ReturnType<typeof useFindings>['page']) {
@@ -192,14 +236,14 @@ function headline(health: MemoryHealth, page: ReturnType<typeof useFindings>['pa
   return certain + candidate + coverage ? 'Memory checked' : 'Memory looks current'
 }
 
-function reviewText({ running, cleanup, resolved, lastReview }: MemoryHealth) {
-  if (running && running !== 'scan' && running !== 'clean') return 'Reviewing up to 12 items…'
+function reviewText({ running, cleanup, resolved, waitsFor }: MemoryHealth) {
+  if (running === 'all') return 'Reviewing up to 12 items…'
   if (cleanup === 'running' && resolved) {
     const improved = resolved.repaired + resolved.judgedHarmless
     return `${resolved.adjudicated.toLocaleString()} reviewed · ${improved.toLocaleString()} improved`
   }
   if (cleanup === 'running') return 'Reviewing current memory evidence…'
-  return !cleanup && lastReview?.outcome === 'failed' ? lastReview.detail : null
+  return waitsFor
 }
 
 /** How many findings the user has dismissed. */

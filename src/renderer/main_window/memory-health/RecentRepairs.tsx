@@ -7,12 +7,14 @@ import { LoadingPanel } from '../shell/elements/LoadingPanel.tsx'
 import { Notice } from '../shell/elements/Notice.tsx'
 import { useAction } from '../shell/state/useAction.ts'
 import { useTimeFormat } from '../shell/state/useTimeFormat.ts'
+import { findingMeaning } from './plainFindings.ts'
 import styles from './RecentRepairs.module.css'
 
 interface Props {
   /** Another one whenever there may be new repairs. */
   revision: string
-  onUndone: () => Promise<void>
+  /** Called with false when something had to stay, since it was edited after the repair. */
+  onUndone: (isWhole: boolean) => Promise<void>
 }
 
 /** The repairs made lately, each of which can be taken back. */
@@ -52,7 +54,7 @@ function RepairList({ revision, onUndone }: Props) {
       const { status, message } = await BridgeClient.undoMemoryHealthRepair(receiptId)
       if (signal.aborted) return
       if (status === 'failed') setProblem(message)
-      await onUndone()
+      await onUndone(status !== 'failed')
       await read(() => !signal.aborted)
     })
   }
@@ -89,8 +91,12 @@ function RepairRow({ repair, running, onUndo }: RowProps) {
     <li>
       <time dateTime={repair.occurredAt}>{time}</time>
       <span>
-        {describeOutcome(repair)}
-        {repair.path && <small>{repair.path}</small>}
+        {repair.path && <strong>{repair.path}</strong>}
+        <small>
+          {[describeOutcome(repair), repair.ruleId && `Found: ${findingMeaning(repair.ruleId)}`]
+            .filter(Boolean)
+            .join(' · ')}
+        </small>
       </span>
       {repair.canUndo && (
         <Button

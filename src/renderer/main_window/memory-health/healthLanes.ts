@@ -1,8 +1,4 @@
-import type {
-  HealthFindingDelta,
-  HealthQuery,
-  HealthReport,
-} from '../../../shared/records/memoryHealth.ts'
+import type { HealthFindingDelta, HealthQuery } from '../../../shared/records/memoryHealth.ts'
 
 export type HealthLane = 'certain' | 'candidate' | 'coverage' | 'suppressed'
 export type DeltaFilter = 'attention' | 'all' | HealthFindingDelta
@@ -36,15 +32,6 @@ export function initialView(parameters: URLSearchParams): HealthView {
     focus: asked === null ? 'priority' : 'all',
     text: '',
   }
-}
-
-/** A lane begins with what is new there, if anything is. */
-export function viewOfLane(view: HealthView, lane: HealthLane, report?: HealthReport | null) {
-  const hasNews =
-    (lane === 'certain' || lane === 'candidate') &&
-    report &&
-    report.deltaCounts.new[lane] + report.deltaCounts.reopened[lane] > 0
-  return { ...view, lane, delta: hasNews ? ('attention' as const) : ('all' as const) }
 }
 
 export function queryOfView({ lane, focus, delta, text }: HealthView): Partial<HealthQuery> {

@@ -5,9 +5,13 @@ import { useAction } from '../shell/state/useAction.ts'
 
 /**
  * Repairs findings, one at a time, and takes these repairs back.
+ * @param tell Says what became of it, since its finding leaves the page.
  * @param onDone Called after each, whatever became of it.
  */
-export function useHealthRepairRunner(onDone: (fingerprint: string) => Promise<void>) {
+export function useHealthRepairRunner(
+  tell: (news: string | null) => void,
+  onDone: (fingerprint: string) => Promise<void>,
+) {
   /** What can be undone, by the fingerprint of its finding. */
   const [receipts, setReceipts] = useState<Record<string, string | undefined>>({})
   const [news, setNews] = useState<{ fingerprint: string; message: string } | null>(null)
@@ -18,6 +22,7 @@ export function useHealthRepairRunner(onDone: (fingerprint: string) => Promise<v
     if (running !== null) return
     setLast(fingerprint)
     setNews(null)
+    tell(null)
     run(fingerprint, async () => {
       try {
         await work()
@@ -41,8 +46,12 @@ export function useHealthRepairRunner(onDone: (fingerprint: string) => Promise<v
           ? BridgeClient.resolveMemoryHealth(choice)
           : BridgeClient.repairMemoryHealth(fingerprint))
         const { status, undoTokens, receiptId, message } = receipt
-        if (status !== 'succeeded') setNews({ fingerprint, message })
-        else if (undoTokens.length) remember(fingerprint, receiptId)
+        if (status !== 'succeeded') {
+          setNews({ fingerprint, message })
+          return
+        }
+        if (undoTokens.length) remember(fingerprint, receiptId)
+        tell(undoTokens.length ? 'Repaired. You can undo it under Recent repairs.' : 'Repaired.')
       })
     },
     undo(fingerprint: string) {
@@ -52,9 +61,12 @@ export function useHealthRepairRunner(onDone: (fingerprint: string) => Promise<v
         const { status, message } = await BridgeClient.undoMemoryHealthRepair(receiptId)
         remember(fingerprint)
         if (status === 'failed') setNews({ fingerprint, message })
+        else tell(undoneText)
       })
     },
   }
 }
+
+export const undoneText = 'The repair was undone, and Tavrin will not make it again by itself.'
 
 export type HealthRepairRunner = ReturnType<typeof useHealthRepairRunner>

@@ -1,9 +1,12 @@
-import { useCallback, useEffect, useState } from 'react'
+import { use, useCallback, useEffect, useState } from 'react'
 import type { HealthScanProgress } from '../../../shared/records/memoryHealth.ts'
+import { isAutomaticOccurrence } from '../../../shared/routines/occurrenceAdmission.ts'
+import { RuntimeConnectionContext } from '../shell/ai/connection/RuntimeConnectionContext.ts'
 import { BridgeClient } from '../shell/client/BridgeClient.ts'
 import { decodeBridgeError } from '../shell/client/bridgeErrors.ts'
 import { useAction } from '../shell/state/useAction.ts'
 import { useRefreshed } from '../shell/state/useRefreshed.ts'
+import { loadOpenHealthFinding } from './loadOpenHealthFinding.ts'
 
 const tidy = 'memory-tidy-daily' as const
 
@@ -11,8 +14,9 @@ const tidy = 'memory-tidy-daily' as const
 export function useMemoryHealth() {
   const report = useRefreshed('memory health', BridgeClient.currentMemoryHealth)
   const activity = useRefreshed('memory health activity', () =>
-    BridgeClient.memoryHealthActivity(25),
+    BridgeClient.memoryHealthActivity(100),
   )
+  const policy = useRefreshed('memory maintenance', BridgeClient.policy)
   const queue = useRefreshed('memory health queue', BridgeClient.routineQueue)
   const [progress, setProgress] = useState<HealthScanProgress | null>(null)
   /** Why the last check failed, whoever asked for it. */
@@ -22,7 +26,9 @@ export function useMemoryHealth() {
   const [seenFailure, setSeenFailure] = useState<string | null>(null)
   /** Why the settings keep something from being done. */
   const [refusal, setRefusal] = useState<string | null>(null)
+  const [seenReview, setSeenReview] = useState<string>()
   const { run, running, failure, setFailure } = useAction<'scan' | 'clean' | string>()
+  const { check } = use(RuntimeConnectionContext)
 
   const { refresh, take } = report
   const { refresh: refreshActivity } = activity
@@ -40,7 +46,11 @@ export function useMemoryHealth() {
   )
 
   const scan = useCallback(
-    () => run('scan', () => unlessCancelled(BridgeClient.runMemoryHealth().then(take))),
+    () =>
+      run('scan', () => {
+        setMessage(null)
+        return unlessCancelled(BridgeClient.runMemoryHealth().then(take))
+      }),
     [run, take],
   )
   // Whoever comes here for the first time wants to see how the memory is.
@@ -74,7 +84,10 @@ export function useMemoryHealth() {
       setMessage(null)
       setRefusal(null)
       if (fingerprint) {
+        if (!(await check(await providerOfReviews()))) return
         take(await BridgeClient.investigateMemoryHealth(fingerprint))
+        if (!(await loadOpenHealthFinding(fingerprint)))
+          setMessage('The AI has settled this. What it changed is in Recent repairs.')
         return
       }
       const { memoryMaintenance } = await BridgeClient.policy()
@@ -84,22 +97,51 @@ export function useMemoryHealth() {
         )
         return
       }
+      if (!(await check(await providerOfReviews(tidy)))) return
       await BridgeClient.runRoutineNow(tidy)
       queue.refresh()
     }).then(refreshActivity)
 
   const tidying = queue.value?.running.find(({ routineIds }) => routineIds.includes(tidy))
-  const isQueued = queue.value?.queued.some(({ occurrence }) =>
-    occurrence.routineIds.includes(tidy),
+  // What waits until the user is away must not keep the user from starting it now.
+  const queued = queue.value?.queued.find(
+    ({ occurrence }) => occurrence.routineIds.includes(tidy) && !isAutomaticOccurrence(occurrence),
   )
+  const tidyingId = tidying?.occurrenceId
+  useEffect(() => {
+    if (!tidyingId) return
+    setMessage(null)
+    return () => {
+      BridgeClient.routineOccurrence(tidyingId).then(
+        (ended) =>
+          setMessage(ended?.state === 'completed' ? finishedText : (ended?.message ?? null)),
+        () => {},
+      )
+    }
+  }, [tidyingId])
+  const lastReview = activity.value?.find(({ type }) => type === 'adjudication')
+  const hasFailed = lastReview?.outcome === 'failed' && !tidying
   return {
     report: report.value ?? null,
     refreshReport: refresh,
     progress: isUnderWay(progress) ? progress : null,
-    cleanup: tidying ? ('running' as const) : isQueued ? ('queued' as const) : null,
+    cleanup: tidying ? ('running' as const) : queued ? ('queued' as const) : null,
+    /** What the cleanup that the user has asked for still waits for. */
+    waitsFor: queued?.occurrence.message,
     resolved: tidying?.progress?.work?.healthResolution,
-    lastReview: activity.value?.find(({ type }) => type === 'adjudication'),
+    /** Why the AI could not judge everything the last time, until the user has seen it. */
+    reviewFailure: hasFailed && lastReview.eventId !== seenReview ? lastReview.detail : null,
+    canRetryReview: hasFailed,
+    /** What the AI has said about a finding. */
+    opinionOf: (fingerprint: string) =>
+      activity.value?.find(
+        ({ type, findingFingerprint, outcome }) =>
+          type === 'adjudication' && outcome === 'completed' && findingFingerprint === fingerprint,
+      )?.detail,
+    maintenance: policy.value?.memoryMaintenance,
     message,
+    /** Says what became of something that the user did to a single finding. */
+    tell: setMessage,
     refusal,
     running,
     failure: failure ?? scanFailure ?? (report.failure === seenFailure ? null : report.failure),
@@ -107,6 +149,7 @@ export function useMemoryHealth() {
       setFailure(null)
       setScanFailure(null)
       setSeenFailure(report.failure)
+      setSeenReview(lastReview?.eventId)
     },
     scan,
     cleanUp,
@@ -115,6 +158,15 @@ export function useMemoryHealth() {
       if (progress) void BridgeClient.cancelMemoryHealth(progress.runId)
     },
   }
+}
+
+const finishedText = 'Finished. Whatever has changed is in Recent repairs.'
+
+/** The AI that judges findings: the routine may have one of its own. */
+async function providerOfReviews(routineId?: typeof tidy) {
+  const { defaultProfile, backgroundOverride, routines } = await BridgeClient.workspaceAiDefaults()
+  const own = routines.find((routine) => routine.routineId === routineId)?.profile
+  return (own ?? backgroundOverride ?? defaultProfile).providerId
 }
 
 export type MemoryHealth = ReturnType<typeof useMemoryHealth>
@@ -135,7 +187,10 @@ async function unlessCancelled(work: Promise<void>) {
 type Cleaned = Awaited<ReturnType<typeof BridgeClient.cleanupMemoryHealth>>
 
 function cleanupText({ repaired, repairFailed, remainingCandidates }: Cleaned) {
-  if (repaired + repairFailed === 0) return remainingCandidates ? null : 'Safe cleanup is complete.'
+  if (repaired + repairFailed === 0)
+    return remainingCandidates
+      ? 'There is nothing more to repair safely. The rest needs the AI or you.'
+      : 'Safe cleanup is complete.'
   const failed = repairFailed ? ` · ${repairFailed.toLocaleString()} could not complete` : ''
   return `${repaired.toLocaleString()} repairs completed${failed}. Completed changes are in Recent repairs.`
 }

@@ -1,8 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import type { HealthFinding } from '../../../shared/records/memoryHealth.ts'
-import { BridgeClient } from '../shell/client/BridgeClient.ts'
-import { decodeBridgeError } from '../shell/client/bridgeErrors.ts'
 import type { HealthView } from './healthLanes.ts'
+import { loadOpenHealthFinding } from './loadOpenHealthFinding.ts'
 
 /** The finding that the user looks at. It goes when it is settled, unless the list shows such ones. */
 export function useSelectedFinding({ lane, delta }: HealthView, runId: string | undefined) {
@@ -27,15 +26,4 @@ export function useSelectedFinding({ lane, delta }: HealthView, runId: string | 
     reload().catch(() => {})
   }, [reload, runId])
   return { finding, select, reload }
-}
-
-async function loadOpenHealthFinding(fingerprint: string, showsSettled: boolean) {
-  try {
-    const finding = await BridgeClient.memoryHealthFinding(fingerprint)
-    const isOpen = finding.state === 'open' || finding.state === 'failed'
-    return isOpen || showsSettled ? finding : null
-  } catch (error) {
-    if (decodeBridgeError(error).code === 'not-found') return null
-    throw error
-  }
 }

@@ -1,8 +1,8 @@
-import { useMemo, useState } from 'react'
+import { useState } from 'react'
 import { Button } from '../elements/Button.tsx'
 import { Notice } from '../elements/Notice.tsx'
-import { compareLines } from './compareLines.ts'
 import styles from './DraftConflict.module.css'
+import { TextComparison } from './TextComparison.tsx'
 
 interface Props {
   /** The text that the file has now. */
@@ -34,31 +34,12 @@ export function DraftConflict({ current, draft, onKeepMine, onTakeNew }: Props) 
           Compare
         </Button>
       </div>
-      {isComparing && <Comparison current={current} draft={draft} />}
+      {isComparing && (
+        <TextComparison
+          before={{ name: 'Only in the new text', text: current }}
+          after={{ name: 'Only in your draft', text: draft }}
+        />
+      )}
     </Notice>
-  )
-}
-
-const names = { both: '', before: 'New text', after: 'Your draft' }
-
-function Comparison({ current, draft }: Pick<Props, 'current' | 'draft'>) {
-  const lines = useMemo(() => compareLines(current, draft), [current, draft])
-  return (
-    <div className={styles.comparison}>
-      <p className={styles.legend}>
-        <span data-side="before">Only in the new text</span>
-        <span data-side="after">Only in your draft</span>
-      </p>
-      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: it must scroll by keyboard too. */}
-      <ol tabIndex={0} aria-label="Differences">
-        {lines.map(({ side, text }, index) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: lines have no name, and the list is drawn whole.
-          <li key={index} data-side={side}>
-            {names[side] && <span className="visuallyHidden">{names[side]}: </span>}
-            {text || ' '}
-          </li>
-        ))}
-      </ol>
-    </div>
   )
 }
