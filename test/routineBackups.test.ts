@@ -20,6 +20,8 @@ async function backUpBegunRun(home: string) {
   const path = join(home, 'Work')
   const { workspaceId } = await request('workspace.create', { path, personalization: identity })
   const store = storeOf(application)
+  // Its first look ends all runs that were cut off, as this one seems to be.
+  const goOn = await application.shell.workspace.require('routines').scheduler.hold()
   const dispatch = { queuedAt: '2030-05-01T08:00:00.000Z', startedAt: null, turn: 0 }
   const run = makeOccurrence({
     ...{ occurrenceId, workspaceId, routineIds: ['task-capture'], dispatch },
@@ -33,6 +35,7 @@ async function backUpBegunRun(home: string) {
   await store.admitWork(run, [work])
   const backup = join(home, 'Backup')
   await request('backup.create', { operationId: 'backup', destination: backup })
+  goOn()
   return { application, store, run, workspaceId, backup }
 }
 

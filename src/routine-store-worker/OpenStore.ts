@@ -1,17 +1,26 @@
+import { copyFileSync } from 'node:fs'
 import { SqliteError } from 'better-sqlite3'
 import type { RoutineStoreOperations } from '../shared/node/routineStore/RoutineStoreOperations.ts'
 import type { StoreAnswer } from '../shared/node/routineStore/routineStoreProtocol.ts'
 import { createOperations } from './createOperations.ts'
 import { RoutineDatabase } from './database/RoutineDatabase.ts'
+import { rebuildDatabase } from './upkeep/rebuildDatabase.ts'
 
 /** The open database with all that can be asked of it. */
 export class OpenStore {
-  readonly database: RoutineDatabase
-  readonly operations: Partial<RoutineStoreOperations>
-  #isReindexed = false
+  database: RoutineDatabase
+  operations: Partial<RoutineStoreOperations>
+  #path: string
+  #isMended = false
 
   constructor(path: string) {
-    this.database = new RoutineDatabase(path)
+    this.#path = path
+    try {
+      this.database = new RoutineDatabase(path)
+    } catch (failure) {
+      if (!isDamage(failure)) throw failure
+      this.database = rebuilt(path)
+    }
     this.operations = createOperations(this.database)
   }
 
@@ -19,30 +28,51 @@ export class OpenStore {
     if (!Object.hasOwn(this.operations, name)) {
       throw new TypeError(`The routine store has no operation "${name}".`)
     }
-    const operation = this.operations[name as keyof RoutineStoreOperations] as (
-      ...args: unknown[]
-    ) => unknown
-    const value = await this.#withSoundIndexes(() => operation(...args))
+    const value = await this.#withSoundFile(() => {
+      const operation = this.operations[name as keyof RoutineStoreOperations] as (
+        ...args: unknown[]
+      ) => unknown
+      return operation(...args)
+    })
     return { value, revision: this.database.config('revision') ?? 0 }
   }
 
-  /** Damage in an index makes everything fail that uses it, though every record can be read. */
-  async #withSoundIndexes(work: () => unknown) {
+  /** Damage in a page makes everything fail that uses it, though nearly every record can be read. */
+  async #withSoundFile(work: () => unknown) {
     try {
       return await work()
     } catch (failure) {
-      if (!mayComeFromIndex(failure) || this.#isReindexed) throw failure
-      this.#isReindexed = true
-      this.database.sql.exec('REINDEX')
-      const value = await work()
+      if (!isDamage(failure) || this.#isMended) throw failure
+      this.#isMended = true
+      const value = await this.#mend(work)
       // It has helped, and would again.
-      this.#isReindexed = false
+      this.#isMended = false
       return value
     }
+  }
+
+  async #mend(work: () => unknown) {
+    try {
+      this.database.sql.exec('REINDEX')
+      return await work()
+    } catch (failure) {
+      if (!isDamage(failure)) throw failure
+    }
+    this.database.close()
+    this.database = rebuilt(this.#path)
+    this.operations = createOperations(this.database)
+    return work()
   }
 }
 
 /** A damaged index also names rows twice, which then can't be noted where each may stand once. */
-function mayComeFromIndex(failure: unknown) {
+function isDamage(failure: unknown) {
   return failure instanceof SqliteError && /^SQLITE_(?:CORRUPT|CONSTRAINT)/.test(failure.code)
+}
+
+/** The damaged file stays beside the new one: somebody may still find in it what the new one lacks. */
+function rebuilt(path: string) {
+  copyFileSync(path, `${path}-damaged`)
+  rebuildDatabase(path)
+  return new RoutineDatabase(path)
 }

@@ -208,6 +208,22 @@ export class RoutineRecords {
         SELECT 'config', key FROM config WHERE key <> 'supervision-write-scope';`)
   }
 
+  /** Has this write commit the rows whose copies are lost with a part of the file, if they make sense. */
+  captureUncopied() {
+    const rows = this.#all(`
+      SELECT 'run' AS kind, id FROM runs UNION ALL SELECT 'config', key FROM config
+        WHERE key <> 'supervision-write-scope'
+      EXCEPT SELECT kind, id FROM routine_record_committed`) as { kind: RecordKind; id: string }[]
+    for (const { kind, id } of rows) {
+      try {
+        parseRow(kind, id, this.#live(kind, id)!)
+      } catch {
+        continue
+      }
+      this.#run('INSERT OR IGNORE INTO routine_record_changes VALUES (?, ?)', kind, id)
+    }
+  }
+
   #read(kind: RecordKind, id: string) {
     return readTogether(this.#database, () => this.#readAndMend(kind, id))
   }

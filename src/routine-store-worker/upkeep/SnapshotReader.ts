@@ -1,6 +1,7 @@
 import SqliteDatabase, { type Database, SqliteError } from 'better-sqlite3'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { Row } from '../database/recordRows.ts'
+import { rebuildDatabase } from './rebuildDatabase.ts'
 
 /**
  * Reads a snapshot file. When it is damaged, only the file is refused: the same failure of SQLite in
@@ -8,19 +9,37 @@ import type { Row } from '../database/recordRows.ts'
  */
 export class SnapshotReader {
   #database: Database
+  #path: string
 
   constructor(path: string) {
+    this.#path = path
     this.#database = new SqliteDatabase(path)
   }
 
   /**
-   * Looks at every page; throws when one is damaged. The indexes are made anew before: the copy has
-   * them as they were, and one that was damaged would make a whole backup useless.
+   * Looks at every page. The file was copied with whatever damage it had, which must not make a whole
+   * backup useless: its indexes are made anew, and if that isn't enough all of it. Throws when nothing
+   * helps.
    */
   check() {
-    this.read((snapshot) => snapshot.exec('REINDEX'))
-    const answer = this.read((snapshot) => snapshot.pragma('quick_check', { simple: true }))
-    if (answer !== 'ok') throw snapshotDamaged()
+    if (this.#isSound()) return
+    this.#database.close()
+    try {
+      this.read(() => rebuildDatabase(this.#path))
+    } finally {
+      this.#database = new SqliteDatabase(this.#path)
+    }
+    if (!this.#isSound()) throw snapshotDamaged()
+  }
+
+  #isSound() {
+    try {
+      this.#database.exec('REINDEX')
+      return this.#database.pragma('quick_check', { simple: true }) === 'ok'
+    } catch (failure) {
+      if (failure instanceof SqliteError) return false
+      throw failure
+    }
   }
 
   read<Result>(work: (snapshot: Database) => Result): Result {

@@ -26,6 +26,11 @@ const work = makeWork({
 })
 const setting = makePreference({ routineId: 'task-capture', updatedAt: marks.setting })
 
+const everything = {
+  active: [run.occurrenceId, other.occurrenceId],
+  ...{ run, works: [work], pending: [work], settings: [setting] },
+}
+
 /** A closed database, and every place in its file where a mark stands. */
 async function makeFile() {
   const { client, store, path } = await openStoreClient()
@@ -64,17 +69,13 @@ async function readAll(store: RoutineStore) {
 
 test('one changed byte anywhere in a run, a work or a setting does no harm, and is mended', async () => {
   const { path, placesOf, damage } = await makeFile()
-  const expected = {
-    active: [run.occurrenceId, other.occurrenceId],
-    ...{ run, works: [work], pending: [work], settings: [setting] },
-  }
   for (const [name, mark] of Object.entries(marks)) {
     const places = placesOf(mark)
     expect(places.length).toBeGreaterThan(1)
     for (const place of places) {
       await damage([place])
       const { client, store } = await openStoreClient(path)
-      expect({ name, place, ...(await readAll(store)) }).toEqual({ name, place, ...expected })
+      expect({ name, place, ...(await readAll(store)) }).toEqual({ name, place, ...everything })
       await store.prune('2030-01-01T00:00:00.000Z')
       await client.dispose()
       const database = new Database(path, { readonly: true })
@@ -90,18 +91,15 @@ test('one changed byte anywhere in a run, a work or a setting does no harm, and 
 
 test('without one sound index nothing is lost, neither now nor in a backup', async () => {
   const { path } = await makeFile()
-  const expected = {
-    active: [run.occurrenceId, other.occurrenceId],
-    ...{ run, works: [work], pending: [work], settings: [setting] },
-  }
   await disorderIndexes(path)
   const snapshot = `${path}-snapshot`
   await copyFile(path, snapshot)
   const { store } = await openStoreClient(path)
-  expect(await readAll(store)).toEqual(expected)
+  expect(await readAll(store)).toEqual(everything)
   await store.recordOccurrence({ ...other, state: 'running' })
   await store.restore(snapshot, workspaceId)
-  expect(await readAll(store)).toMatchObject({ active: expected.active, settings: [setting] })
+  const { active, settings } = everything
+  expect(await readAll(store)).toMatchObject({ active, settings })
 })
 
 /** Has each index name its first two rows in the wrong order, so that searches miss them. */
@@ -123,6 +121,35 @@ async function disorderIndexes(path: string) {
       .swap16()
   await writeFile(path, content)
 }
+
+test.each([
+  ...['runs', 'config', 'supervision', 'supervision_committed'],
+  ...['routine_record_committed', 'routine_record_versions'],
+])(
+  'without a page of the table "%s" nothing is lost, neither now nor in a backup',
+  async (table) => {
+    const { path } = await makeFile()
+    const database = new Database(path, { readonly: true })
+    const pages = database
+      .prepare(`SELECT pgoffset FROM dbstat WHERE pagetype = 'leaf' AND name = ?`)
+      .pluck()
+      .all(table) as number[]
+    database.close()
+    const content = await readFile(path)
+    // Where the rows of the page are said to begin.
+    content.fill(0xff, pages[0]! + 8, pages[0]! + 12)
+    await writeFile(path, content)
+    const snapshot = `${path}-snapshot`
+    await copyFile(path, snapshot)
+
+    const { store } = await openStoreClient(path)
+    expect(await readAll(store)).toEqual(everything)
+    await store.recordOccurrence({ ...other, state: 'running' })
+    await store.restore(snapshot, workspaceId)
+    const { active, settings } = everything
+    expect(await readAll(store)).toMatchObject({ active, settings })
+  },
+)
 
 test('a run that is damaged on both sides is missing from the lists, and a notice says so', async () => {
   const { path, placesOf, damage } = await makeFile()

@@ -1,0 +1,78 @@
+import { renameSync, rmSync } from 'node:fs'
+import SqliteDatabase, { type Database, SqliteError } from 'better-sqlite3'
+import { RoutineDatabase } from '../database/RoutineDatabase.ts'
+
+/**
+ * Makes a new file of all rows that a damaged one still gives. Most records are kept twice, so that
+ * little or nothing is missing afterwards. Throws when nothing can be read, or when another process uses
+ * the file.
+ */
+export function rebuildDatabase(path: string) {
+  const rebuilt = `${path}-rebuilt`
+  for (const end of ['', '-wal', '-shm']) rmSync(rebuilt + end, { force: true })
+  const damaged = new SqliteDatabase(path)
+  try {
+    // Only whoever has the file alone can do this, and all changes are in the file itself then.
+    damaged.pragma('journal_mode = DELETE')
+    const next = new RoutineDatabase(rebuilt)
+    try {
+      next.sql.transaction(() => copyRows(damaged, next.sql))()
+      next.transaction(() => next.records.captureUncopied(), { isShown: false })
+      next.sql.pragma('journal_mode = DELETE')
+    } finally {
+      next.close()
+    }
+  } finally {
+    damaged.close()
+  }
+  renameSync(rebuilt, path)
+}
+
+function copyRows(from: Database, to: Database) {
+  const tables = to
+    .prepare(`SELECT name FROM sqlite_schema WHERE type = 'table' AND name NOT LIKE 'sqlite_%'`)
+    .pluck()
+    .all() as string[]
+  for (const table of tables) {
+    const columns = to.prepare('SELECT name FROM pragma_table_info(?)').pluck().all(table)
+    const read = from.prepare(`SELECT * FROM ${table} WHERE rowid = ?`).safeIntegers()
+    const insert = to.prepare(
+      `INSERT OR REPLACE INTO ${table} (${columns.join(', ')})
+        VALUES (${columns.map((name) => `@${name}`).join(', ')})`,
+    )
+    for (const id of rowIds(from, table)) {
+      for (const row of untilDamage(() => [read.get(id)])) if (row) insert.run(row)
+    }
+  }
+  // They repeat what the copies say, and without its version a record would count as damaged.
+  to.exec(`INSERT OR IGNORE INTO routine_record_versions
+    SELECT kind, id, revision FROM routine_record_committed`)
+}
+
+/** The rows that the table names from both ends up to its damage, and those that its indexes name. */
+function rowIds(database: Database, table: string) {
+  const indexes = database
+    .prepare('SELECT name FROM pragma_index_list(?) WHERE partial = 0')
+    .pluck()
+    .all(table) as string[]
+  const queries = [
+    `${table} NOT INDEXED ORDER BY rowid`,
+    `${table} NOT INDEXED ORDER BY rowid DESC`,
+    ...indexes.map((name) => `${table} INDEXED BY "${name}"`),
+  ]
+  const ids = new Set<unknown>()
+  for (const query of queries) {
+    const read = database.prepare(`SELECT rowid FROM ${query}`).pluck()
+    for (const id of untilDamage(() => read.iterate())) ids.add(id)
+  }
+  return ids
+}
+
+function* untilDamage<Row>(read: () => Iterable<Row>) {
+  try {
+    yield* read()
+  } catch (failure) {
+    if (!(failure instanceof SqliteError && failure.code.startsWith('SQLITE_CORRUPT')))
+      throw failure
+  }
+}
