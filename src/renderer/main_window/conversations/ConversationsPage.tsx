@@ -54,7 +54,7 @@ function WorkspaceConversations({ message, active, oldLocation }: WorkspaceProps
 
   return (
     <ConversationContext value={controller}>
-      <div className={styles.page} hidden={!active} data-fills-stage={active || undefined}>
+      <div className={styles.page} inert={!active} data-fills-stage={active || undefined}>
         <div className={styles.conversation} hidden={isBrowsing || isCovered}>
           <ConversationHead active={active} />
           <ConversationTranscript active={active && !isBrowsing} />
