@@ -6,6 +6,7 @@ import { CodexRuntime } from '../../../runtime/codex/CodexRuntime.ts'
 import { discoverCodexExecutable } from '../../../runtime/codex/discoverCodexExecutable.ts'
 import { ChatGptBrowserBridge } from '../../../runtime/codex/sources/ChatGptBrowserBridge.ts'
 import type { RuntimeConnection } from '../../../runtime/ProviderRuntime.ts'
+import { RunProfilePins } from '../../../runtime/profiles/RunProfilePins.ts'
 import type { RuntimePorts } from '../../../runtime/RuntimePorts.ts'
 import { AccountActions } from '../../../runtime/registry/AccountActions.ts'
 import { AccountChanges } from '../../../runtime/registry/AccountChanges.ts'
@@ -66,7 +67,9 @@ export async function startRuntime({ desktop, shell, shutDown, settings, userDat
     connections,
     accounts,
     defaultProfile: (mode = 'interactive') =>
-      mode === 'interactive' ? aiDefaults.conversationProfile : aiDefaults.backgroundProfile,
+      mode === 'interactive'
+        ? aiDefaults.conversationProfile
+        : (RunProfilePins.current ?? aiDefaults.backgroundProfile),
     async scopeSources(request) {
       if (request.workspaceId === workspace.require('memory').manifest.workspaceId) {
         const scoped = await scopeSources(request, ports)

@@ -9,6 +9,7 @@ import { HealthRepairs } from '../../../health/repairs/HealthRepairs.ts'
 import { HealthScans } from '../../../health/scans/HealthScans.ts'
 import { MemoryTidy } from '../../../health/tidy/MemoryTidy.ts'
 import { MemoryHealthWorkerClient } from '../../../health/worker/MemoryHealthWorkerClient.ts'
+import { RunProfilePins } from '../../../runtime/profiles/RunProfilePins.ts'
 import { diagnostics } from '../../../shared/diagnostics/DiagnosticsFacade.ts'
 import { sha256Hex } from '../../../shared/node/sha256Hex.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
@@ -68,7 +69,7 @@ export async function openHealth(opening: WorkspaceOpening): Promise<WorkspaceHe
     capacity: runtime.capacity,
     workspaceId,
     workspacePath: workspace,
-    profile: () => shell.aiDefaults.backgroundProfile,
+    profile: () => RunProfilePins.current ?? shell.aiDefaults.backgroundProfile,
   })
   const needs = { memory, worker, scans, repairs, policy, ports }
   const judgments = new HealthJudgments({ ...needs, adjudicator })

@@ -1,18 +1,23 @@
+import { join } from 'node:path'
 import { AiProfileDefaults } from '../../../runtime/profiles/AiProfileDefaults.ts'
 import { assertProfileReady } from '../../../runtime/profiles/assertProfileReady.ts'
+import { RunProfilePins } from '../../../runtime/profiles/RunProfilePins.ts'
 import { RuntimeProviderSwitch } from '../../../runtime/profiles/RuntimeProviderSwitch.ts'
 import { ProductError } from '../../../shared/errors/ProductError.ts'
+import { productFolder } from '../../../shared/memory/workspaceLayout.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 
 export interface WorkspaceRuntime {
   profiles: AiProfileDefaults
   providerSwitch: RuntimeProviderSwitch
+  /** For jobs in the background that go on with the AI with which they were begun. */
+  pins: RunProfilePins
 }
 
 /** Which AI this workspace uses. The agents themselves serve every workspace, but no run outlives it. */
 export async function openRuntime(opening: WorkspaceOpening): Promise<WorkspaceRuntime> {
   const { folder, signal, services, application } = opening
-  const { runtime, settings, shell, conversations } = application
+  const { runtime, settings, shell, conversations, deviceKey } = application
   const { aiDefaults } = shell
   const { workspaceId } = opening.manifest
   opening.onEnd(() => {
@@ -20,6 +25,12 @@ export async function openRuntime(opening: WorkspaceOpening): Promise<WorkspaceR
     runtime.capacity.reset()
   })
 
+  const pins = new RunProfilePins({
+    folder: join(folder, productFolder, 'devices', deviceKey, 'runtime-jobs'),
+    selected: () => aiDefaults.backgroundProfile,
+    bindProfile: (profile) => runtime.registry.bindProfile(profile),
+  })
+  opening.onEnd(() => pins.close())
   const profiles = new AiProfileDefaults({
     read: () => settings.aiProfiles(workspaceId, aiDefaults.conversationProfile),
     async save(defaults) {
@@ -43,5 +54,5 @@ export async function openRuntime(opening: WorkspaceOpening): Promise<WorkspaceR
         conversations.store.updateMetadata(workspaceId, conversationId, { runProfile }),
       ),
   })
-  return { profiles, providerSwitch }
+  return { profiles, providerSwitch, pins }
 }
