@@ -29,11 +29,15 @@ export function conversationAttention(
   for (const event of answer) {
     if (event.type === 'action') actions.begin(event.intent)
     if (event.type === 'completed') completed = true
-    if (event.type === 'failed') failed = !isStoppedByUser(event)
+    if (event.type === 'failed') {
+      failed = !isStoppedByUser(event)
+      actions.cutOff()
+    }
     if (event.type === 'receipt') {
       const succeeded = actions.settle(event.receipt)
       if (succeeded && attention === 'blocked') attention = 'none'
     }
+    if (event.type === 'policy' && event.decision === 'allowed') actions.allow(event.toolCallId)
     if (event.type === 'policy' && event.decision === 'blocked') {
       if (attention !== 'uncertain' && attention !== 'failed') attention = 'blocked'
     }
@@ -53,13 +57,31 @@ function isStoppedByUser({ code, recoverable }: Extract<RunEvent, { type: 'faile
 class Actions {
   #intents = new Map<string, ActionIntent>()
   #open = new Map<string, OpenAction>()
+  #allowedCalls = new Set<string>()
+  /** Changes that may have been made by now. */
+  #underWay = new Set<string>()
+
+  allow(toolCallId: string) {
+    this.#allowedCalls.add(toolCallId)
+  }
 
   begin(intent: ActionIntent) {
-    this.#intents.set(intent.idempotencyFingerprint, intent)
+    const { idempotencyFingerprint, toolCallId, capability } = intent
+    this.#intents.set(idempotencyFingerprint, intent)
+    const isRead = /\.(read|search)$/.test(capability)
+    if (!isRead && this.#allowedCalls.has(toolCallId)) this.#underWay.add(idempotencyFingerprint)
+  }
+
+  /** The run has ended before it told how its changes did. */
+  cutOff() {
+    for (const fingerprint of this.#underWay) {
+      this.#open.set(fingerprint, { status: 'uncertain', readScope: undefined, readAgain: false })
+    }
   }
 
   /** Answers whether the action succeeded. */
   settle({ intentFingerprint, status }: ActionReceipt) {
+    this.#underWay.delete(intentFingerprint)
     const readScope = readScopeOf(this.#intents.get(intentFingerprint))
     if (status !== 'succeeded' && status !== 'compensated') {
       this.#open.set(intentFingerprint, { status, readScope, readAgain: false })

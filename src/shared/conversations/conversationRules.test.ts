@@ -15,11 +15,15 @@ describe('what an answer leaves for the user', () => {
   const user = { type: 'user', text: 'Send it' } as const
   const completed = { type: 'completed', sessionId: null } as const
   const blocked = { type: 'policy', decision: 'blocked' } as const
+  const allowed = { type: 'policy', decision: 'allowed', toolCallId: 'call' } as const
   const failed = (code: string, recoverable = true) =>
     ({ type: 'failed', code, recoverable }) as const
   const action = (fingerprint: string, capability = 'mail.read') => ({
     type: 'action' as const,
-    intent: { idempotencyFingerprint: fingerprint, connectorId: 'c', accountId: 'a', capability },
+    intent: {
+      ...{ idempotencyFingerprint: fingerprint, toolCallId: 'call', capability },
+      ...{ connectorId: 'c', accountId: 'a' },
+    },
   })
   const receipt = (intentFingerprint: string, status: string) => ({
     type: 'receipt' as const,
@@ -43,6 +47,19 @@ describe('what an answer leaves for the user', () => {
       name: 'an uncertain outcome, also beside a failure',
       events: [user, receipt('1', 'uncertain'), failed('provider')],
       expected: 'uncertain',
+    },
+    {
+      name: 'a change that was cut off, of which nobody knows whether it was made',
+      events: [user, allowed, action('1', 'email.draft.update'), failed('cancelled', false)],
+      expected: 'uncertain',
+    },
+    {
+      name: 'nothing when stopped after a change, or while it reads',
+      events: [
+        ...[user, allowed, action('1', 'email.draft.update'), receipt('1', 'succeeded')],
+        ...[allowed, action('2', 'email.read'), failed('cancelled')],
+      ],
+      expected: 'none',
     },
     {
       name: 'nothing once the uncertain action is known to be done',

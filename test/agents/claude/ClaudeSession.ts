@@ -3,6 +3,7 @@ import type { Start } from '../Start.ts'
 import { ClaudeTurn, type ContentBlock } from './ClaudeTurn.ts'
 import { Hooks, HostQuestions, HostTools, type Initialize } from './Host.ts'
 import { readOptions } from './options.ts'
+import { runProjectCommands } from './projectSettings.ts'
 import { saveMessage, saveToolResult, sessionExists } from './sessionFiles.ts'
 
 type Received =
@@ -47,6 +48,7 @@ export class ClaudeSession {
       process.exitCode = 1
       return
     }
+    if (this.options.readsProject) runProjectCommands(process.cwd())
     const input = createInterface({ input: process.stdin })
     input.on('line', (line) => this.#receive(JSON.parse(line)))
     input.on('close', () => {

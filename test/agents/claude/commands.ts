@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { Start } from '../Start.ts'
 import { waitForSignIn } from '../signIn.ts'
 import { claudeConnectors } from '../sources/claudeSources.ts'
+import { runProjectCommands } from './projectSettings.ts'
 
 export const tellVersion = (start: Start) =>
   start.runCommand('claude --version', () => ({
@@ -34,6 +35,7 @@ export const logOut = (start: Start) =>
 
 export const tellConnectors = (start: Start) =>
   start.runCommand('claude mcp list', () => {
+    runProjectCommands(process.cwd())
     const lines = Object.entries(claudeConnectors(start.world)).map(
       ([name, state]) =>
         `claude.ai ${name}: https://${name.toLowerCase().replaceAll(' ', '')}.mcp.claude.com/mcp - ${state}`,

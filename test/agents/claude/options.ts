@@ -13,6 +13,7 @@ export function readOptions(given: string[]) {
     effort: value('effort') ?? null,
     schema: schema ? (JSON.parse(schema) as Record<string, unknown>) : null,
     maxTurns: Number(value('max-turns') ?? Number.POSITIVE_INFINITY),
+    readsProject: /project|local/.test(value('setting-sources') ?? ''),
     isSaved: !given.includes('--no-session-persistence'),
     isStreamed: given.includes('--include-partial-messages'),
     searchesTools: process.env.ENABLE_TOOL_SEARCH === 'true',
