@@ -19,7 +19,7 @@ import type { RecoveryBooks } from '../recovery/RecoveryBooks.ts'
 import { settleEffects } from '../recovery/settleEffects.ts'
 import { rootWorks } from '../turn/runWorks.ts'
 import { EffectLease } from './EffectLease.ts'
-import { readEffects } from './readEffects.ts'
+import { hasSettledEffects, readEffects } from './readEffects.ts'
 import { type SettlingNeeds, settleChanges } from './settleChanges.ts'
 
 interface Needs extends RecoveryBooks, SettlingNeeds {
@@ -54,7 +54,7 @@ export class LocalReconciler implements EffectReconciler {
       const works = rootWorks(await this.#needs.store.workForOccurrence(workspaceId, occurrenceId))
       const [work, another] = works.filter((root) => root.routineId === routineId)
       if (!work || another) return answer('uncertain', 'missing-admission')
-      if (isSettled(work)) return answer('safe', 'settled')
+      if (hasSettledEffects(work)) return answer('safe', 'settled')
       if (work.expectedRevisions.memoryJournal !== '1' || hasEnded(work)) {
         return answer('uncertain', 'unavailable-admission')
       }
@@ -124,17 +124,6 @@ export class LocalReconciler implements EffectReconciler {
     })
     return isSettled ? disposition : null
   }
-}
-
-/** Whether a work has nothing in the memory that would have to be looked at. */
-function isSettled({ state, generation, effectSummary, expectedRevisions }: WorkRecord) {
-  if (state === 'reconcile') return false
-  const isReconciled = expectedRevisions.effectsGeneration === String(generation)
-  return (
-    state === 'complete' ||
-    effectSummary.count === 0 ||
-    (effectSummary.unsettled === 0 && isReconciled)
-  )
 }
 
 /** Names what is settled: the changes of a work, and what its steps tell of them. */

@@ -2,7 +2,9 @@ import { expect, test } from 'vitest'
 import { makeTidy } from '../../../test/support/nightlyTidy.ts'
 import { openMemory } from '../../../test/support/openMemory.ts'
 import { openRoutineStore } from '../../../test/support/openRoutineStore.ts'
+import { makeStepReceipt } from '../../../test/support/routineRuns.ts'
 import type { MemoryMutation } from '../../shared/memory/memoryDocument.ts'
+import type { RepairReceipt } from '../../shared/records/memoryHealth.ts'
 import type { RoutineActivityQuery } from '../../shared/records/routineStorage.ts'
 import { RoutineChangesView } from './RoutineChangesView.ts'
 
@@ -61,6 +63,27 @@ test('each change of a run that went well can be undone while it is current', as
     await expect(view.undo(refused)).rejects.toThrow(isChanged)
   }
   expect(await read('Notes/b.md')).toBe('Edited.')
+})
+
+test('what a run has done can be undone although something else of it has failed', async () => {
+  const { fail, reconcile, repairs, mutations, view, inspect, read } = await openTidied()
+  const repair = { status: 'succeeded', postconditionPassed: true, mutations }
+  repairs.set('repair-1', repair as RepairReceipt)
+  const receipt = makeStepReceipt('maintenance-checkpoint', {
+    outcome: 'partial',
+    repairReceiptIds: ['repair-1'],
+  })
+  const partial = await fail({ state: 'partial', stepReceipts: [receipt] })
+  expect((await inspect()).items[2]).toMatchObject({ status: 'Run unfinished', undo: null })
+
+  await reconcile(partial)
+  await view.undo((await inspect()).items[2]!.undo!)
+  expect(await read('Notes/a.md')).toBe('# Notes/a.md\n')
+  expect((await inspect()).shown).toEqual([
+    'Updated Notes/c.md: Current',
+    'Updated Notes/b.md: Current',
+    'Updated Notes/a.md: No longer current',
+  ])
 })
 
 test('what recovery has taken back is listed by itself', async () => {

@@ -16,7 +16,7 @@ import {
   listRollbacks,
   positionSchema,
 } from './listActivity.ts'
-import { hasEndedWell, isKept, readActivity } from './RunActivity.ts'
+import { isKept, isLeftToUser, readActivity } from './RunActivity.ts'
 import { readerOf } from './readEffects.ts'
 import { SignedTokens } from './SignedTokens.ts'
 
@@ -49,7 +49,11 @@ export class RoutineChangesView {
     this.#needs = needs
   }
 
-  async page(query: RoutineActivityQuery): Promise<RoutineActivityPage> {
+  page(query: RoutineActivityQuery): Promise<RoutineActivityPage> {
+    return this.#readPage(query).catch(refuseChanged)
+  }
+
+  async #readPage(query: RoutineActivityQuery): Promise<RoutineActivityPage> {
     const { occurrenceId, stream = 'batches', cursor } = query
     const { store, memory } = this.#needs
     const activity = await readActivity(this.#needs, occurrenceId, query.routineId)
@@ -97,7 +101,8 @@ export class RoutineChangesView {
     }
     const assertCurrent = async () => void (await readWork())
     await memory.withWrite(async () => {
-      const undoToken = await this.#findUndoToken(await readWork(), target)
+      const work = await readWork()
+      const undoToken = await this.#findUndoToken(work, target).catch(refuseChanged)
       // It is the user's change: the run has none of it.
       const journal = { assertCurrent, prepare: assertCurrent, committed() {} }
       await memory.withMutationJournal(journal, () => memory.undo(undoToken))
@@ -107,9 +112,10 @@ export class RoutineChangesView {
   async #findUndoToken(work: WorkRecord, place: ChangePlace) {
     const effect = await this.#findChange(work, place)
     const { undoToken } = effect?.mutation ?? {}
+    const isOver = isLeftToUser[place.attempt === null ? 'changes' : 'recovery']
     const isCurrent =
       effect &&
-      hasEndedWell(work) &&
+      isOver(work) &&
       (await this.#needs.memory.verifyMutation(effect.mutation)) === 'verified'
     if (isCurrent && undoToken) return undoToken
     throw changed()
@@ -126,6 +132,11 @@ export class RoutineChangesView {
     const page = await store.effectPage({ ...reader, after: sequence - 1, limit: 1 })
     return page.records.find(isKept)?.effect
   }
+}
+
+/** The store does not read for a state that is gone, and can't tell the user so. */
+function refuseChanged(failure: unknown): never {
+  throw failure instanceof ProductError && failure.code === 'conflict' ? changed() : failure
 }
 
 function changed() {

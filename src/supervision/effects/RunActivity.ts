@@ -8,6 +8,7 @@ import type { StepReceipt } from '../../shared/records/routineProgress.ts'
 import type { RoutineId } from '../../shared/records/routines.ts'
 import { routineOfStep } from '../../shared/routines/stepReceipts.ts'
 import { rootWorks } from '../turn/runWorks.ts'
+import { hasSettledEffects } from './readEffects.ts'
 
 /** What one routine of a run has done. */
 export interface RunActivity {
@@ -38,9 +39,19 @@ export async function readActivity(
   return { run, routineId, work, receipts, anchor }
 }
 
-/** Whether nothing works on a run any more, or will take its changes back. */
-export function hasEndedWell({ state }: WorkRecord) {
+/** Whether nothing works on a run any more. */
+function hasEndedWell({ state }: WorkRecord) {
   return state === 'complete' || state === 'superseded'
+}
+
+/**
+ * Whether what a run has done is in the user's hands alone. Its changes are so once they are settled,
+ * though the run may still wait for something that has failed, and do so for ever.
+ */
+export const isLeftToUser = {
+  changes: (work: WorkRecord) =>
+    hasEndedWell(work) || (work.state === 'waiting' && hasSettledEffects(work)),
+  recovery: hasEndedWell,
 }
 
 /** Whether a change was made and stays, so that the user may undo it. */

@@ -3,12 +3,11 @@ import type { RoutineStore } from '../../shared/node/routineStore/RoutineStoreOp
 import { verifyCheckpointProof } from '../../shared/node/supervision/checkpointProofs.ts'
 import { recordDigest } from '../../shared/node/supervision/recordDigest.ts'
 import type { RoutineEffect } from '../../shared/node/supervision/workEffects.ts'
-import type { WorkRecord } from '../../shared/node/supervision/workRecord.ts'
 import { checkpointProofReferenceSchema } from '../../shared/records/routineProgress.ts'
 import type { RoutineActivityPage } from '../../shared/records/routineStorage.ts'
 import { countSchema } from '../../shared/records/scalars.ts'
 import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
-import { hasEndedWell, isKept, type RunActivity } from './RunActivity.ts'
+import { isKept, isLeftToUser, type RunActivity } from './RunActivity.ts'
 import { readerOf } from './readEffects.ts'
 
 /** Where a list goes on. */
@@ -85,10 +84,11 @@ export async function listChanges(
     reverse: true,
     limit: pageSize,
   })
+  const isOver = isLeftToUser.changes(work)
   const items: Item[] = []
   for (const intent of page.records) {
     const place = { sequence: intent.sequence, attempt: null }
-    items.push(await describeChange(needs, work, intent.effect, isKept(intent) && place))
+    items.push(await describeChange(needs, isOver, intent.effect, isKept(intent) && place))
   }
   return { items, next: page.next === null ? null : { after: page.next } }
 }
@@ -102,23 +102,23 @@ export async function listRollbacks(
   if (!work) return none
   const query = { ...readerOf(work), after, reverse: true, limit: pageSize }
   const page = await needs.store.effectRollbackPage(query)
+  const isOver = isLeftToUser.recovery(work)
   const items: Item[] = []
   for (const { value } of page.records) {
     const { effect, sequence, attempt, status } = value
     const place = status === 'verified' && { sequence, attempt }
-    items.push(await describeChange(needs, work, effect, place))
+    items.push(await describeChange(needs, isOver, effect, place))
   }
   return { items, next: page.next === null ? null : { after: page.next } }
 }
 
 async function describeChange(
   { memory, tokenFor }: ListNeeds,
-  work: WorkRecord,
+  isOver: boolean,
   { operation, beforePath, afterPath, mutation, phase }: RoutineEffect,
   /** Only of a change that was made and stays. */
   place: ChangePlace | false,
 ): Promise<Item> {
-  const isOver = hasEndedWell(work)
   const verdict =
     isOver && place && mutation.undoToken ? await memory.verifyMutation(mutation) : undefined
   const unmade = phase === 'prepared' ? 'Not confirmed' : 'Reverted or superseded'

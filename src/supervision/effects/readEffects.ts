@@ -24,3 +24,15 @@ export async function readEffects(store: Pick<RoutineStore, 'effectPage'>, work:
 export function isUnsettled({ effect: { phase } }: EffectIntent) {
   return phase === 'prepared' || phase === 'committed'
 }
+
+/** Whether a work has nothing in the memory that would have to be looked at. */
+export function hasSettledEffects(work: WorkRecord) {
+  const { state, generation, effectSummary, expectedRevisions } = work
+  if (state === 'reconcile') return false
+  const isReconciled = expectedRevisions.effectsGeneration === String(generation)
+  return (
+    state === 'complete' ||
+    effectSummary.count === 0 ||
+    (effectSummary.unsettled === 0 && isReconciled)
+  )
+}
