@@ -3,6 +3,7 @@ import { makeMaintenanceResult } from '../../../test/support/makeMaintenanceResu
 import { openRecovery } from '../../../test/support/openRecovery.ts'
 import { complete, failFor } from '../../../test/support/ScriptedHandler.ts'
 import type { MemoryMaintenance } from '../../routines/memory/MemoryMaintenance.ts'
+import { EffectLease } from '../effects/EffectLease.ts'
 
 const minute = 60_000
 
@@ -136,4 +137,29 @@ test('a tidy that was killed after some changes is undone, and done again once',
   expect(await read('Notes/b.md')).toBe('Two.')
   expect(await store.issues('workspace-1')).toEqual([])
   expect(told).toEqual([])
+})
+
+test('what was being taken back when Tavrin was killed goes back, though the notice is of a later run', async () => {
+  const opened = await openRecovery({ documents: { 'Notes/a.md': 'One.' }, kinds: [] })
+  const { memory, store, scheduler, clock, tidy, read } = opened
+  await tidy.run(async () => {
+    const { id, revision } = await memory.readByPath('Notes/a.md')
+    await memory.append(id, 'Half tidied.', revision)
+  })
+  const failed = await tidy.fail()
+  await EffectLease.take({ store, clock }, await tidy.workOf())
+  clock.sleep(minute)
+  const completedAt = clock.now().toISOString()
+  await store.recordOccurrence({ ...failed, occurrenceId: 'run-2', completedAt })
+
+  scheduler.start()
+  for (let tries = 0; tries < 100 && (await tidy.workOf()).state !== 'superseded'; tries++) {
+    await clock.advance(10_000)
+    await new Promise((resolve) => setTimeout(resolve, 20))
+  }
+  expect(await tidy.workOf()).toMatchObject({
+    state: 'superseded',
+    effectSummary: { unsettled: 0 },
+  })
+  expect(await read('Notes/a.md')).toBe('One.')
 })

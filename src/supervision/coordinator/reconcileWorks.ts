@@ -26,9 +26,9 @@ export async function reconcileWorks(context: RecoveryContext, workspaceId: stri
   await settleCompletedEffects(context, await store.pendingWork(workspaceId, 'reconcile'))
   await registry.reconcileCompletedRoots(workspaceId, store)
   await endUnbegunWorks(context, (await store.pendingWork(workspaceId)).filter(canGoOn))
-  const works = (await store.pendingWork(workspaceId)).filter(canGoOn)
+  const works = await store.pendingWork(workspaceId)
   const recoveries = works.filter(({ checkpoint }) => checkpoint.recoveryTarget !== undefined)
-  await endRecoveries(context, recoveries)
+  await endRecoveries(context, recoveries.filter(canGoOn))
   await endNeedlessRoots(context, workspaceId, rootWorks(works))
 }
 
@@ -88,8 +88,9 @@ async function endNeedlessRoots(
       ? undefined
       : await readEndedRun(store, work)
     if (!run || !hasSettled(run, clock.now())) continue
-    if (work.effectSummary.unsettled > 0) {
-      // The notice names only the latest of the runs that have failed alike.
+    if (!canGoOn(work) || work.effectSummary.unsettled > 0) {
+      // The notice names only the latest of the runs that have failed alike, and a crash may have cut
+      // off what was settled for an earlier one.
       await effects?.reconcile(run, work.routineId)
       continue
     }
