@@ -8,6 +8,7 @@ interface Side {
   id: string
   routine: unknown
   scheduled: unknown
+  result_time: unknown
   isNeeded: number
 }
 
@@ -21,7 +22,9 @@ export function integrityIssues(database: RoutineDatabase, workspaceId: string):
   return [...new Set(sides.map(({ id }) => id))].flatMap((occurrenceId) => {
     const own = sides.filter(({ id }) => id === occurrenceId)
     const routineId = own.flatMap(({ routine }) => routinesOf(routine))[0]
-    const seenAt = own.map(({ scheduled }) => Date.parse(String(scheduled))).find(Number.isFinite)
+    // Either may be what is damaged.
+    const times = own.flatMap((side) => [Date.parse(String(side.scheduled)), side.result_time])
+    const seenAt = times.find(isTime)
     if (!own.some(({ isNeeded }) => isNeeded) || !routineId || seenAt === undefined) return []
     const problem = routineProblemForFailure(routineId, 'uncertain-outcome', false)
     const time = new Date(seenAt).toISOString()
@@ -47,9 +50,13 @@ export function integrityIssues(database: RoutineDatabase, workspaceId: string):
 
 /** Few runs are fenced: a cross join has SQLite begin with them. */
 function selectSides(table: string, key: string) {
-  return `SELECT id, routine, scheduled, (${isActive} OR hot = 1) AS isNeeded
+  return `SELECT id, routine, scheduled, result_time, (${isActive} OR hot = 1) AS isNeeded
     FROM quarantine CROSS JOIN ${table} USING (${key})
     WHERE quarantine.kind = 'run' AND workspace = @workspaceId`
+}
+
+function isTime(value: unknown): value is number {
+  return typeof value === 'number' && !Number.isNaN(new Date(value).getTime())
 }
 
 function routinesOf(column: unknown) {

@@ -151,18 +151,24 @@ test.each([
   },
 )
 
-test('a run that is damaged on both sides is missing from the lists, and a notice says so', async () => {
-  const { path, placesOf, damage } = await makeFile()
-  await damage(placesOf(policyVersion))
-  const { store } = await openStoreClient(path)
-  expect((await store.activeOccurrences(workspaceId)).map((one) => one.occurrenceId)).toEqual([
-    other.occurrenceId,
-  ])
-  expect(await store.issues(workspaceId)).toMatchObject([
-    { stepId: 'storage-integrity', occurrenceId: run.occurrenceId },
-  ])
-  await expect(store.occurrence(run.occurrenceId)).rejects.toMatchObject({
-    code: 'uncertain-outcome',
-  })
-  await store.recordOccurrence({ ...other, state: 'running' })
-})
+test.each([
+  ['text', policyVersion],
+  ['due time', marks.run],
+])(
+  'a run whose %s is damaged on both sides is missing from the lists, and a notice says so',
+  async (_, mark) => {
+    const { path, placesOf, damage } = await makeFile()
+    await damage(placesOf(mark))
+    const { store } = await openStoreClient(path)
+    expect((await store.activeOccurrences(workspaceId)).map((one) => one.occurrenceId)).toEqual([
+      other.occurrenceId,
+    ])
+    expect(await store.issues(workspaceId)).toMatchObject([
+      { stepId: 'storage-integrity', occurrenceId: run.occurrenceId },
+    ])
+    await expect(store.occurrence(run.occurrenceId)).rejects.toMatchObject({
+      code: 'uncertain-outcome',
+    })
+    await store.recordOccurrence({ ...other, state: 'running' })
+  },
+)
