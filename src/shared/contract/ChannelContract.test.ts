@@ -28,7 +28,7 @@ test('holds every channel of every family', () => {
     backup: { requests: 5, events: 1 },
     health: { requests: 19, events: 1 },
     runtime: { requests: 48, events: 3 },
-    conversation: { requests: 7, events: 0 },
+    conversation: { requests: 9, events: 0 },
     connectors: { requests: 4, events: 0 },
     policy: { requests: 2, events: 0 },
     setup: { requests: 26, events: 2 },
