@@ -127,6 +127,8 @@ test('the original stays, and so does a copy to whose file a text links', async 
   // The user presses the button while the tidy is at work.
   const cleanups = await Promise.all([1, 2].map(() => request('health.cleanup', {})))
   expect(cleanups.some(({ repairFailed }) => repairFailed > 0)).toBe(true)
+  const reasons = (await request('health.repairs', {})).flatMap(({ reason }) => reason ?? [])
+  expect(reasons).toEqual([expect.stringContaining('Notes/Index.md links to the file of a copy')])
   const notes = Object.keys(await files())
     .filter((name) => name.startsWith(join(path, 'vault/Notes/')) && name.endsWith('.md'))
     .map((name) => basename(name))

@@ -300,8 +300,11 @@ export class HealthRepairs {
 
   async recent(): Promise<RepairReceiptSummary[]> {
     const receipts = await this.#needs.worker.recentRepairs(20)
-    return receipts.map(
-      ({ receiptId, findingFingerprint, ruleId, status, occurredAt, mutations, undoTokens }) => ({
+    return receipts.map((receipt) => {
+      const { receiptId, findingFingerprint, ruleId, status, occurredAt, mutations, undoTokens } =
+        receipt
+      const wasMade = status !== 'failed' && receipt.postconditionPassed
+      return {
         receiptId,
         findingFingerprint,
         ruleId,
@@ -310,9 +313,10 @@ export class HealthRepairs {
         // Files that are no memories have tokens alone.
         mutationCount: Math.max(mutations.length, undoTokens.length),
         path: mutations[0]?.affectedPaths.at(-1) ?? null,
+        reason: wasMade ? null : receipt.message,
         canUndo: status === 'succeeded' && undoTokens.length > 0,
-      }),
-    )
+      }
+    })
   }
 
   /**

@@ -252,6 +252,8 @@ export const repairReceiptSummarySchema = repairReceiptSchema
     mutationCount: countSchema,
     /** A document that it changed, by which the user knows it again. */
     path: z.string().nullable(),
+    /** Why it was not made, or not taken back as a whole. */
+    reason: z.string().nullable(),
     canUndo: z.boolean(),
   })
 export type RepairReceiptSummary = z.infer<typeof repairReceiptSummarySchema>

@@ -93,7 +93,11 @@ function RepairRow({ repair, running, onUndo }: RowProps) {
       <span>
         {repair.path && <strong>{repair.path}</strong>}
         <small>
-          {[describeOutcome(repair), repair.ruleId && `Found: ${findingMeaning(repair.ruleId)}`]
+          {[
+            describeOutcome(repair),
+            repair.reason,
+            repair.ruleId && `Found: ${findingMeaning(repair.ruleId)}`,
+          ]
             .filter(Boolean)
             .join(' · ')}
         </small>
