@@ -8,11 +8,11 @@ import { type Heading, sectionBelow, textFacts } from './textFacts.ts'
 const staleMs = 45 * 86_400_000
 
 /**
- * Says of all that it has ended, or stands alone: of most that is due, some part is done, and a list
- * of books has those that were read.
+ * Says in a sentence, or alone in its line, that something has ended. A plan with its first phase
+ * completed is still due, and so is a list of books of which some are done.
  */
 const endPattern =
-  /\b(?:it|this|that|all|everything)\s+(?:is|was|has\s+been)\s+(?:done|completed|cancell?ed)\b|\bno longer owed\b|^[ \t]*(?:[-*][ \t]+)?(?:done|completed|cancell?ed)[.!]?\s*$/im
+  /\b(?:is|are|was|were|been)\s+(?:done|completed|cancell?ed)\b|\bno longer owed\b|^[ \t]*(?:[-*][ \t]+)?(?:done|completed|cancell?ed)[.!]?\s*$/im
 
 /** What may be doubtful about the state that a document claims. The AI judges all of it. */
 export function statusRules(document: MemoryDocument, isLinked: boolean, now: Date) {
