@@ -22,7 +22,7 @@ test('links change in many files at once, and nothing else in them does', async 
   expect(mutations).toHaveLength(2)
   expect(await read('A.md')).toBe(broken.replace('[[Acme]]', '[[Firms/Acme|Acme]]'))
   expect(await read('B.md')).toBe(
-    table.replace('[Acme]', '[Firms/Acme]').replace('[[Acme]] |', '[[Firms/Acme]] |'),
+    table.replace('[Acme]', '[Firms/Acme]').replace('[[Acme]] |', '[[Firms/Acme\\|Acme]] |'),
   )
   expect((await memory.readByPath('A.md')).links).toEqual(['Firms/Acme'])
 
