@@ -47,8 +47,11 @@ test('findings are understood, settled, dismissed and brought back, and repairs 
   await findings.getByRole('button', { name: /Missing memory: Nobody/ }).click()
   await details.getByText('Dismiss this finding').click()
   await details.getByRole('textbox', { name: 'Exception reason' }).fill('He has no page')
-  await button('Create exact exception').click()
+  await button('Create exact exception').press('Enter')
   await details.getByText('Select evidence').waitFor()
+  // Whoever works by keyboard goes on with the next one.
+  const focused = () => page.evaluate(() => document.activeElement?.closest('ul')?.ariaLabel)
+  await expect.poll(focused).toBe('Findings')
   await page.getByRole('tab', { name: 'Dismissed 1' }).click()
   await findings.getByRole('button', { name: /Nobody/ }).click()
   await details.getByText('Excepted by user: He has no page').waitFor()

@@ -117,7 +117,8 @@ export class HealthJudgments {
       const reason = failure instanceof Error && failure.message
       await noteActivity(worker, {
         type: 'adjudication',
-        outcome: 'failed',
+        // Whoever has stopped it knows.
+        outcome: options.signal?.aborted ? 'cancelled' : 'failed',
         title: 'Candidate review paused',
         detail: `Candidate review stopped: ${reason || 'AI candidate review is unavailable'}`,
         findingFingerprint: only,

@@ -1,3 +1,4 @@
+import { type FocusEvent, useEffect, useRef } from 'react'
 import type { HealthFinding, HealthQueryPage } from '../../../shared/records/memoryHealth.ts'
 import { Button } from '../shell/elements/Button.tsx'
 import { EmptyState } from '../shell/elements/EmptyState.tsx'
@@ -28,6 +29,7 @@ interface Props {
 /** The findings of a lane, to be filtered and chosen from. */
 export function FindingList({ view, findings, total, selected, onChangeView, onSelect }: Props) {
   const { items, loadMore } = findings
+  const { list, onFocus } = useRowFocus(items, selected)
   return (
     <div className={styles.findings}>
       <div className={styles.filters}>
@@ -53,7 +55,7 @@ export function FindingList({ view, findings, total, selected, onChangeView, onS
           onShowAll={() => onChangeView({ ...view, delta: 'all' })}
         />
       )}
-      <ul aria-label="Findings" className={styles.list}>
+      <ul ref={list} aria-label="Findings" className={styles.list} onFocus={onFocus}>
         {items?.map((finding) => (
           <li key={finding.fingerprint}>
             <FindingRow
@@ -71,6 +73,27 @@ export function FindingList({ view, findings, total, selected, onChangeView, onS
       )}
     </div>
   )
+}
+
+/** Whoever settles a finding by keyboard goes on with the one that takes its place. */
+function useRowFocus(items: HealthFinding[] | undefined, selected: string | null) {
+  const list = useRef<HTMLUListElement>(null)
+  const last = useRef<number | null>(null)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the row or its details may have gone.
+  useEffect(() => {
+    // After the details have tried to give the focus back.
+    const frame = requestAnimationFrame(() => {
+      if (document.activeElement !== document.body || last.current === null) return
+      const rows = list.current!.querySelectorAll('button')
+      rows[Math.min(last.current, rows.length - 1)]?.focus({ preventScroll: true })
+    })
+    return () => cancelAnimationFrame(frame)
+  }, [items, selected])
+  const onFocus = ({ target }: FocusEvent) => {
+    const row = (target as Element).closest('li')
+    last.current = row && [...list.current!.children].indexOf(row)
+  }
+  return { list, onFocus }
 }
 
 interface RowProps {

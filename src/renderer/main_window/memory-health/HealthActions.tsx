@@ -21,7 +21,7 @@ export function HealthActions({ health, counts }: Props) {
   const isBusy = running !== null
   return (
     <>
-      {progress && (
+      {(progress || cleanup) && (
         <Button className={styles.cancel} onClick={health.cancel}>
           Cancel
         </Button>

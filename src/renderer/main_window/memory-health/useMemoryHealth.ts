@@ -154,8 +154,12 @@ export function useMemoryHealth() {
     scan,
     cleanUp,
     review,
-    cancel: () => {
-      if (progress) void BridgeClient.cancelMemoryHealth(progress.runId)
+    cancel: async () => {
+      const cleanupId = tidyingId ?? queued?.occurrence.occurrenceId
+      if (cleanupId) {
+        await BridgeClient.cancelRoutine(cleanupId)
+        queue.refresh()
+      } else if (progress) await BridgeClient.cancelMemoryHealth(progress.runId)
     },
   }
 }
