@@ -229,7 +229,7 @@ test('whatever the AI wants, the tidy loses no task, no file name and no word', 
 test('a repair of the AI that did not help is not made again, and in the end the AI is not asked again', async () => {
   const agents = await startAgents()
   const { files, read, shell, request, find } = await openCheckedWorkspace(
-    { 'Notes/Fee.md': '---\ndue: 2027-01-05\n---\n\nThe fee is done. See [[Now]].\n' },
+    { 'Notes/Fee.md': '---\ndue: 2027-01-05\n---\n\nThe fee: it is done. See [[Now]].\n' },
     { agents },
   )
   const plans: (number | undefined)[] = []

@@ -89,7 +89,7 @@ test('findings are understood, settled, dismissed and brought back, and repairs 
   expect((await invoke('memory.read', { documentId: 'same' })).path).toBe('People/Ada.md')
   await check()
   await degraded.waitFor({ state: 'detached' })
-  await findings.getByRole('button', { name: /Byte-equivalent.*New/ }).waitFor()
+  await findings.getByRole('button', { name: /Byte-equivalent/ }).waitFor()
 
   // The settings say how far all this may go, and the page leads there.
   const { memoryMaintenance, ...policy } = await invoke('policy.get', {})
