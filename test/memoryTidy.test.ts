@@ -3,6 +3,7 @@ import { beforeAll, expect, test, vi } from 'vitest'
 import { startAgents } from './agents/startAgents.ts'
 import { asksForJudgments, judgeFindings, patch } from './support/judgeFindings.ts'
 import { openCheckedWorkspace } from './support/openCheckedWorkspace.ts'
+import { makeHome, startWorkspaceShell } from './support/startWorkspaceShell.ts'
 
 beforeAll(() => {
   execFileSync(process.execPath, ['scripts/build.js'])
@@ -64,5 +65,40 @@ test('the daily tidy repairs the memory with the AI, and each change can be undo
       ['Updated Notes/Harbor.md', 'No longer current'],
       ['Updated Notes/Quay.md', 'Current'],
     ]),
+  )
+})
+
+test('without judgments of the AI, too, a tidy that was cut off is taken back at the next start', async () => {
+  const agents = await startAgents()
+  const home = await makeHome()
+  const copies = Array.from({ length: 12 }, (_, index) => `Notes/Pier ${index} (imported 1).md`)
+  const text = (path: string) => `# Pier\n\nThis is ${path.split(' (')[0]}.\n`
+  const documents = copies.flatMap((path) => [
+    [path, text(path)],
+    [path.replace(' (imported 1)', ''), text(path)],
+  ])
+  const first = await openCheckedWorkspace(Object.fromEntries(documents), { home, agents })
+  const { memoryMaintenance, ...policy } = await first.request('policy.get', {})
+  await first.request('policy.update', {
+    ...policy,
+    memoryMaintenance: { ...memoryMaintenance, mode: 'maintain' },
+  })
+  const { occurrenceId } = await first.request('routines.runNow', {
+    routineId: 'memory-tidy-daily',
+  })
+  const countCopies = async () =>
+    Object.keys(await first.files()).filter((path) => path.includes('(imported 1)')).length
+  await expect.poll(countCopies, { interval: 10 }).toBeLessThan(copies.length)
+  await first.quit()
+  expect(await countCopies()).toBeGreaterThan(0)
+
+  const { request } = await startWorkspaceShell(home, agents)
+  await vi.waitFor(
+    async () => {
+      const query = { occurrenceId, stream: 'changes' as const }
+      const { items } = await request('routines.history.inspect', query)
+      expect([...new Set(items.map(({ status }) => status))]).toEqual(['Reverted or superseded'])
+    },
+    { timeout: 60_000, interval: 500 },
   )
 })

@@ -15,7 +15,8 @@ export function createReconciler(opening: WorkspaceOpening, store: RoutineStore)
     async isPermitted(routineId: RoutineId) {
       if (opening.signal.aborted) return false
       const { globalPaused, memoryMaintenance } = await readRoutinePolicy(opening)
-      const isMaintained = !memoryMaintenance.paused && memoryMaintenance.mode === 'autonomous'
+      // Whoever lets the memory be repaired by itself also has half of a repair taken back.
+      const isMaintained = !memoryMaintenance.paused && memoryMaintenance.mode !== 'observe'
       if (globalPaused || (routineId.startsWith('memory-') && !isMaintained)) return false
       const preferences = await store.preferences(workspaceId)
       return preferences.some((routine) => routine.routineId === routineId && routine.enabled)
