@@ -60,18 +60,9 @@ export interface EffectObservation {
   after: boolean
   /** Whether any of its paths holds a document. */
   present: boolean
-  evidenceRevision: string
 }
 
 export interface EffectReadback {
   status: MutationVerdict
-  evidenceRevision: string
   appliedMutationIds: string[]
-}
-
-export interface EffectRollback {
-  status: 'rolled-back' | 'superseded' | 'uncertain'
-  evidenceRevision: string
-  /** What undid the effects, in the order done. */
-  rollbackMutations: MemoryMutation[]
 }

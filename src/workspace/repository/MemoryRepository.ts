@@ -40,12 +40,7 @@ import { MemoryFolder } from './MemoryFolder.ts'
 import { MemoryIndex } from './MemoryIndex.ts'
 import { MutationHistory } from './MutationHistory.ts'
 import { repairMeetingBreadcrumb } from './meetingLine.ts'
-import {
-  inspectEffects,
-  type RollbackOptions,
-  readbackEffects,
-  rollbackEffects,
-} from './memoryEffects.ts'
+import { inspectEffect, readbackEffects } from './memoryEffects.ts'
 import { listRelationships } from './memoryRelationships.ts'
 import { type JournalChoice, withMutationJournal } from './mutationScope.ts'
 import { findDocument, type OpenMemory, readDocument, readDocumentByPath } from './OpenMemory.ts'
@@ -65,11 +60,6 @@ interface Needs {
   writes?: Pick<WorkspaceWriteCoordinator, 'isHeld' | 'run'>
   /** Reads trash records for the daily tidy; may give up on a drive that hangs. */
   retentionReader?: { read(path: string): Promise<string> }
-}
-
-interface Check {
-  /** Fails when the caller's routine work is no longer current. */
-  assertCurrent?: () => void | Promise<void>
 }
 
 /**
@@ -356,22 +346,12 @@ export class MemoryRepository {
     return verifyMutation(this.#opened(), mutation, options)
   }
 
-  async inspectEffect(effect: MemoryEffect, options: Check = {}) {
-    const [observation] = await this.inspectEffects([effect], options)
-    return observation!
+  inspectEffect(effect: MemoryEffect) {
+    return this.#change((memory) => inspectEffect(memory, effect))
   }
 
-  inspectEffects(effects: MemoryEffect[], { assertCurrent }: Check = {}) {
-    return this.#change((memory) => inspectEffects(memory, effects, assertCurrent))
-  }
-
-  readbackEffects(effects: MemoryEffect[], { assertCurrent }: Check = {}) {
-    return this.#change((memory) => readbackEffects(memory, effects, assertCurrent))
-  }
-
-  rollbackEffects(effects: MemoryEffect[], options: RollbackOptions = {}) {
-    const { signal } = options
-    return this.#change((memory) => rollbackEffects(memory, effects, options), { signal })
+  readbackEffects(effects: MemoryEffect[]) {
+    return this.#change((memory) => readbackEffects(memory, effects))
   }
 
   /** Runs a change in the workspace's turn; at once when the caller has it already. */

@@ -1,54 +1,16 @@
-import { mkdir } from 'node:fs/promises'
-import { dirname } from 'node:path'
 import { ProductError } from '../../shared/errors/ProductError.ts'
-import type { MemoryMutation } from '../../shared/memory/memoryDocument.ts'
-import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import { throwIfStorageUnavailable } from '../../shared/node/storage/throwIfStorageUnavailable.ts'
 import {
   type EffectObservation,
   type EffectReadback,
-  type EffectRollback,
   type MemoryEffect,
-  type MutationJournal,
   memoryEffectSchema,
 } from '../../shared/records/memoryChanges.ts'
-import { assertPathIsFree } from './documentPlaces.ts'
-import { assertMutationScopeCurrent, withMutationJournal } from './mutationScope.ts'
 import { type OpenMemory, readDocumentByPath } from './OpenMemory.ts'
-import { undo } from './undo.ts'
-import { retainedTrashContent, type VerificationOptions, verifyMutation } from './verifyMutation.ts'
-import { writeTextFile } from './writeTextFile.ts'
+import { verifyMutation } from './verifyMutation.ts'
 
-/** The caller's check that its routine work is still current. */
-type Check = () => void | Promise<void>
-
-export interface RollbackOptions {
-  signal?: AbortSignal
-  assertCurrent?: Check
-  /** Hears of the changes that undo the effects. */
-  journal?: MutationJournal
-}
-
-type Status = EffectReadback['status']
-
-/** What a document shows of its effects: "before", or the revision after the last applied one. */
-type Finding = [documentId: string, state: string | null]
-
-/** What the documents on disk show of each effect. */
-export async function inspectEffects(
-  memory: OpenMemory,
-  effects: MemoryEffect[],
-  assertCurrent?: Check,
-) {
-  const known = memoryEffectSchema.array().max(64).parse(effects)
-  await assertCurrent?.()
-  const observations: EffectObservation[] = []
-  for (const effect of known) observations.push(await inspectEffect(memory, effect))
-  await assertCurrent?.()
-  return observations
-}
-
-async function inspectEffect(
+/** What the documents on disk show of the effect. */
+export async function inspectEffect(
   memory: OpenMemory,
   { beforePath, afterPath, mutation }: MemoryEffect,
 ): Promise<EffectObservation> {
@@ -68,7 +30,6 @@ async function inspectEffect(
     before: shows(beforePath, beforeRevision, afterPath),
     after: shows(afterPath, afterRevision, beforePath),
     present,
-    evidenceRevision: evidence([documentId, [...observed]]),
   }
 }
 
@@ -87,92 +48,23 @@ async function observe(memory: OpenMemory, path: string) {
 export async function readbackEffects(
   memory: OpenMemory,
   effects: MemoryEffect[],
-  assertCurrent?: Check,
 ): Promise<EffectReadback> {
-  let known = effects
-  const findings: Finding[] = []
   const appliedMutationIds: string[] = []
-  const result = (status: Status) => ({
-    status,
-    evidenceRevision: evidence([known, findings, appliedMutationIds, status]),
-    appliedMutationIds,
-  })
+  const result = (status: EffectReadback['status']) => ({ status, appliedMutationIds })
   try {
-    known = memoryEffectSchema.array().parse(effects)
-    await assertCurrent?.()
-    let status: Status = 'verified'
-    for (const chain of chainsByDocument(known)) {
+    let status: EffectReadback['status'] = 'verified'
+    for (const chain of chainsByDocument(memoryEffectSchema.array().parse(effects))) {
       if (!isUnbroken(chain)) return result('superseded')
-      const { documentId } = chain[0]!.mutation
-      const state = await examine(memory, chain, {})
+      const state = await examine(memory, chain)
       if (state.status === 'uncertain') return result('uncertain')
       if (state.status === 'changed') status = 'superseded'
-      if (state.status === 'before') {
-        if (chain.some(({ phase }) => phase === 'committed')) status = 'superseded'
-        findings.push([documentId, 'before'])
-      }
-      if (state.status !== 'applied') continue
+      if (state.status === 'before' && chain.some(({ phase }) => phase === 'committed'))
+        status = 'superseded'
       appliedMutationIds.push(...state.applied.map(({ mutation }) => mutation.mutationId))
-      findings.push([documentId, state.applied.at(-1)!.mutation.afterRevision])
     }
-    await assertCurrent?.()
     return result(status)
   } catch (failure) {
     throwIfStorageUnavailable(failure)
-    return result('uncertain')
-  }
-}
-
-/** Undoes what was applied of the effects, newest first, when nothing else changed since. */
-export async function rollbackEffects(
-  memory: OpenMemory,
-  effects: MemoryEffect[],
-  { signal, assertCurrent, journal }: RollbackOptions = {},
-): Promise<EffectRollback> {
-  let known = effects
-  const findings: Finding[] = []
-  const rollbackMutations: MemoryMutation[] = []
-  const result = (status: EffectRollback['status']) => ({
-    status,
-    evidenceRevision: evidence([known, findings, rollbackMutations, status]),
-    rollbackMutations,
-  })
-  let hasBegun = false
-  try {
-    known = memoryEffectSchema.array().parse(effects)
-    const chains = chainsByDocument(known)
-    const applied = new Set<MemoryEffect>()
-    for (const chain of chains) {
-      signal?.throwIfAborted()
-      if (!isUnbroken(chain)) return result('superseded')
-      const { documentId } = chain[0]!.mutation
-      const state = await examine(memory, chain, { verifyUndo: true })
-      if (state.status === 'uncertain') return result('uncertain')
-      if (state.status === 'changed') return result('superseded')
-      if (state.status === 'before') findings.push([documentId, 'before'])
-      else {
-        for (const effect of state.applied) applied.add(effect)
-        findings.push([documentId, state.applied.at(-1)!.mutation.afterRevision])
-      }
-    }
-    const undoJournal = journal ?? {
-      prepare: async () => assertCurrent?.(),
-      committed: () => {},
-      assertCurrent,
-    }
-    for (const effect of known.filter((effect) => applied.has(effect)).reverse()) {
-      signal?.throwIfAborted()
-      await assertCurrent?.()
-      hasBegun = true
-      const undone = await withMutationJournal(undoJournal, () => undoEffect(memory, effect))
-      rollbackMutations.push(undone)
-    }
-    for (const [first] of chains)
-      if (!(await inspectEffect(memory, first!)).before) return result('uncertain')
-    return result('rolled-back')
-  } catch (failure) {
-    if (signal?.aborted) throw failure
-    if (!hasBegun) throwIfStorageUnavailable(failure)
     return result('uncertain')
   }
 }
@@ -183,11 +75,7 @@ interface ChainState {
 }
 
 /** How far the effects of one document, one after the other, were applied. */
-async function examine(
-  memory: OpenMemory,
-  chain: MemoryEffect[],
-  options: VerificationOptions,
-): Promise<ChainState> {
+async function examine(memory: OpenMemory, chain: MemoryEffect[]): Promise<ChainState> {
   const observations: EffectObservation[] = []
   for (const effect of chain) observations.push(await inspectEffect(memory, effect))
   if (observations[0]!.before) return { status: 'before', applied: [] }
@@ -197,60 +85,12 @@ async function examine(
     return { status: isPresent ? 'changed' : 'uncertain', applied: [] }
   }
   const applied = chain.slice(0, last + 1)
-  for (const { mutation } of applied) {
-    const verdict = await verifyMutation(memory, mutation, options)
+  for (const effect of applied) {
+    const verifyCurrent = effect === applied.at(-1)
+    const verdict = await verifyMutation(memory, effect.mutation, { verifyCurrent })
     if (verdict !== 'verified') return { status: 'uncertain', applied: [] }
   }
-  const current = { ...options, verifyCurrent: true }
-  const verdict = await verifyMutation(memory, applied.at(-1)!.mutation, current)
-  return verdict === 'verified'
-    ? { status: 'applied', applied }
-    : { status: 'uncertain', applied: [] }
-}
-
-async function undoEffect(memory: OpenMemory, { operation, mutation }: MemoryEffect) {
-  const { undoToken } = mutation
-  const withoutEvidence = () => {
-    const message = 'The original Undo evidence is unavailable.'
-    return new ProductError('uncertain-outcome', message)
-  }
-  if (undoToken === null) throw withoutEvidence()
-  try {
-    return await undo(memory, undoToken)
-  } catch (failure) {
-    // A trashed document that was restored, and whose path is free again, can be made anew.
-    const isGone = failure instanceof ProductError && failure.code === 'not-found'
-    const options = { verifyCurrent: true, verifyUndo: true }
-    if (!isGone || operation !== 'trash') throw failure
-    if ((await verifyMutation(memory, mutation, options)) !== 'verified') throw failure
-  }
-  const record = await memory.history.find(undoToken)
-  const text = record && (await retainedTrashContent(memory, record))
-  if (!record?.beforePath || text === undefined) throw withoutEvidence()
-  return recreate(memory, record.documentId, record.beforePath, text)
-}
-
-async function recreate(memory: OpenMemory, documentId: string, path: string, text: string) {
-  const { folder, history, index } = memory
-  const prepared = await history.prepare({
-    documentId,
-    operation: 'create',
-    beforePath: null,
-    afterPath: path,
-    beforeRevision: null,
-    afterRevision: sha256Hex(text),
-  })
-  const file = await folder.locate(path)
-  await mkdir(dirname(file), { recursive: true })
-  await writeTextFile(file, text, {
-    beforeReplacing: async () => {
-      await assertPathIsFree(memory, path, 'The original path is occupied')
-      await assertMutationScopeCurrent()
-    },
-  })
-  const mutation = await history.confirm(prepared)
-  await index.refreshSaved([path])
-  return mutation
+  return { status: 'applied', applied }
 }
 
 function chainsByDocument(effects: MemoryEffect[]) {
@@ -271,8 +111,4 @@ function isUnbroken(chain: MemoryEffect[]) {
       effect.beforePath === previous.afterPath
     )
   })
-}
-
-function evidence(value: unknown) {
-  return sha256Hex(JSON.stringify(value))
 }

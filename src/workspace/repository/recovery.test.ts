@@ -93,9 +93,7 @@ test('routine work is asked before and told after each change, and its changes c
     status: 'verified',
     appliedMutationIds: applied.map(({ mutation }) => mutation.mutationId),
   })
-  const rollback = await memory.rollbackEffects(applied)
-  expect(rollback).toMatchObject({ status: 'rolled-back' })
-  expect(rollback.rollbackMutations).toHaveLength(3)
+  await memory.undoBatch(applied.map(({ mutation }) => mutation.undoToken!).reverse())
   expect(await read('Plan.md')).toBe(before)
   expect(await memory.readbackEffects(applied)).toMatchObject({ status: 'superseded' })
 
@@ -136,13 +134,9 @@ test('a recorded change is verified until its document changes again', async () 
   expect(await memory.verifyMutation(first, { verifyCurrent: false })).toBe('verified')
 
   const trashed = await memory.trash('plan', second.afterRevision!)
-  const options = { verifyCurrent: true, verifyUndo: true }
   expect(await memory.verifyMutation(trashed)).toBe('verified')
-  const restored = await memory.undo(trashed.undoToken!)
+  await memory.undo(trashed.undoToken!)
   expect(await memory.verifyMutation(trashed)).toBe('uncertain')
-  expect(await memory.verifyMutation(trashed, options)).toBe('superseded')
-  await memory.undo(restored.undoToken!)
-  expect(await memory.verifyMutation(trashed, options)).toBe('verified')
 })
 
 /** What a crash leaves in the midst of a change of one document and the creation of another. */

@@ -1,4 +1,3 @@
-import { isUtf8 } from 'node:buffer'
 import { randomUUID } from 'node:crypto'
 import { mkdir, readdir, readFile, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
@@ -8,7 +7,6 @@ import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
 import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import { pathExists } from '../../shared/node/storage/pathExists.ts'
-import { mutationRecordSchema } from '../../shared/records/memoryChanges.ts'
 import { assertPathIsFree } from './documentPlaces.ts'
 import type { MemoryFolder } from './MemoryFolder.ts'
 import { isToken } from './MutationHistory.ts'
@@ -31,12 +29,6 @@ export const trashRecordSchema = z.object({
   trashedAt: z.string().refine((time) => !Number.isNaN(Date.parse(time))),
 })
 type TrashRecord = z.infer<typeof trashRecordSchema>
-
-/** Proves what a trash entry held after the entry itself is gone. */
-export const restoredTrashRecordSchema = z.object({
-  trash: trashRecordSchema,
-  restore: mutationRecordSchema,
-})
 
 const occupied = 'The original path is occupied'
 
@@ -116,10 +108,6 @@ export async function restore(memory: OpenMemory, token: string) {
     beforeRevision: null,
     afterRevision: revision,
   })
-  // A text in another encoding comes back as it is, but the history cannot hold it.
-  if (isUtf8(content)) await history.retain(revision, text)
-  const proof = JSON.stringify({ trash: record, restore: prepared })
-  await writeTextFile(restoredTrashPath(folder, token), proof)
   await assertPathIsFree(memory, originalPath, occupied)
   if (!content.equals(await readFile(contentFile)))
     throw new ProductError('conflict', 'The saved trash content changed before restore.')
@@ -135,10 +123,6 @@ export async function restore(memory: OpenMemory, token: string) {
 export function trashEntry(folder: MemoryFolder, token: string) {
   const entry = folder.productPath('trash', token)
   return { entry, recordFile: join(entry, 'record.json'), contentFile: join(entry, 'content.md') }
-}
-
-export function restoredTrashPath(folder: MemoryFolder, token: string) {
-  return folder.productPath('history', 'restored-trash', `${token}.json`)
 }
 
 /** The tokens of trashed documents whose time in the trash is over. */
