@@ -6,7 +6,7 @@ import { sameRunProfile } from '../../shared/records/runProfiles.ts'
 import { isActiveOccurrence } from '../../shared/routines/occurrenceAdmission.ts'
 import { sameTargets } from './sameTargets.ts'
 
-/** The routines of which another run, asked for while one is active, would do nothing more. */
+/** The routines of which another run, asked for while one has begun, would do nothing more. */
 export const MergeableRoutines: readonly RoutineId[] = [
   'email-triage',
   'calendar-refresh',
@@ -37,7 +37,7 @@ export function canMergeOccurrence(existing: RoutineOccurrence, added: RoutineOc
   }
   return (
     !done &&
-    MergeableRoutines.includes(added.routineIds[0]!) &&
+    (MergeableRoutines.includes(added.routineIds[0]!) || !hasBegun(existing)) &&
     sameTargets(existing.targetIds, added.targetIds)
   )
 }
@@ -58,6 +58,11 @@ function hasSameProfile(existing: RoutineOccurrence, { requestedProfile }: Routi
     !requestedProfile?.accountScope &&
     sameRunProfile(selection, requestedProfile)
   )
+}
+
+/** What has begun may have passed over what is new since; what only waits will see all of it. */
+function hasBegun({ state, dispatch }: RoutineOccurrence) {
+  return state === 'running' || (dispatch?.turn ?? 0) > 0
 }
 
 /** Whether a run has a scope of its own, which no other run shares. */

@@ -94,6 +94,7 @@ function promote(
 
 function promotionMessage({ routineIds, maintenanceRefresh }: RoutineOccurrence) {
   if (maintenanceRefresh) return 'Recommendation refresh requested.'
+  if (isMemoryReview(routineIds[0]!)) return 'Memory review requested.'
   return routineIds[0] === 'memory-tidy-daily'
     ? 'Memory Health resolution requested.'
     : 'Email or calendar refresh requested.'
