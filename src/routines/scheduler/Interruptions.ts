@@ -77,6 +77,8 @@ export class Interruptions {
   async #writeLatest(occurrenceId: string) {
     const { store, saved } = this.#needs
     let interruption = this.#waiting.get(occurrenceId)
+    // A pass may have tried to save the same stop, and then it is told already.
+    const isTold = !interruption
     while (interruption) {
       try {
         await store.interruptDispatch(interruption)
@@ -89,7 +91,7 @@ export class Interruptions {
       interruption = this.#waiting.get(occurrenceId)
     }
     const run = await store.occurrence(occurrenceId)
-    if (run) saved(run)
+    if (run && !isTold) saved(run)
     return run
   }
 
