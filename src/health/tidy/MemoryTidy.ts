@@ -73,7 +73,8 @@ export class MemoryTidy implements MemoryMaintenance {
   }
 
   #isRecent(report: HealthReport, hours = 0) {
-    const age = Date.now() - Date.parse(report.completedAt ?? '')
+    // A clock that was ahead must not keep the memory from being checked until that day.
+    const age = Math.abs(Date.now() - Date.parse(report.completedAt ?? ''))
     return age <= hours * 3_600_000 && this.#isComplete(report)
   }
 

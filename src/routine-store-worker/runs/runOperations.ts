@@ -5,6 +5,7 @@ import { isActiveOccurrence } from '../../shared/routines/occurrenceAdmission.ts
 import { normalizeDecisionOnlyPartial } from '../../shared/routines/stepReceipts.ts'
 import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
 import { activeRuns } from './activeRuns.ts'
+import { forgetFailuresAhead } from './forgetFailuresAhead.ts'
 import { interruptDispatch } from './interruptDispatch.ts'
 import { resetTracking } from './resetTracking.ts'
 import { headTime, type ResultOrder, readResultHeads } from './resultHeads.ts'
@@ -18,6 +19,7 @@ type Operations = Pick<
   | 'latestResults'
   | 'interruptDispatch'
   | 'resetTracking'
+  | 'forgetFailuresAhead'
 >
 
 export function runOperations(database: RoutineDatabase): Operations {
@@ -43,6 +45,7 @@ export function runOperations(database: RoutineDatabase): Operations {
     interruptDispatch: (interruption) => interruptDispatch(database, interruption),
     resetTracking: (workspaceId, resetAt, keptOccurrenceIds) =>
       resetTracking(database, workspaceId, resetAt, keptOccurrenceIds),
+    forgetFailuresAhead: (workspaceId, now) => forgetFailuresAhead(database, workspaceId, now),
   }
 }
 

@@ -9,6 +9,8 @@ import { startWaitingRuns } from './startWaitingRuns.ts'
 
 /** What a pass does, in this order. Each reads anew, since requests come in between. */
 const steps: Record<string, (scheduling: Scheduling) => Promise<void>> = {
+  forgetFailuresAhead: ({ store, workspaceId, clock }) =>
+    store.forgetFailuresAhead(workspaceId, clock.now().toISOString()),
   settleCutOffRuns,
   queueEvidenceRuns,
   queueDueRuns,

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
 import { makeMaintenanceResult } from '../../../test/support/makeMaintenanceResult.ts'
 import { openRecovery } from '../../../test/support/openRecovery.ts'
-import { complete, failFor } from '../../../test/support/ScriptedHandler.ts'
+import { complete, fail, failFor } from '../../../test/support/ScriptedHandler.ts'
 import type { MemoryMaintenance } from '../../routines/memory/MemoryMaintenance.ts'
+import { RoutineStageError } from '../../runtime/RoutineStageError.ts'
 import { EffectLease } from '../effects/EffectLease.ts'
 
 const minute = 60_000
@@ -58,6 +59,30 @@ test.each([
     expect(told).toHaveLength(2)
   },
 )
+
+test('what fails while the clock is two years ahead keeps nothing waiting for that day', async () => {
+  const { scheduler, clock, store, handler } = await openRecovery()
+  handler.script = fail(new RoutineStageError('network', 'The AI could not be reached.'))
+  scheduler.start()
+  await scheduler.runNow('email-triage')
+  await clock.advance(minute)
+  clock.sleep(2 * 365 * 24 * 60 * minute)
+  // No certificate is valid on that day, so nothing can be reached.
+  await clock.advance(20 * minute)
+  clock.set('2030-05-01T08:21:00Z')
+  handler.script = complete
+  handler.requests.length = 0
+  await clock.advance(50 * minute)
+  const hourly = ['email-triage', 'calendar-refresh']
+  expect(handler.requests.map(({ routineId }) => routineId)).toEqual(hourly)
+  expect(await store.activeOccurrences('workspace-1')).toEqual([])
+  expect(await store.issues('workspace-1')).toEqual([])
+
+  clock.sleep(24 * 60 * minute)
+  handler.requests.length = 0
+  await clock.advance(2 * minute)
+  expect(handler.requests).toHaveLength(5)
+})
 
 test('after a sign-in elsewhere, the user has a failed run tried again', async () => {
   const { scheduler, clock, store, handler, account } = await openRecovery()

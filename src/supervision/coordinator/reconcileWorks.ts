@@ -1,3 +1,4 @@
+import { liesTooFarAhead } from '../../routines/schedule/liesTooFarAhead.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import { localWorkVerified } from '../../shared/node/supervision/localWork.ts'
 import { canGoOn, type WorkRecord } from '../../shared/node/supervision/workRecord.ts'
@@ -116,6 +117,6 @@ function hasSettled(run: RoutineOccurrence, now: Date) {
   return (
     !isActiveOccurrence(run) &&
     completedAt !== null &&
-    now.getTime() - Date.parse(completedAt) >= settlingMs
+    (liesTooFarAhead(completedAt, now) || now.getTime() - Date.parse(completedAt) >= settlingMs)
   )
 }

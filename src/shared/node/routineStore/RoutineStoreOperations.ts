@@ -81,6 +81,8 @@ export interface RoutineStoreOperations {
     resetAt: string,
     keptOccurrenceIds: string[],
   ): RoutineTrackingResetResult
+  /** Lets failures rest that lie more than an hour ahead, since the clock was wrong. */
+  forgetFailuresAhead(workspaceId: string, now: string): void
   /** Records that a turn has stopped; answers null when the run has gone on or ended since. */
   interruptDispatch(interruption: DispatchInterruption): RoutineOccurrence | null
 
