@@ -11,10 +11,13 @@ import { identity, makeHome, startWorkspaceShell } from './startWorkspaceShell.t
 export async function startAiShell(...world: Parameters<typeof startAgents>) {
   const agents = await startAgents(...world)
   const home = await makeHome()
-  await buildPrograms(agents.folder, { 'agent-worker': 'src/agent-worker/agent-worker.ts' })
+  await buildPrograms(agents.folder, {
+    'agent-worker': 'src/agent-worker/agent-worker.ts',
+    'routine-store-worker': 'src/routine-store-worker/routine-store-worker.ts',
+  })
   const services = new Services(agents.folder)
   const application = await startWorkspaceShell(home, agents, {
-    fork: (_, name) => services.fork('agent-worker.mjs', name),
+    fork: (program, name) => services.fork(program.replace(/js$/, 'mjs'), name),
     createPortPair: () => services.createPortPair(),
   })
   const workspacePath = join(home, 'Work')

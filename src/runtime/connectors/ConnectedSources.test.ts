@@ -101,3 +101,17 @@ test('drafts can be saved as soon as the user lets Tavrin write in the mailbox',
   expect(after.accounts).toMatchObject([{ ...box, canSaveDraft: true }])
   expect(after.allowedConnectorTools).toContain(create)
 })
+
+test('routines that look at pages get no tool that changes something, though conversations do', async () => {
+  const { request, shell } = await start()
+  const switches = { enabled: true, readEnabled: true, writeEnabled: true }
+  await request('connectors.authority.update', { connectorId: 'browser-research', ...switches })
+  await request('connectors.catalog', { refresh: true })
+  const { access } = shell.workspace.require('sources')
+  const scope = { providerId: 'anthropic', includeUnaccounted: true }
+  const { allowedConnectorTools } = await access.resolveAllowedConnectorAccess(scope)
+  expect(allowedConnectorTools).toContain('mcp__claude-in-chrome__*')
+  const tools = await access.browserResearchTools('anthropic')
+  expect(tools).toContain('mcp__claude-in-chrome__read_page')
+  expect(tools).not.toContain('mcp__claude-in-chrome__*')
+})

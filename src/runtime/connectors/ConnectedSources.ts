@@ -8,7 +8,7 @@ import type {
 import type { ExternalAccountPreferenceUpdate } from '../../shared/records/externalAccounts.ts'
 import type { ConnectorPorts } from '../policy/connectorPorts.ts'
 import type { ConnectorCall } from '../RuntimePorts.ts'
-import type { CatalogOptions, SourceCatalog } from '../tools/sourcePorts.ts'
+import type { CatalogOptions, SourceCatalog, ToolOptions } from '../tools/sourcePorts.ts'
 import type { AccountIdentityDiscovery } from './accounts/AccountIdentityDiscovery.ts'
 import { decideAccess, type ExternalAccounts, runAccounts } from './accounts/ExternalAccounts.ts'
 import type { ConnectorCatalog } from './ConnectorCatalog.ts'
@@ -60,7 +60,10 @@ export class ConnectedSources implements SourceCatalog, ConnectorPorts {
     return this.#needs.accounts.selectAccounts(await this.#connectors(), externalAccountIds)
   }
 
-  async allowedToolsForConnectors(connectorIds: readonly string[], options: CatalogOptions) {
+  async allowedToolsForConnectors(
+    connectorIds: readonly string[],
+    { readOnly = false, ...options }: ToolOptions,
+  ) {
     const { entries } = await this.#connectors(options)
     const routes = await this.#needs.catalog.read({ localOnly: true })
     const names = entries
@@ -68,7 +71,8 @@ export class ConnectedSources implements SourceCatalog, ConnectorPorts {
       .filter((entry) => !options.providerId || entry.runtimeProviderId === options.providerId)
       .flatMap((entry) => {
         const route = routes.find(isSameConnector(entry))
-        return route ? allowedTools(route, entry) : []
+        const writeEnabled = entry.writeEnabled && !readOnly
+        return route ? allowedTools(route, { ...entry, writeEnabled }) : []
       })
     // The user's accounts come first.
     return [...new Set(names)].slice(0, mostToolNames).sort()

@@ -82,6 +82,12 @@ export class SourceAccess {
     }
   }
 
+  /** For routines that look at pages: they never do more there, whatever conversations may do. */
+  browserResearchTools(providerId: string) {
+    const options = { providerId, localOnly: true, readOnly: true }
+    return this.#catalog.allowedToolsForConnectors(['browser-research'], options)
+  }
+
   /** The accounts from which a new workspace can learn. */
   async listSetupMailCalendarAccounts(
     providerId: string,

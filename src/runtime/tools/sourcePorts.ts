@@ -37,7 +37,7 @@ export interface SourceCatalog {
   /** Names, or beginnings of names that end in `*`. */
   allowedToolsForConnectors(
     connectorIds: readonly string[],
-    options: CatalogOptions,
+    options: ToolOptions,
   ): Promise<string[]>
   /** The accounts of such a list that runs may be told of. */
   runtimeContext(list: ConnectorStatusList): Promise<RunExternalAccount[]>
@@ -55,4 +55,9 @@ export interface CatalogOptions {
   refresh?: boolean
   /** Waits for no provider. */
   localOnly?: boolean
+}
+
+export interface ToolOptions extends CatalogOptions {
+  /** Leaves out what changes something, also where the user allows it. */
+  readOnly?: boolean
 }
