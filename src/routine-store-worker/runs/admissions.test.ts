@@ -45,10 +45,10 @@ test('new evidence starts a routine once, and only as its settings allow', async
     sourceControls: { runProfile: null },
   })
   expect(await store.admitEvidence(run)).toBe(false)
-  await store.writePreference(makePreference())
+  await store.initializePreferences(workspaceId, [makePreference()])
   expect(await store.admitEvidence(run)).toBe(true)
   expect(await store.admitEvidence(run)).toBe(false)
-  await store.writePreference(makePreference({ enabled: false }))
+  await store.changePreference({ defaults: makePreference(), patch: { enabled: false } })
   expect(await store.admitEvidence({ ...run, occurrenceId: 'run-2' })).toBe(false)
   await expect(store.admitEvidence({ ...run, trigger: 'manual' })).rejects.toThrow(
     'Evidence admission requires automatic source work.',
@@ -58,7 +58,7 @@ test('new evidence starts a routine once, and only as its settings allow', async
 test('a tracking reset forgets all but what runs or is about to, and nothing brings it back', async () => {
   const { store } = await openRoutineStore()
   const { initializedAt } = makePreference()
-  await store.writePreference(makePreference())
+  await store.initializePreferences(workspaceId, [makePreference()])
   const failed = makeOccurrence({
     occurrenceId: 'failed',
     state: 'failed',

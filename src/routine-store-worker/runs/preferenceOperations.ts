@@ -9,10 +9,7 @@ import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
 import { patchPreference } from './patchPreference.ts'
 import { savePreference } from './savePreference.ts'
 
-type Operations = Pick<
-  RoutineStoreOperations,
-  'initializePreferences' | 'writePreference' | 'changePreference'
->
+type Operations = Pick<RoutineStoreOperations, 'initializePreferences' | 'changePreference'>
 
 export function preferenceOperations(database: RoutineDatabase): Operations {
   return {
@@ -33,11 +30,6 @@ export function preferenceOperations(database: RoutineDatabase): Operations {
         database.put(`preferences-initialized:${workspaceId}`, true)
         return true
       })
-    },
-
-    writePreference(given) {
-      const preference = routinePreferenceSchema.parse(given)
-      database.transaction(() => savePreference(database, preference))
     },
 
     changePreference(given) {

@@ -41,7 +41,7 @@ test('settings are seeded once, and counted when they change who may run a routi
 
 test('switching a routine off ends its waiting runs, and recovery that waits for a sign-in', async () => {
   const { store, database } = await openRoutineStore()
-  await store.writePreference(defaults)
+  await store.initializePreferences(workspaceId, [defaults])
   const failed = makeOccurrence({
     occurrenceId: 'failed',
     routineIds: ['email-triage'],

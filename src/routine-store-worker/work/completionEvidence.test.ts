@@ -46,14 +46,16 @@ test('a recovery is done once its notice is settled, or another one of the same 
     database.supervision.save('work', recover('later', since))
     database.supervision.save('work', recover('another', { ...since, stepId: 'another' }))
   })
-  expect(await store.completionEvidence('work-1')).toBe(null)
+  const evidenceOf = async (workId: string) =>
+    (await store.completionEvidenceBatch([workId])).entries[0]?.evidence
+  expect(await evidenceOf('work-1')).toBe(null)
   const settle = (issueId: string | undefined, time: string) =>
     store.settleTargets([
       { workspaceId, issueId: issueId ?? '', targetId: 'inbox', completedAt: at(time) },
     ])
   await settle(issue?.id, '08:10')
-  expect(await store.completionEvidence('work-1')).toMatchObject({ completedAt: at('08:10') })
-  expect(await store.completionEvidence('later')).toBe(null)
+  expect(await evidenceOf('work-1')).toMatchObject({ completedAt: at('08:10') })
+  expect(await evidenceOf('later')).toBe(null)
 
   await store.recordOccurrence(makeFailure('second', '08:30', 'runtime-unavailable'))
   const [other] = await store.issues(workspaceId)

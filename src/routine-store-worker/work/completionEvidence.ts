@@ -15,10 +15,7 @@ interface Settlement {
  * What proves that the work of a recovery is done: its notice was settled after the failure, or that
  * of another run that had failed on the same target.
  */
-export function completionEvidence(
-  database: RoutineDatabase,
-  workId: string,
-): CompletionEvidence | null {
+function completionEvidence(database: RoutineDatabase, workId: string): CompletionEvidence | null {
   const work = database.supervision.read('work', workId)
   const { issueId, recoveryTarget, failureObservedAt, sourceOccurrenceId } = work?.checkpoint ?? {}
   const isRecovery = recoveryTarget === null || typeof recoveryTarget === 'string'

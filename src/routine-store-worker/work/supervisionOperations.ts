@@ -8,7 +8,6 @@ import { unfinishedStates } from './pendingWork.ts'
 type Operations = Pick<
   RoutineStoreOperations,
   | 'readSupervision'
-  | 'listSupervision'
   | 'activeDependencyEpisodes'
   | 'dependencyEvidence'
   | 'queuedIncidents'
@@ -20,7 +19,6 @@ type Operations = Pick<
 export function supervisionOperations(database: RoutineDatabase): Operations {
   return {
     readSupervision: (kind, id) => database.supervision.read(kind, id),
-    listSupervision: (kind, dependencyKey) => findRecords(database, kind, { dependencyKey }),
 
     activeDependencyEpisodes: (workspaceId, dependencyKey) =>
       findRecords(database, 'episode', {

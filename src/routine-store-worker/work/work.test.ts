@@ -85,7 +85,6 @@ test('a commit writes only what follows from what its caller has read', async ()
   ).toBe(true)
   expect(await store.pendingWork(workspaceId)).toEqual([])
   expect(await store.activeDependencyEpisodes(workspaceId, 'mail')).toEqual([])
-  expect(await store.listSupervision('episode', 'mail')).toHaveLength(1)
 })
 
 test('a waiting run gets its place in the queue only while its demand still holds', async () => {
@@ -121,7 +120,7 @@ test('a damaged latest failure is never replaced by an older one', async () => {
   await expect(store.dependencyEvidence(workspaceId, 'mail')).rejects.toThrow(
     'Saved dependency evidence could not be verified.',
   )
-  expect(await store.listSupervision('episode', 'mail')).toMatchObject([{ id: 'older' }])
+  expect(await store.activeDependencyEpisodes(workspaceId, 'mail')).toMatchObject([{ id: 'older' }])
 })
 
 test.each([
@@ -150,7 +149,6 @@ test('nothing is looked for by going through all records', async () => {
   const { store, database } = await openRoutineStore()
   await store.admitWork(run, [work])
   const prepared = vi.spyOn(database.sql, 'prepare')
-  await store.listSupervision('episode', 'mail')
   await store.activeDependencyEpisodes(workspaceId, 'mail')
   await store.dependencyEvidence(workspaceId, 'mail')
   await store.queuedIncidents(workspaceId)

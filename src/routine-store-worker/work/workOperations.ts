@@ -5,7 +5,7 @@ import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.t
 import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
 import { admitWork } from './admitWork.ts'
 import { bindRuntimeAdmission } from './bindRuntimeAdmission.ts'
-import { completionEvidence, completionEvidenceBatch } from './completionEvidence.ts'
+import { completionEvidenceBatch } from './completionEvidence.ts'
 import { addLink, isLinked, linkedWorks } from './linkedWorks.ts'
 import { pendingWork } from './pendingWork.ts'
 
@@ -16,7 +16,6 @@ type Operations = Pick<
   | 'linkWork'
   | 'workForOccurrence'
   | 'pendingWork'
-  | 'completionEvidence'
   | 'completionEvidenceBatch'
 >
 
@@ -25,7 +24,6 @@ export function workOperations(database: RoutineDatabase): Operations {
   return {
     admitWork: (occurrence, works) => admitWork(database, occurrence, works),
     bindRuntimeAdmission: (binding) => bindRuntimeAdmission(database, binding),
-    completionEvidence: (workId) => completionEvidence(database, workId),
     completionEvidenceBatch: (workIds) => completionEvidenceBatch(database, workIds),
     workForOccurrence: (workspaceId, occurrenceId) =>
       linkedWorks(database, workspaceId, occurrenceId),

@@ -65,7 +65,7 @@ test('a notice is dismissed until it fails again, and goes target by target, ove
 test('a routine can be switched off though one of its works is damaged beyond repair', async () => {
   const { store, path } = await openKilledStore()
   const defaults = makePreference({ routineId: 'email-triage', updatedAt: at(5) })
-  await store.writePreference(defaults)
+  await store.initializePreferences(workspaceId, [defaults])
   await store.recordOccurrence(makeRun('failed', 0, failure))
   const [issue] = await store.issues(workspaceId)
   const base = makeWork({ routineId: 'email-triage', generation: 0, effect: 'read-only' })

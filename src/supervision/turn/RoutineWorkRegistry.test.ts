@@ -62,7 +62,6 @@ test('each turn takes the work over, and what an earlier one left running saves 
     },
     () => isWanted,
   )
-  expect(registry.executionIsCurrent()).toBe(true)
 })
 
 test.each([

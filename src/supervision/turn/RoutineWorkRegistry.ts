@@ -37,14 +37,6 @@ export class RoutineWorkRegistry {
     return this.#context.scopes.run(work, isDispatchCurrent)
   }
 
-  executionIsCurrent() {
-    return this.#context.scopes.isCurrent()
-  }
-
-  assertExecutionCurrent() {
-    this.#context.scopes.assertCurrent()
-  }
-
   admit(run: RoutineOccurrence, admittedProfile?: RunProfile) {
     return admitWorks(this.#context, run, admittedProfile)
   }

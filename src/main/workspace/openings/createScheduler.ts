@@ -1,4 +1,5 @@
 import { MaintenanceRefreshAdmission } from '../../../health/maintenance/MaintenanceRefreshAdmission.ts'
+import { ConnectivityMonitor } from '../../../routines/schedule/ConnectivityMonitor.ts'
 import { RoutineScheduler } from '../../../routines/scheduler/RoutineScheduler.ts'
 import type { SchedulerNeeds } from '../../../routines/scheduler/SchedulerNeeds.ts'
 import type { RoutineStorageGates } from '../../../routines/store/RoutineStorageGates.ts'
@@ -22,9 +23,10 @@ export function createScheduler(
   const { application, manifest, signal } = opening
   const { desktop, memory, shell, runtime, sendToWindow } = application
   const { workspaceId } = manifest
-  const { clock, activity, network } = desktop
+  const { clock, activity } = desktop
   const { aiDefaults, workspace } = shell
   const { health } = opening.services
+  const network = new ConnectivityMonitor({ clock, network: desktop.network })
   const scheduler = new RoutineScheduler({
     workspaceId,
     clock,
@@ -62,6 +64,7 @@ export function createScheduler(
   }
   // The store is closed after it, since it ends what was made before it later.
   opening.onEnd(() => scheduler.close())
+  opening.onEnd(network.onChange(() => scheduler.requestPass()))
   opening.onEnd(
     runtime.notices.on('accountChanged', (providerId) =>
       scheduler.authorizationChanged({ providerId }),

@@ -58,7 +58,6 @@ export interface RoutineStoreOperations {
   preferences(workspaceId: string): RoutinePreference[]
   preferencesInitialized(workspaceId: string): boolean
   initializePreferences(workspaceId: string, preferences: RoutinePreference[]): void
-  writePreference(preference: RoutinePreference): void
   changePreference(change: RoutinePreferenceChange): {
     previous: RoutinePreference | null
     current: RoutinePreference
@@ -103,7 +102,6 @@ export interface RoutineStoreOperations {
   linkWork(workspaceId: string, occurrenceId: string, workIds: string[]): void
   workForOccurrence(workspaceId: string, occurrenceId: string): WorkRecord[]
   pendingWork(workspaceId: string, state?: 'reconcile'): WorkRecord[]
-  completionEvidence(workId: string): CompletionEvidence | null
   completionEvidenceBatch(workIds: string[]): {
     revision: number
     entries: { workId: string; evidence: CompletionEvidence | null }[]
@@ -113,10 +111,6 @@ export interface RoutineStoreOperations {
     kind: Kind,
     id: string,
   ): SupervisionRecords[Kind] | null
-  listSupervision<Kind extends SupervisionKind>(
-    kind: Kind,
-    dependencyKey: string,
-  ): SupervisionRecords[Kind][]
   activeDependencyEpisodes(workspaceId: string, dependencyKey: string): RecoveryEpisode[]
   /** The episode that tells of the dependency's latest failure. */
   dependencyEvidence(workspaceId: string, dependencyKey: string): RecoveryEpisode | null
@@ -160,14 +154,9 @@ type Asked<Operations> = {
 }
 
 /** The same for whoever asks the store from another process. */
-export interface RoutineStore
-  extends Asked<Omit<RoutineStoreOperations, 'readSupervision' | 'listSupervision'>> {
+export interface RoutineStore extends Asked<Omit<RoutineStoreOperations, 'readSupervision'>> {
   readSupervision<Kind extends SupervisionKind>(
     kind: Kind,
     id: string,
   ): Promise<SupervisionRecords[Kind] | null>
-  listSupervision<Kind extends SupervisionKind>(
-    kind: Kind,
-    dependencyKey: string,
-  ): Promise<SupervisionRecords[Kind][]>
 }
