@@ -1,4 +1,3 @@
-import { type FocusEvent, useEffect, useRef } from 'react'
 import type { HealthFinding, HealthQueryPage } from '../../../shared/records/memoryHealth.ts'
 import { Button } from '../shell/elements/Button.tsx'
 import { EmptyState } from '../shell/elements/EmptyState.tsx'
@@ -15,6 +14,7 @@ import {
 } from './healthLanes.ts'
 import { findingMeaning } from './plainFindings.ts'
 import type { useFindings } from './useFindings.ts'
+import { useRowFocus } from './useRowFocus.ts'
 
 interface Props {
   view: HealthView
@@ -73,27 +73,6 @@ export function FindingList({ view, findings, total, selected, onChangeView, onS
       )}
     </div>
   )
-}
-
-/** Whoever settles a finding by keyboard goes on with the one that takes its place. */
-function useRowFocus(items: HealthFinding[] | undefined, selected: string | null) {
-  const list = useRef<HTMLUListElement>(null)
-  const last = useRef<number | null>(null)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the row or its details may have gone.
-  useEffect(() => {
-    // After the details have tried to give the focus back.
-    const frame = requestAnimationFrame(() => {
-      if (document.activeElement !== document.body || last.current === null) return
-      const rows = list.current!.querySelectorAll('button')
-      rows[Math.min(last.current, rows.length - 1)]?.focus({ preventScroll: true })
-    })
-    return () => cancelAnimationFrame(frame)
-  }, [items, selected])
-  const onFocus = ({ target }: FocusEvent) => {
-    const row = (target as Element).closest('li')
-    last.current = row && [...list.current!.children].indexOf(row)
-  }
-  return { list, onFocus }
 }
 
 interface RowProps {

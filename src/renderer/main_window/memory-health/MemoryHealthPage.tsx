@@ -110,6 +110,7 @@ export function MemoryHealthPage() {
       ) : (
         <Disclosure title="History and exceptions" open={isWorkbenchShown}>
           {tabs}
+          {!isWorkbenchShown && <p className={styles.nothing}>Nothing here needs you.</p>}
         </Disclosure>
       )}
       {isWorkbenchShown && (

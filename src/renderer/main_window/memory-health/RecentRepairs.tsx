@@ -5,10 +5,12 @@ import { Button } from '../shell/elements/Button.tsx'
 import { Disclosure } from '../shell/elements/Disclosure.tsx'
 import { LoadingPanel } from '../shell/elements/LoadingPanel.tsx'
 import { Notice } from '../shell/elements/Notice.tsx'
+import { useAppStore } from '../shell/state/AppStore.ts'
 import { useAction } from '../shell/state/useAction.ts'
 import { useTimeFormat } from '../shell/state/useTimeFormat.ts'
 import { findingMeaning } from './plainFindings.ts'
 import styles from './RecentRepairs.module.css'
+import { useRowFocus } from './useRowFocus.ts'
 
 interface Props {
   /** Another one whenever there may be new repairs. */
@@ -31,6 +33,7 @@ function RepairList({ revision, onUndone }: Props) {
   const [repairs, setRepairs] = useState<RepairReceiptSummary[] | null>(null)
   const [problem, setProblem] = useState<string | null>(null)
   const { run, running, failure } = useAction<string>()
+  const { list, onFocus } = useRowFocus(repairs)
   const read = useEffectEvent(async (isWanted: () => boolean) => {
     try {
       const latest = await BridgeClient.recentMemoryHealthRepairs()
@@ -63,7 +66,7 @@ function RepairList({ revision, onUndone }: Props) {
       {(failure || problem) && <Notice tone="danger">{failure ?? problem}</Notice>}
       {!repairs && !problem && <LoadingPanel>Loading repairs…</LoadingPanel>}
       {repairs?.length === 0 && <p className={styles.none}>No recent repairs.</p>}
-      <ul className={styles.repairs}>
+      <ul ref={list} className={styles.repairs} onFocus={onFocus}>
         {repairs?.map((repair) => (
           <RepairRow
             key={repair.receiptId}
@@ -87,11 +90,16 @@ function RepairRow({ repair, running, onUndo }: RowProps) {
   const format = useTimeFormat()
   const time = format(repair.occurredAt, 'dateTime')
   const isRunning = running === repair.receiptId
+  const title = useAppStore(
+    ({ documents }) => documents.find(({ path }) => path === repair.path)?.title,
+  )
+  // The files that stand for missing memories are named by a number.
+  const name = repair.path?.includes('/_references/') ? (title ?? repair.path) : repair.path
   return (
     <li>
       <time dateTime={repair.occurredAt}>{time}</time>
       <span>
-        {repair.path && <strong>{repair.path}</strong>}
+        {name && <strong>{name}</strong>}
         <small>
           {[
             describeOutcome(repair),
