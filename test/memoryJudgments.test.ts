@@ -325,3 +325,31 @@ test('ChatGPT can also connect a decision with its project, and only adds to the
   expect(text.startsWith(`${head}\nprojects:\n  - pier\n---\n\n${body}\n## Addendum — `)).toBe(true)
   expect(text).toMatch(/## Related\n\n- \[\[Projects\/Pier\|Pier\]\]\n$/)
 })
+
+test('a retry of single findings goes on after one that the AI can not judge', async () => {
+  const agents = await startAgents()
+  let useless: string | undefined
+  agents.when(asksForJudgments, ({ prompt }) =>
+    JSON.stringify(
+      judgeFindings(prompt, (finding) => {
+        useless ??= finding.fingerprint
+        const evidenceIds = finding.fingerprint === useless ? ['e-99'] : undefined
+        return { operations: [patch(finding, ended)], ...(evidenceIds && { evidenceIds }) }
+      }),
+    ),
+  )
+  const names = ['Harbor', 'Quay', 'Pier']
+  const { shell, read } = await openCheckedWorkspace(
+    {
+      'Notes/Hub.md': `---\nid: hub\n---\n\n${names.map((name) => `[[${name}]]`).join(' ')}\n`,
+      ...Object.fromEntries(names.map((name) => [`Notes/${name}.md`, endedNote(name)])),
+    },
+    { agents },
+  )
+  const { tidy } = shell.workspace.require('health')
+  // Earlier tries have used up all corrections.
+  const retries = new RetryAllowance(0)
+  await tidy.maintain(wholePass({ recoveryStrategy: 'isolate-target', retries }))
+  const texts = await Promise.all(names.map((name) => read(`Notes/${name}.md`)))
+  expect(texts.filter((text) => text.includes('status: closed'))).toHaveLength(2)
+})

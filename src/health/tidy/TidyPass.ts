@@ -36,6 +36,10 @@ const most = 48
 const timeForReviewMs =
   AgentRunBudgets.discovery.timeoutMs + AgentRunBudgets.health.timeoutMs + 30_000
 
+/** The AI has answered, but nothing of use, also when it was asked again. */
+const answerFailures = new Set(['invalid-structured-output', 'budget-reached'])
+const mostUselessAnswers = 4
+
 /** Repairs what is certain, has the AI judge the rest, and counts what came of it. */
 export class TidyPass {
   #needs: PassNeeds
@@ -137,7 +141,9 @@ export class TidyPass {
       const retryNotBefore = extractRetryNotBefore(failure)
       for (const { fingerprint: findingFingerprint } of batch)
         this.#noteFailure({ findingFingerprint, code, ...(retryNotBefore && { retryNotBefore }) })
-      return false
+      // An answer about one finding says nothing of the next, until there are too many such answers.
+      const isOfFinding = batch.length === 1 && answerFailures.has(code) && !retryNotBefore
+      return isOfFinding && this.#failures.size < mostUselessAnswers
     }
     this.#report()
     const failures = batch.flatMap(({ fingerprint }) => this.#failures.get(fingerprint) ?? [])
