@@ -2,6 +2,7 @@ import {
   ProductError,
   RuntimeAccountChangeUnverifiedError,
 } from '../../shared/errors/ProductError.ts'
+import { isSameJson } from '../../shared/isSameJson.ts'
 import {
   type AccountChangeProof,
   accountChangeProofSchema,
@@ -38,7 +39,7 @@ export function beginAccountChange(settings: AppSettings, change: RuntimeAccount
   }
   const stored = readableChange(settings, change)
   if (stored?.id !== change.id) return withChange(settings, change)
-  if (isSame(stored, change)) return null
+  if (isSameJson(stored, change)) return null
   throw new ProductError('cancelled', 'An account change cannot be restarted with the same intent.')
 }
 
@@ -49,7 +50,7 @@ export function proveAccountChange(
 ) {
   const stored = requireChange(settings, change)
   const proof = accountChangeProofSchema.parse(given)
-  if (stored.proof && !isSame(stored.proof, proof)) {
+  if (stored.proof && !isSameJson(stored.proof, proof)) {
     throw new ProductError('conflict', 'Verified account change evidence cannot be replaced.')
   }
   return withChange(settings, runtimeAccountChangeSchema.parse({ ...stored, proof }))
@@ -99,6 +100,3 @@ function withChange(settings: AppSettings, change: RuntimeAccountChange): AppSet
 }
 
 /** Records that come from the same schema have their fields in the same order. */
-function isSame(a: unknown, b: unknown) {
-  return JSON.stringify(a) === JSON.stringify(b)
-}

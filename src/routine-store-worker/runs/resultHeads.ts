@@ -1,4 +1,5 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import { isSameJson } from '../../shared/isSameJson.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import { occurrenceTime } from '../../shared/routines/buildRoutineIssues.ts'
 import { isActiveOccurrence } from '../../shared/routines/occurrenceAdmission.ts'
@@ -31,7 +32,7 @@ export function recordResult(database: RoutineDatabase, run: RoutineOccurrence, 
   for (const order of orders) {
     const heads = readResultHeads(database, run.workspaceId, order)
     const next = updateResultHeads(heads, run, endsNow)
-    if (JSON.stringify(next) !== JSON.stringify(heads)) {
+    if (!isSameJson(next, heads)) {
       database.put(`result-heads:${order}:${run.workspaceId}`, next)
     }
   }

@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path'
 import * as z from 'zod'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
+import { isSameJson } from '../../shared/isSameJson.ts'
 import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import { pathExists } from '../../shared/node/storage/pathExists.ts'
@@ -140,7 +141,7 @@ export async function* expiredTrash(memory: OpenMemory, days: number, signal?: A
 export async function purgeTrashEntry(memory: OpenMemory, expired: TrashRecord) {
   const { token, documentId } = expired
   const record = await retentionRecord(memory, token)
-  if (JSON.stringify(record) !== JSON.stringify(expired)) return false
+  if (!isSameJson(record, expired)) return false
   await assertMutationScopeCurrent()
   await rm(trashEntry(memory.folder, token).entry, { recursive: true, force: true })
   const purgedAt = new Date().toISOString()

@@ -1,6 +1,7 @@
 import { mkdir } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import * as z from 'zod'
+import { isSameJson } from '../../isSameJson.ts'
 import { KeyedSerialQueue } from '../../KeyedSerialQueue.ts'
 import { readRecordFile } from './readRecordFile.ts'
 import { removeFileSafely } from './removeFileSafely.ts'
@@ -49,7 +50,7 @@ export class RecordFile<Schema extends z.ZodType> {
       await check?.()
       const stored = await this.#load()
       const changed = this.#schema.parse(await change(stored))
-      if (JSON.stringify(changed) !== JSON.stringify(stored)) await this.#save(changed, check)
+      if (!isSameJson(changed, stored)) await this.#save(changed, check)
       return changed
     })
   }

@@ -1,4 +1,5 @@
 import { ProductError } from '../../errors/ProductError.ts'
+import { isSameJson } from '../../isSameJson.ts'
 import {
   type EffectIntent,
   type EffectSummary,
@@ -61,7 +62,7 @@ function advance(
   const { effect, retainUndo } = stored
   const isOpen = isUnsettled(effect)
   if (step.action === 'commit') {
-    const isSame = JSON.stringify(effect.mutation) === JSON.stringify(step.mutation)
+    const isSame = isSameJson(effect.mutation, step.mutation)
     if (!isOpen || !isSame) throw inconsistentEvidence()
     return { ...stored, effect: { ...effect, phase: 'committed' } }
   }

@@ -1,3 +1,4 @@
+import { isSameJson } from '../../isSameJson.ts'
 import type { RoutineOccurrence } from '../../records/routineOccurrence.ts'
 import type { StepReceipt } from '../../records/routineProgress.ts'
 import { type CaptureBatch, captureBatchHasMore } from '../../records/taskCapture.ts'
@@ -114,7 +115,7 @@ function publishes(
     verification?.status === 'verified' &&
     verification.workId === id &&
     verification.generation === checkpoint.publicationGeneration &&
-    JSON.stringify(captureReceipt) === JSON.stringify(receipt)
+    isSameJson(captureReceipt, receipt)
   )
 }
 

@@ -1,4 +1,5 @@
 import { ProductError } from '../../errors/ProductError.ts'
+import { isSameJson } from '../../isSameJson.ts'
 import {
   type AcquisitionScope,
   acquisitionScopeSchema,
@@ -39,7 +40,7 @@ export function mergeAcquisitionScope(
 
 /** What two works of the same scope have found of its accounts, taken together. */
 export function uniteAcquisitionScopes(first: AcquisitionScope, second: AcquisitionScope) {
-  if (JSON.stringify(first) === JSON.stringify(second)) return first
+  if (isSameJson(first, second)) return first
   if (first.resource !== second.resource) throw scopeChanged()
   const known = byId(first)
   const resolvedAccounts = [
@@ -61,7 +62,7 @@ export function assertAcquisitionScopeChange(
   admitted: AcquisitionScope,
   proposed: AcquisitionScope,
 ) {
-  if (JSON.stringify(admitted) === JSON.stringify(proposed)) return
+  if (isSameJson(admitted, proposed)) return
   const proposedAccounts = byId(proposed)
   const admittedAccounts = byId(admitted)
   const endsDiscovery = awaitsDiscovery(admitted) && proposed.discoveryResolved === true
