@@ -1,6 +1,4 @@
-import { asMap } from '../../shared/asMap.ts'
 import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
-import { parseJson } from '../../shared/parseJson.ts'
 import {
   type HealthAdjudication,
   healthAdjudicationSchema,
@@ -13,28 +11,16 @@ import {
   evidenceItems,
 } from './adjudicationJudgment.ts'
 import { checkRepairOperationPolicy } from './checkRepairOperationPolicy.ts'
+import {
+  type AdjudicationAnswer,
+  type CollectedJudgments,
+  collectJudgments,
+  type JudgmentFault,
+} from './collectJudgments.ts'
 
-/** What the AI has answered to one question. */
-export interface AdjudicationAnswer {
-  /** The structured answer, if there is one. */
-  value?: unknown
-  text: string
-}
+export type ParsedAnswer = CollectedJudgments<HealthAdjudication, AdjudicationFailureCode>
 
-export interface ParsedAnswer {
-  judgments: Map<string, HealthAdjudication>
-  /** Findings without a judgment, and why. */
-  failures: Map<string, AdjudicationFailureCode>
-  /** What the AI has to do better. */
-  issues: string[]
-}
-
-interface Fault {
-  code: AdjudicationFailureCode
-  issue: string
-}
-
-const mostIssues = 12
+type Fault = JudgmentFault<AdjudicationFailureCode>
 
 /** Takes from an answer the judgments that rest on the evidence and change no more than they may. */
 export function parseAdjudicationOutput(
@@ -42,55 +28,22 @@ export function parseAdjudicationOutput(
   findings: HealthFinding[],
   documents: MemoryDocument[],
 ): ParsedAnswer {
-  const judgments: ParsedAnswer['judgments'] = new Map()
-  const failures: ParsedAnswer['failures'] = new Map()
-  const issues = new Set<string>()
-  const elements = readJudgments(answer)
-  if (!elements) issues.add('invalid JSON envelope')
-
-  for (const element of elements ?? []) {
-    const named = asMap(element)?.findingFingerprint
-    const finding = findings.find(({ fingerprint }) => fingerprint === named)
-    if (!finding || judgments.has(finding.fingerprint)) {
-      issues.add('unknown or duplicate findingFingerprint')
-      continue
-    }
-    const { fingerprint } = finding
-    const { data, error } = adjudicationJudgmentSchema.safeParse(element)
-    for (const { path } of error?.issues ?? [])
-      issues.add(`invalid field ${path.join('.') || 'judgment'}`)
-    const result = data && validateJudgmentEvidence(data, finding, documents)
-    if (result && !('issue' in result)) {
-      judgments.set(fingerprint, result)
-      failures.delete(fingerprint)
-      continue
-    }
-    if (result) issues.add(result.issue)
-    failures.set(fingerprint, result?.code ?? 'invalid-structured-output')
-  }
-
-  for (const { fingerprint } of findings) {
-    if (judgments.has(fingerprint) || failures.has(fingerprint)) continue
-    failures.set(fingerprint, 'invalid-structured-output')
-    issues.add('missing judgment')
-  }
-  return { judgments, failures, issues: [...issues].slice(0, mostIssues) }
-}
-
-/** The list of judgments in an answer, however it is wrapped. */
-export function readJudgments({ value, text }: AdjudicationAnswer) {
-  const inWords = text.slice(text.indexOf('{'), text.lastIndexOf('}') + 1)
-  const output = value ?? parseJson(text) ?? parseJson(inWords)
-  const list = Array.isArray(output) ? output : asMap(output)?.judgments
-  return Array.isArray(list) ? (list as unknown[]) : undefined
+  const byFingerprint = new Map(findings.map((finding) => [finding.fingerprint, finding]))
+  return collectJudgments(answer, {
+    ids: [...byFingerprint.keys()],
+    idField: 'findingFingerprint',
+    schema: adjudicationJudgmentSchema,
+    accept: (given, fingerprint) =>
+      validateJudgmentEvidence(given, byFingerprint.get(fingerprint)!, documents),
+  })
 }
 
 /** The judgment with the evidence that it cites, or what is wrong with it. */
-export function validateJudgmentEvidence(
+function validateJudgmentEvidence(
   { evidenceIds, ...judgment }: AdjudicationJudgment,
   finding: HealthFinding,
   documents: MemoryDocument[],
-): HealthAdjudication | Fault {
+): { accepted: HealthAdjudication } | Fault {
   const items = evidenceItems(finding)
   const cited = items.filter(({ evidenceId }) => evidenceIds.includes(evidenceId))
   if (cited.length < new Set(evidenceIds).size)
@@ -99,11 +52,13 @@ export function validateJudgmentEvidence(
   if (fault) return fault
   const evidence = cited.map(({ evidenceId, ...item }) => item)
   const { data } = healthAdjudicationSchema.safeParse({ ...judgment, evidence })
-  return data ?? { code: 'invalid-structured-output', issue: 'invalid materialized judgment' }
+  return data
+    ? { accepted: data }
+    : { code: 'invalid-structured-output', issue: 'invalid materialized judgment' }
 }
 
 /** What is wrong with the operations, if anything. */
-export function validateRepairOperations(
+function validateRepairOperations(
   { judgment, operations }: Pick<AdjudicationJudgment, 'judgment' | 'operations'>,
   finding: HealthFinding,
   documents: MemoryDocument[],

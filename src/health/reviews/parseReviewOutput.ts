@@ -1,5 +1,4 @@
 import * as z from 'zod'
-import { asMap } from '../../shared/asMap.ts'
 import { cutText } from '../../shared/memory/cutText.ts'
 import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import type { ProposedOperation } from '../../shared/records/maintenanceDecisions.ts'
@@ -7,7 +6,11 @@ import {
   type MemoryReviewJudgment,
   memoryReviewJudgmentSchema,
 } from '../../shared/records/memoryReviews.ts'
-import { type AdjudicationAnswer, readJudgments } from '../judgments/parseAdjudicationOutput.ts'
+import {
+  type AdjudicationAnswer,
+  collectJudgments,
+  type JudgmentFault,
+} from '../judgments/collectJudgments.ts'
 
 /** How many documents are reviewed at a time. */
 export const mostInBatch = 10
@@ -17,63 +20,21 @@ export const jsonSchemaOfReview = z.toJSONSchema(
   { io: 'input' },
 )
 
-export type ReviewFaultCode = 'invalid-structured-output' | 'stale-evidence' | 'unsafe-operation'
-
-interface Fault {
-  code: ReviewFaultCode
-  issue: string
-}
-
-export interface ParsedReview {
-  judgments: MemoryReviewJudgment[]
-  /** Documents without a judgment, and why. */
-  failures: Map<string, ReviewFaultCode>
-  /** What the AI has to do better. */
-  issues: string[]
-}
-
-const mostIssues = 12
+type Fault = JudgmentFault<'invalid-structured-output' | 'stale-evidence' | 'unsafe-operation'>
 
 /** Takes from an answer the judgments that hold for these documents. `targets` are all that are reviewed. */
 export function parseReviewOutput(
   answer: AdjudicationAnswer,
   documents: MemoryDocument[],
   targets: MemoryDocument[],
-): ParsedReview {
-  const judgments = new Map<string, MemoryReviewJudgment>()
-  const failures: ParsedReview['failures'] = new Map()
-  const issues = new Set<string>()
-  const elements = readJudgments(answer)
-  if (!elements) issues.add('invalid JSON envelope')
-
-  for (const element of elements ?? []) {
-    const named = asMap(element)?.targetDocumentId
-    const document = documents.find(({ id }) => id === named)
-    if (!document || judgments.has(document.id)) {
-      issues.add('unknown or duplicate targetDocumentId')
-      continue
-    }
-    const { data, error } = memoryReviewJudgmentSchema.safeParse(element)
-    for (const { path } of error?.issues ?? [])
-      issues.add(`invalid field ${path.join('.') || 'judgment'}`)
-    const fault = data && findFault(data, targets)
-    if (fault) issues.add(fault.issue)
-    if (data && !fault) {
-      judgments.set(document.id, redact(data))
-      failures.delete(document.id)
-    } else failures.set(document.id, fault?.code ?? 'invalid-structured-output')
-  }
-
-  for (const { id } of documents) {
-    if (judgments.has(id) || failures.has(id)) continue
-    failures.set(id, 'invalid-structured-output')
-    issues.add('missing judgment')
-  }
-  return {
-    judgments: [...judgments.values()],
-    failures,
-    issues: [...issues].slice(0, mostIssues),
-  }
+) {
+  const { judgments, ...faults } = collectJudgments(answer, {
+    ids: documents.map(({ id }) => id),
+    idField: 'targetDocumentId',
+    schema: memoryReviewJudgmentSchema,
+    accept: (judgment) => findFault(judgment, targets) ?? { accepted: redact(judgment) },
+  })
+  return { judgments: [...judgments.values()], ...faults }
 }
 
 /** What is wrong with a judgment, if anything: it may rest on reviewed documents alone, and change only those. */
