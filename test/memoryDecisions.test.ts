@@ -67,7 +67,9 @@ test('what a review recommends is applied, checked again where the memory change
   shell.workspace.require('routines').scheduler.requestPass()
   await vi.waitFor(async () => {
     const { queued } = await request('routines.queue', {})
-    expect(queued).toMatchObject([{ waitingReason: 'idle', occurrence: { targetIds: ['quay'] } }])
+    // The tidy may wait there, too.
+    const recheck = queued.find(({ occurrence }) => occurrence.targetIds.includes('quay'))
+    expect(recheck).toMatchObject({ waitingReason: 'idle' })
   }, patience)
   // It would wait for the user to leave, but they want to know now.
   const { decisionId, revision: expectedRevision } = chosen[1]!

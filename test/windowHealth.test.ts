@@ -36,7 +36,7 @@ test('findings are understood, settled, dismissed and brought back, and repairs 
   await details.getByText('Compare the two').click()
   await details.getByText('Ada knows [[Nobody]].').waitFor()
   await page.getByRole('radio', { name: 'People/Ada.md' }).click()
-  await details.getByText('Ada knows').waitFor()
+  await details.getByText('Ada knows Nobody.').waitFor()
   expect(await findAccessProblems(page)).toEqual([])
   await button('Resolve identity').click()
   await page.getByText('No priority issues').waitFor()
