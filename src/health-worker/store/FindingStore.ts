@@ -1,16 +1,7 @@
-import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { type HealthScan, healthRuleSetVersion } from '../../shared/health/healthProtocol.ts'
 import { clearsFinding } from '../../shared/node/health/clearsFinding.ts'
-import {
-  findingBasis,
-  matchesFinding,
-  repairAttemptKey,
-} from '../../shared/node/health/findingIdentity.ts'
-import {
-  type HealthAdjudication,
-  healthAdjudicationSchema,
-} from '../../shared/records/healthAdjudication.ts'
+import type { HealthAdjudication } from '../../shared/records/healthAdjudication.ts'
 import {
   type HealthException,
   type HealthFinding,
@@ -18,46 +9,14 @@ import {
   type HealthQuery,
   type HealthQueryPage,
   type HealthReport,
-  healthEvidenceClassSchema,
-  healthFindingSchema,
-  healthImpactSchema,
   healthReportSchema,
 } from '../../shared/records/memoryHealth.ts'
 import { countFindings, focusColumn } from './countFindings.ts'
-import { covers } from './ExceptionFile.ts'
-import { describeJudgment } from './judgments.ts'
+import { type FindingRow, findingColumns, readFindingRow } from './findingRows.ts'
+import { describeJudgment, readJudgments } from './judgments.ts'
 import type { HealthDatabase } from './openHealthDatabase.ts'
 import { repairable, toJudge } from './openWork.ts'
-
-/** What becomes of a finding over the scans, as its row has it. */
-interface Life {
-  state: HealthFinding['state']
-  delta: HealthFinding['delta']
-  first_seen_at: string
-  /** Null for what the last scan found: its row stays as it is from scan to scan. */
-  last_seen_at: string | null
-  resolved_at: string | null
-  resolution: string | null
-}
-
-type Row = Life & { fingerprint: string; json: string }
-
-const lifeFields = ['state', 'delta', 'first_seen_at', 'last_seen_at', 'resolved_at', 'resolution']
-const columns = `fingerprint, json, ${lifeFields.join(', ')}`
-
-/**
- * Copies that the user has brought back stay, also when one more joins them, or one is renamed or
- * edited: that makes another finding of them.
- */
-const duplicates = `('memory.content.exact-duplicate', 'memory.content.likely-duplicate')`
-const leaveWiderGroups = `INSERT OR IGNORE INTO left_to_user
-  SELECT wider.fingerprint FROM left_to_user
-  JOIN findings AS known ON known.fingerprint = left_to_user.fingerprint
-  JOIN findings AS wider ON wider.state = 'open' AND wider.delta = 'new'
-  WHERE known.rule_id IN ${duplicates} AND wider.rule_id IN ${duplicates} AND NOT EXISTS (
-    SELECT 1 FROM json_each(known.json, '$.subjects') AS subject
-    WHERE subject.value ->> 'documentId' NOT IN (
-      SELECT value ->> 'documentId' FROM json_each(wider.json, '$.subjects')))`
+import { saveFindings } from './saveFindings.ts'
 
 /** Keeps the last report with its findings, and what becomes of each over the scans. */
 export class FindingStore {
@@ -89,8 +48,7 @@ export class FindingStore {
       const previous = this.current()
       const baselineReset = previous !== null && previous.ruleSetVersion !== healthRuleSetVersion
       const completedAt = new Date().toISOString()
-      this.#saveFindings(findings, { previous, baselineReset, completedAt, exceptions })
-      this.#database.prepare(leaveWiderGroups).run()
+      saveFindings(this.#database, findings, { previous, baselineReset, completedAt, exceptions })
       if (invalidation) this.#acknowledge(invalidation)
 
       const { counts, deltaCounts } = countFindings(this.#database)
@@ -211,14 +169,7 @@ export class FindingStore {
   }
 
   judgments(fingerprints: string[]) {
-    return this.#database
-      .prepare<[string], string>(
-        `SELECT json FROM adjudications
-         WHERE finding_fingerprint IN (SELECT value FROM json_each(?))`,
-      )
-      .pluck()
-      .all(JSON.stringify(fingerprints))
-      .map((json) => healthAdjudicationSchema.parse(JSON.parse(json)))
+    return readJudgments(this.#database, fingerprints)
   }
 
   invalidation(): HealthInvalidation | null {
@@ -241,80 +192,6 @@ export class FindingStore {
       .run(JSON.stringify(invalidation))
   }
 
-  #saveFindings(
-    findings: HealthFinding[],
-    scan: {
-      previous: HealthReport | null
-      baselineReset: boolean
-      completedAt: string
-      exceptions: HealthException[]
-    },
-  ) {
-    const { previous, baselineReset, completedAt, exceptions } = scan
-    const before = new Map<string, Row>()
-    for (const row of this.#database.prepare<[], Row>(`SELECT ${columns} FROM findings`).iterate())
-      before.set(row.fingerprint, row)
-    const judged = new Set(
-      this.#database
-        .prepare<[], string>('SELECT finding_fingerprint FROM adjudications')
-        .pluck()
-        .all(),
-    )
-    const insert = this.#database.prepare(insertion)
-    const live = this.#database.prepare(
-      `UPDATE findings SET ${lifeFields.map((field) => `${field} = @${field}`).join(', ')}
-       WHERE fingerprint = @fingerprint`,
-    )
-
-    for (const finding of findings) {
-      const { fingerprint } = finding
-      const known = before.get(fingerprint)
-      before.delete(fingerprint)
-      const exception = exceptions.find((one) => covers(one, finding, completedAt))
-      const judgment = judged.has(fingerprint) ? this.judgment(fingerprint)! : undefined
-      const isCleared = judgment !== undefined && clearsFinding(judgment, finding)
-      const isReopened = known?.state === 'resolved' && !isCleared
-      const life: Life = {
-        state: exception ? 'suppressed' : isCleared ? 'resolved' : 'open',
-        delta: baselineReset
-          ? 'persisting'
-          : isReopened
-            ? 'reopened'
-            : known
-              ? 'persisting'
-              : 'new',
-        first_seen_at: known?.first_seen_at ?? completedAt,
-        last_seen_at: null,
-        resolved_at: isCleared ? (known?.resolved_at ?? completedAt) : null,
-        resolution: exception
-          ? `Excepted by user: ${exception.reason}`
-          : judgment && matchesFinding(judgment, finding)
-            ? describeJudgment(judgment)
-            : null,
-      }
-      const json = ruleText(finding)
-      if (known?.json === json) {
-        if (!isSameLife(known, life)) live.run({ fingerprint, ...life })
-        continue
-      }
-      // One strange document must not stop the check of all others.
-      const { error } = healthFindingSchema.safeParse(finding)
-      if (error) diagnostics.capture('maintenance.failed', error, { outcome: 'partial' })
-      else insert.run(rowOf(finding, json, life))
-    }
-
-    const settle = this.#database.prepare(
-      `UPDATE findings SET state = 'resolved', delta = 'resolved', last_seen_at = ?,
-        resolved_at = ?, resolution = coalesce(resolution, 'No longer emitted by the rule.')
-       WHERE fingerprint = ?`,
-    )
-    const drop = this.#database.prepare('DELETE FROM findings WHERE fingerprint = ?')
-    for (const { fingerprint, state } of before.values()) {
-      if (baselineReset || state === 'resolved') drop.run(fingerprint)
-      else settle.run(previous?.completedAt ?? completedAt, completedAt, fingerprint)
-    }
-  }
-
   #find(fingerprint: string) {
     return this.#rows(['fingerprint = ?'], [fingerprint])[0]
   }
@@ -322,12 +199,12 @@ export class FindingStore {
   #rows(conditions: string[], values: string[], rest = '') {
     const where = conditions.length ? `WHERE ${conditions.join(' AND ')}` : ''
     const rows = this.#database
-      .prepare<string[], Row>(
-        `SELECT ${columns} FROM findings ${where} ORDER BY position, rule_id, fingerprint ${rest}`,
+      .prepare<string[], FindingRow>(
+        `SELECT ${findingColumns} FROM findings ${where} ORDER BY position, rule_id, fingerprint ${rest}`,
       )
       .all(...values)
     const scannedAt = this.current()?.completedAt ?? ''
-    return rows.map((row) => readRow(row, scannedAt))
+    return rows.map((row) => readFindingRow(row, scannedAt))
   }
 
   /** Counting takes longer than a page of findings, and the user searches letter by letter. */
@@ -344,67 +221,4 @@ export class FindingStore {
       this.#current = undefined
     }
   }
-}
-
-const insertion = `INSERT OR REPLACE INTO findings (
-    fingerprint, position, evidence_class, impact, rule_id, scope, kind, adjudicatable, searchable,
-    basis, attempt_key, json, ${lifeFields.join(', ')}
-  ) VALUES (
-    @fingerprint, @position, @evidence_class, @impact, @rule_id, @scope, @kind, @adjudicatable,
-    @searchable, @basis, @attempt_key, @json, ${lifeFields.map((field) => `@${field}`).join(', ')}
-  )`
-
-function rowOf(finding: HealthFinding, json: string, life: Life) {
-  const { fingerprint, evidenceClass, impact, ruleId, scope, subjects, fixId } = finding
-  return {
-    fingerprint,
-    position:
-      10 * healthEvidenceClassSchema.options.indexOf(evidenceClass) +
-      healthImpactSchema.options.indexOf(impact),
-    evidence_class: evidenceClass,
-    impact,
-    rule_id: ruleId,
-    scope,
-    kind: subjects[0]!.kind,
-    adjudicatable: Number(finding.adjudicatable),
-    searchable: searchText(finding),
-    basis: findingBasis(finding),
-    attempt_key: fixId && repairAttemptKey(finding),
-    json,
-    ...life,
-  }
-}
-
-function searchText({ title, explanation, ruleId, subjects, evidence }: HealthFinding) {
-  return [
-    title,
-    explanation,
-    ruleId,
-    ...subjects.flatMap(({ path, documentId, kind }) => [path, documentId ?? '', kind ?? '']),
-    ...evidence.flatMap(({ pointer, excerpt }) => [pointer, excerpt]),
-  ]
-    .join(' ')
-    .toLowerCase()
-}
-
-/** What the rule says, which is the same in every scan as long as the documents are. */
-function ruleText(finding: HealthFinding) {
-  const { state, delta, firstSeenAt, lastSeenAt, resolvedAt, resolution, ...rule } = finding
-  return JSON.stringify(rule)
-}
-
-function readRow(row: Row, scannedAt: string): HealthFinding {
-  return {
-    ...JSON.parse(row.json),
-    state: row.state,
-    delta: row.delta,
-    firstSeenAt: row.first_seen_at,
-    lastSeenAt: row.last_seen_at ?? scannedAt,
-    resolvedAt: row.resolved_at,
-    resolution: row.resolution,
-  }
-}
-
-function isSameLife(one: Life, other: Life) {
-  return lifeFields.every((field) => one[field as keyof Life] === other[field as keyof Life])
 }
