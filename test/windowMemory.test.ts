@@ -1,4 +1,4 @@
-import { readFile, rm, writeFile } from 'node:fs/promises'
+import { appendFile, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openWorkspaceWindow } from './support/openWindow.ts'
@@ -67,6 +67,17 @@ test('a draft outlives whatever happens to its document', async () => {
   await page.getByRole('complementary').getByText('It ends in July.').waitFor()
   // The second press of a double click on "Undo", where the trash is by now.
   await button('Trash').dispatchEvent('click', { detail: 2 })
+
+  // An edit that somebody else has built upon stays, and nothing stands in the trash's place.
+  await button('Edit memory').click()
+  await editor.pressSequentially('Once more. ')
+  await button('Save revision').click()
+  await button('Undo').waitFor()
+  await appendFile(file, ' So be it.')
+  await page.getByRole('complementary').getByText('So be it.').waitFor()
+  await button('Undo').click()
+  await page.getByText('so the edit can’t be undone').waitFor()
+  await button('Trash').waitFor()
 
   await button('Edit memory').click()
   await editor.pressSequentially('Still mine. ')

@@ -7,6 +7,9 @@ import { listNewDocument } from './listNewDocument.ts'
 import { offerReturn } from './TrashedNotice.tsx'
 import type { useDocumentEditing } from './useDocumentEditing.ts'
 
+const goneOnText =
+  'This document has changed since your edit, so the edit can’t be undone. Nothing was lost.'
+
 interface Needs {
   document: MemoryDocument
   editing: ReturnType<typeof useDocumentEditing>
@@ -66,7 +69,15 @@ export function useDocumentActions({ document, editing, reload, undoToken, onUnd
     await reload()
   }
   const undo = async () => {
-    await BridgeClient.undo(undoToken!)
+    try {
+      await BridgeClient.undo(undoToken!)
+    } catch (error) {
+      if (decodeBridgeError(error).code !== 'conflict') throw error
+      // It can never be undone any more, and a button for it would keep the trash out of reach.
+      onUndoToken(null)
+      await reload()
+      throw new Error(goneOnText)
+    }
     onUndoToken(null)
     await reload()
   }
