@@ -117,7 +117,9 @@ test('a backup is made and restored, and a damaged one is refused', async () => 
   await pressInDialog(page, 'option', backup)
   await pressInDialog(page, 'button', 'Choose folder')
   await pressInDialog(page, 'button', 'Save')
-  await page.getByText('Full workspace backup restored into the selected').waitFor()
+  const told = page.getByText('Full workspace backup restored into the selected')
+  await told.waitFor()
+  expect((await told.boundingBox())!.y).toBeLessThan(900)
 
   // The user goes on in the restored copy, and the window shows what that one holds.
   await page.locator('summary', { hasText: 'Workspace location' }).click()
@@ -138,7 +140,7 @@ test('a backup is made and restored, and a damaged one is refused', async () => 
   await button('Restore backup').click()
   await pressInDialog(page, 'option', backup)
   await pressInDialog(page, 'button', 'Choose folder')
-  await page.keyboard.type('Second copy')
+  // The folder of the first restore is taken, so another one is offered.
   await pressInDialog(page, 'button', 'Save')
   await page.getByRole('alert').getByText('Backup checksum mismatch: CLAUDE.md').waitFor()
   expect(await button('Create full backup').isEnabled()).toBe(true)

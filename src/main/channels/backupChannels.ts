@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { BackupProgress } from '../../shared/records/backups.ts'
 import { readManifest } from '../../workspace/readManifest.ts'
@@ -54,7 +55,7 @@ export function registerBackupChannels(register: RegisterChannel, services: Appl
     const today = new Date().toISOString().slice(0, 10)
     const path = await dialogs.save({
       title: `Choose a location for ${label}`,
-      defaultPath: join(application.folders.documents, `${label} ${today}`),
+      defaultPath: findFreePath(join(application.folders.documents, `${label} ${today}`)),
       canCreateFolders: true,
     })
     return { path }
@@ -81,4 +82,11 @@ export function registerBackupChannels(register: RegisterChannel, services: Appl
     operation?.stop.abort()
     return { cancelled: operation !== undefined }
   })
+}
+
+/** The dialog would open a folder that is there already: the second backup of a day, in the first. */
+function findFreePath(path: string) {
+  let free = path
+  for (let number = 2; existsSync(free); number++) free = `${path} (${number})`
+  return free
 }

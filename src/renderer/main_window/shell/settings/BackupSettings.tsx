@@ -5,6 +5,7 @@ import { Button } from '../elements/Button.tsx'
 import { Notice } from '../elements/Notice.tsx'
 import { ProgressLine } from '../elements/ProgressLine.tsx'
 import { SettingsSection } from '../elements/SettingsSection.tsx'
+import { showWhole } from '../elements/showWhole.ts'
 import styles from './BackupSettings.module.css'
 import { useBackup } from './useBackup.ts'
 
@@ -47,21 +48,25 @@ export function BackupSettings() {
         </Button>
       </Operation>
       {progress && (
-        <OperationProgress progress={progress} isRunning={isRunning} onCancel={cancel} />
+        <div ref={showWhole} className={styles.news}>
+          <OperationProgress progress={progress} isRunning={isRunning} onCancel={cancel} />
+        </div>
       )}
       {result && (
-        <Notice
-          tone="good"
-          action={
-            earlier && (
-              <Button small onClick={() => backup.returnTo(earlier)}>
-                Open earlier workspace
-              </Button>
-            )
-          }
-        >
-          {result.text}
-        </Notice>
+        <div ref={showWhole} className={styles.news}>
+          <Notice
+            tone="good"
+            action={
+              earlier && (
+                <Button small onClick={() => backup.returnTo(earlier)}>
+                  Open earlier workspace
+                </Button>
+              )
+            }
+          >
+            {result.text}
+          </Notice>
+        </div>
       )}
     </SettingsSection>
   )

@@ -4,6 +4,7 @@ import { Button } from '../elements/Button.tsx'
 import { Chart } from '../elements/Chart.tsx'
 import { LoadingPanel } from '../elements/LoadingPanel.tsx'
 import { Notice } from '../elements/Notice.tsx'
+import { showWhole } from '../elements/showWhole.ts'
 import { TextField } from '../elements/TextField.tsx'
 import { LegalAgreementCheckbox } from '../service/legal/LegalAgreementCheckbox.tsx'
 import { CommunicationStyleField } from './CommunicationStyleField.tsx'
@@ -60,9 +61,6 @@ export function OnboardingScreen(props: OnboardingProps) {
     </main>
   )
 }
-
-/** The button that was pressed may stand far below the failure that it met. */
-const showWhole = (element: HTMLElement | null) => element?.scrollIntoView({ block: 'nearest' })
 
 type FormProps = OnboardingProps & ReturnType<typeof useOnboarding> & { draft: SetupDraft }
 
