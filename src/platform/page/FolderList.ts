@@ -174,7 +174,8 @@ function sizeText(bytes: number) {
   return new Intl.NumberFormat(undefined, {
     style: 'unit',
     unit: units[step],
-    unitDisplay: 'short',
+    // The short form of a few bytes is "55 byte".
+    unitDisplay: step === 0 ? 'long' : 'short',
     maximumSignificantDigits: 3,
   }).format(bytes / 1000 ** step)
 }
