@@ -1,9 +1,11 @@
 import { use, useCallback, useEffect, useState } from 'react'
 import type { HealthScanProgress } from '../../../shared/records/memoryHealth.ts'
+import type { RoutineQueueView } from '../../../shared/records/routineOverview.ts'
 import { isAutomaticOccurrence } from '../../../shared/routines/occurrenceAdmission.ts'
 import { RuntimeConnectionContext } from '../shell/ai/connection/RuntimeConnectionContext.ts'
 import { BridgeClient } from '../shell/client/BridgeClient.ts'
 import { decodeBridgeError } from '../shell/client/bridgeErrors.ts'
+import { routinesPausedText } from '../shell/settings/routinesPausedText.ts'
 import { useAction } from '../shell/state/useAction.ts'
 import { useRefreshed } from '../shell/state/useRefreshed.ts'
 import { loadOpenHealthFinding } from './loadOpenHealthFinding.ts'
@@ -127,7 +129,7 @@ export function useMemoryHealth() {
     progress: isUnderWay(progress) ? progress : null,
     cleanup: tidying ? ('running' as const) : queued ? ('queued' as const) : null,
     /** What the cleanup that the user has asked for still waits for. */
-    waitsFor: queued?.occurrence.message,
+    waitsFor: queued && waitingText(queued, policy.value),
     resolved: tidying?.progress?.work?.healthResolution,
     /** Why the AI could not judge everything the last time, until the user has seen it. */
     reviewFailure: hasFailed && lastReview.eventId !== seenReview ? lastReview.detail : null,
@@ -162,6 +164,14 @@ export function useMemoryHealth() {
       } else if (progress) await BridgeClient.cancelMemoryHealth(progress.runId)
     },
   }
+}
+
+type QueuedRun = RoutineQueueView['queued'][number]
+type Policy = Awaited<ReturnType<typeof BridgeClient.policy>>
+
+function waitingText({ occurrence, waitingReason }: QueuedRun, policy?: Policy) {
+  const arePaused = waitingReason === 'paused' && !policy?.memoryMaintenance.paused
+  return arePaused ? routinesPausedText : occurrence.message
 }
 
 const finishedText = 'Finished. Whatever has changed is in Recent repairs.'

@@ -4,6 +4,7 @@ import { Button } from '../elements/Button.tsx'
 import { Checkbox } from '../elements/Checkbox.tsx'
 import { Notice } from '../elements/Notice.tsx'
 import { SettingsSection } from '../elements/SettingsSection.tsx'
+import { routinesPausedText } from './routinesPausedText.ts'
 import styles from './settings.module.css'
 import { useBackgroundOperation } from './useBackgroundOperation.ts'
 
@@ -30,6 +31,7 @@ export function BackgroundOperationSection() {
       anchor="background"
     >
       <p className={styles.note}>Closing the window keeps TAV running. Use Quit to exit.</p>
+      {state?.routinesPaused && <Notice>{routinesPausedText}</Notice>}
       <div className={styles.actions}>
         <Checkbox
           label="Start at login"
