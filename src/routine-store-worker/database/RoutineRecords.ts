@@ -4,43 +4,26 @@ import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import { parseJson } from '../../shared/parseJson.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import { assertAbsent } from './assertAbsent.ts'
-import { indexedRunColumns, jsonField } from './columns.ts'
+import { indexedRunColumns } from './columns.ts'
 import type { ConfigValues } from './configValues.ts'
+import { disagreeingRecords } from './disagreeingRecords.ts'
 import {
   configurationIntegrityError,
   isUnreadable,
   recordIntegrityError,
 } from './integrityError.ts'
 import { ParsedRecords } from './ParsedRecords.ts'
+import { type RecordFault, RecordTables } from './RecordTables.ts'
 import { readTogether } from './readTogether.ts'
-import {
-  decodeRow,
-  parseRow,
-  type RecordKind,
-  type Row,
-  recordTables,
-  rowText,
-  selectColumns,
-} from './recordRows.ts'
+import { parseRow, type RecordKind, type Row, recordTables, rowText } from './recordRows.ts'
 import { StatementCache } from './StatementCache.ts'
-
-type Side = 'primary' | 'committed'
 
 /** Which side of a record is right, what it holds, and which side isn't. */
 interface Choice {
   row: Row | null
   value: unknown
   copy: Row | null
-  damaged: Side | null
-}
-
-interface Fault {
-  kind: RecordKind
-  id: string
-  /** The committed revision; -1 where none is known. */
-  revision: number
-  side: Side
-  record: string
+  damaged: RecordFault['side'] | null
 }
 
 const noRecord: Choice = { row: null, value: null, copy: null, damaged: null }
@@ -52,12 +35,14 @@ const noRecord: Choice = { row: null, value: null, copy: null, damaged: null }
 export class RoutineRecords {
   #database: Database
   #statements: StatementCache
+  #tables: RecordTables
   #parsed = new ParsedRecords<{ row: Row; value: unknown }>(2000)
   #isWriting = false
 
   constructor(database: Database) {
     this.#database = database
     this.#statements = new StatementCache(database)
+    this.#tables = new RecordTables(this.#statements)
   }
 
   get isWriting() {
@@ -121,16 +106,11 @@ export class RoutineRecords {
   commitChanges() {
     const changes = this.#all('SELECT kind, id FROM routine_record_changes')
     for (const { kind, id } of changes as { kind: RecordKind; id: string }[]) {
-      const row = this.#live(kind, id)
+      const row = this.#tables.live(kind, id)
       if (row) {
         this.#check(kind, id, row)
-        this.#saveCopy(kind, id, this.#nextVersion(kind, id), row)
-      } else {
-        for (const table of ['versions', 'committed', 'faults']) {
-          this.#run(`DELETE FROM routine_record_${table} WHERE kind = ? AND id = ?`, kind, id)
-        }
-        this.#leaveQuarantine(kind, id)
-      }
+        this.#tables.saveCopy(kind, id, this.#tables.nextVersion(kind, id), row)
+      } else this.#tables.forget(kind, id)
     }
     this.#database.exec('DELETE FROM routine_record_changes')
   }
@@ -169,7 +149,7 @@ export class RoutineRecords {
 
   /** All rows of a snapshot, each from its right side, and what was found damaged. */
   snapshotRows() {
-    const faults: Fault[] = []
+    const faults: RecordFault[] = []
     const rowsOf = (kind: RecordKind) => {
       const { table, key } = recordTables[kind]
       const ids = this.#all(
@@ -216,7 +196,7 @@ export class RoutineRecords {
       EXCEPT SELECT kind, id FROM routine_record_committed`) as { kind: RecordKind; id: string }[]
     for (const { kind, id } of rows) {
       try {
-        parseRow(kind, id, this.#live(kind, id)!)
+        parseRow(kind, id, this.#tables.live(kind, id)!)
       } catch {
         continue
       }
@@ -238,17 +218,17 @@ export class RoutineRecords {
     }
     const fault = this.#faultOf(kind, id, choice)
     if (fault) this.#inSavepoint(() => this.#repair(fault, choice))
-    if (this.#isQuarantined(kind, id)) this.#leaveQuarantine(kind, id)
+    if (this.#tables.isQuarantined(kind, id)) this.#tables.leaveQuarantine(kind, id)
     return choice
   }
 
   #choose(kind: RecordKind, id: string): Choice {
-    const live = this.#live(kind, id)
+    const live = this.#tables.live(kind, id)
     if (this.#isChanged(kind, id)) {
       return live ? { ...noRecord, row: live, value: this.#check(kind, id, live) } : noRecord
     }
-    const copy = this.#copy(kind, id)
-    const version = this.#version(kind, id)
+    const copy = this.#tables.copy(kind, id)
+    const version = this.#tables.version(kind, id)
     if (!live && !copy && version === undefined) return noRecord
     const { table, key } = recordTables[kind]
     if (!live) assertAbsent(this.#database, table, { [key]: id })
@@ -307,107 +287,42 @@ export class RoutineRecords {
     }
   }
 
-  #faultOf(kind: RecordKind, id: string, { copy, damaged }: Choice): Fault | null {
+  #faultOf(kind: RecordKind, id: string, { copy, damaged }: Choice): RecordFault | null {
     if (!copy || !damaged) return null
-    const record = JSON.stringify(damaged === 'primary' ? this.#live(kind, id) : copy)
+    const record = JSON.stringify(damaged === 'primary' ? this.#tables.live(kind, id) : copy)
     return { kind, id, revision: Number(copy.revision), side: damaged, record }
   }
 
-  #repair(fault: Fault, { row, copy }: Choice) {
+  #repair(fault: RecordFault, { row, copy }: Choice) {
     const { kind, id, side } = fault
-    this.#saveFault(fault)
-    if (side === 'committed') return this.#saveCopy(kind, id, Number(copy!.revision), row!)
-    const { table, columns } = recordTables[kind]
-    this.#run(
-      `INSERT OR REPLACE INTO ${table} (${columns.join(', ')})
-        VALUES (${columns.map(() => '?').join(', ')})`,
-      ...columns.map((name) => row![name]),
-    )
+    this.#tables.saveFault(fault)
+    if (side === 'committed') return this.#tables.saveCopy(kind, id, Number(copy!.revision), row!)
+    this.#tables.saveLive(kind, row!)
   }
 
   /** Keeps both sides as they were found, and the record out of all lists. */
   #fence(kind: RecordKind, id: string) {
-    const live = this.#live(kind, id)
-    const copy = this.#copy(kind, id)
-    const version = this.#version(kind, id)
+    const live = this.#tables.live(kind, id)
+    const copy = this.#tables.copy(kind, id)
+    const version = this.#tables.version(kind, id)
     const revision = Number.isSafeInteger(version) ? Number(version) : -1
     this.#inSavepoint(() => {
-      this.#saveFault({ kind, id, revision, side: 'primary', record: JSON.stringify(live) })
+      this.#tables.saveFault({ kind, id, revision, side: 'primary', record: JSON.stringify(live) })
       if (copy) {
-        this.#saveFault({ kind, id, revision, side: 'committed', record: JSON.stringify(copy) })
+        this.#tables.saveFault({
+          kind,
+          id,
+          revision,
+          side: 'committed',
+          record: JSON.stringify(copy),
+        })
       }
-      this.#run('INSERT OR IGNORE INTO quarantine VALUES (?, ?)', kind, id)
+      this.#tables.quarantine(kind, id)
     })
   }
 
-  #saveFault({ kind, id, revision, side, record }: Fault) {
-    this.#run(
-      'INSERT OR IGNORE INTO routine_record_faults VALUES (?, ?, ?, ?, ?)',
-      kind,
-      id,
-      revision,
-      side,
-      record,
-    )
-  }
-
-  #saveCopy(kind: RecordKind, id: string, revision: number, row: Row) {
-    const record = rowText(kind, row)
-    const indexed = indexedRunColumns.map((name) => (kind === 'run' ? row[name] : null))
-    this.#run(
-      `INSERT OR REPLACE INTO routine_record_committed
-        VALUES (?, ?, ?, ?, ?, ${indexed.map(() => '?').join(', ')})`,
-      kind,
-      id,
-      revision,
-      record,
-      sha256Hex(record),
-      ...indexed,
-    )
-  }
-
-  #nextVersion(kind: RecordKind, id: string) {
-    const version = this.#version(kind, id)
-    const next = version === undefined ? 0 : Number(version) + 1
-    if (!Number.isSafeInteger(next)) throw recordIntegrityError()
-    this.#run('INSERT OR REPLACE INTO routine_record_versions VALUES (?, ?, ?)', kind, id, next)
-    return next
-  }
-
-  #live(kind: RecordKind, id: string) {
-    const { table, key, columns } = recordTables[kind]
-    return this.#row(`SELECT ${selectColumns(columns)} FROM ${table} WHERE ${key} = ?`, id)
-  }
-
-  #copy(kind: RecordKind, id: string) {
-    const columns = selectColumns(['revision', 'record', 'digest', ...indexedRunColumns])
-    return this.#row(
-      `SELECT ${columns} FROM routine_record_committed WHERE kind = ? AND id = ?`,
-      kind,
-      id,
-    )
-  }
-
-  #version(kind: RecordKind, id: string) {
-    const row = this.#row(
-      `SELECT ${selectColumns(['revision'])} FROM routine_record_versions WHERE kind = ? AND id = ?`,
-      kind,
-      id,
-    )
-    return row?.revision
-  }
-
   #isChanged(kind: RecordKind, id: string) {
-    const changed = 'SELECT 1 FROM routine_record_changes WHERE kind = ? AND id = ?'
-    return this.#isWriting && this.#row(changed, kind, id) !== null
-  }
-
-  #isQuarantined(kind: RecordKind, id: string) {
-    return this.#row('SELECT 1 FROM quarantine WHERE kind = ? AND id = ?', kind, id) !== null
-  }
-
-  #leaveQuarantine(kind: RecordKind, id: string) {
-    this.#run('DELETE FROM quarantine WHERE kind = ? AND id = ?', kind, id)
+    return this.#isWriting && this.#tables.isChanged(kind, id)
   }
 
   #setWriteScope(scope: 0 | 1) {
@@ -425,11 +340,6 @@ export class RoutineRecords {
     } finally {
       if (this.#database.inTransaction) this.#database.exec('RELEASE routine_records')
     }
-  }
-
-  #row(sql: string, ...parameters: unknown[]): Row | null {
-    const row = this.#statements.prepare(sql).get(...parameters)
-    return row === undefined ? null : decodeRow(row as Row)
   }
 
   #all(sql: string) {
@@ -455,21 +365,3 @@ function isAhead(kind: RecordKind, id: string, live: Row, saved: Row) {
 function isCount(value: unknown): value is number {
   return Number.isSafeInteger(value) && Number(value) >= 0
 }
-
-const differs = (table: string, columns: readonly string[], copied: readonly string[]) =>
-  [
-    ...columns.map((name) => `${jsonField(name, 'copy.record')} IS NOT ${table}.${name}`),
-    ...copied.map((name) => `copy.${name} IS NOT ${table}.${name}`),
-  ].join(' OR ')
-
-const disagreeingRecords = `
-  SELECT version.kind, version.id FROM routine_record_versions AS version
-    LEFT JOIN routine_record_committed AS copy USING (kind, id)
-    LEFT JOIN runs ON version.kind = 'run' AND runs.id = version.id
-    LEFT JOIN config ON version.kind = 'config' AND config.key = version.id
-  WHERE copy.revision IS NOT version.revision
-    OR routine_state_digest(copy.record) IS NOT copy.digest
-    OR EXISTS (SELECT 1 FROM quarantine WHERE kind = version.kind AND id = version.id)
-    OR CASE version.kind
-      WHEN 'run' THEN ${differs('runs', recordTables.run.columns, indexedRunColumns)}
-      ELSE ${differs('config', recordTables.config.columns, [])} END`
