@@ -3,6 +3,7 @@ import { SqliteError } from 'better-sqlite3'
 import type { RoutineStoreOperations } from '../shared/node/routineStore/RoutineStoreOperations.ts'
 import type { StoreAnswer } from '../shared/node/routineStore/routineStoreProtocol.ts'
 import { createOperations } from './createOperations.ts'
+import { isUnreadable } from './database/integrityError.ts'
 import { RoutineDatabase } from './database/RoutineDatabase.ts'
 import { rebuildDatabase } from './upkeep/rebuildDatabase.ts'
 
@@ -56,7 +57,8 @@ export class OpenStore {
       this.database.sql.exec('REINDEX')
       return await work()
     } catch (failure) {
-      if (!isDamage(failure)) throw failure
+      // A torn page may also give rows of nothing, which pass for records with two damaged sides.
+      if (!isDamage(failure) && !isUnreadable(failure)) throw failure
     }
     this.database.close()
     this.database = rebuilt(this.#path)

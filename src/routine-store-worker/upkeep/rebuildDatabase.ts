@@ -1,5 +1,5 @@
 import { renameSync, rmSync } from 'node:fs'
-import SqliteDatabase, { type Database, SqliteError } from 'better-sqlite3'
+import SqliteDatabase, { type Database, SqliteError, type Statement } from 'better-sqlite3'
 import { RoutineDatabase } from '../database/RoutineDatabase.ts'
 
 /**
@@ -41,12 +41,22 @@ function copyRows(from: Database, to: Database) {
         VALUES (${columns.map((name) => `@${name}`).join(', ')})`,
     )
     for (const id of rowIds(from, table)) {
-      for (const row of untilDamage(() => [read.get(id)])) if (row) insert.run(row)
+      for (const row of untilDamage(() => [read.get(id)])) if (row) insertIfSound(insert, row)
     }
   }
   // They repeat what the copies say, and without its version a record would count as damaged.
   to.exec(`INSERT OR IGNORE INTO routine_record_versions
     SELECT kind, id, revision FROM routine_record_committed`)
+}
+
+/** SQLite doesn't notice all damage: what it gives of a torn page may be a row of nothing. */
+function insertIfSound(insert: Statement, row: unknown) {
+  try {
+    insert.run(row)
+  } catch (failure) {
+    if (!(failure instanceof SqliteError && failure.code.startsWith('SQLITE_CONSTRAINT')))
+      throw failure
+  }
 }
 
 /** The rows that the table names from both ends up to its damage, and those that its indexes name. */
