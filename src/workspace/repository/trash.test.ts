@@ -1,4 +1,4 @@
-import { readFile, rename, writeFile } from 'node:fs/promises'
+import { readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openMemory } from '../../../test/support/openMemory.ts'
@@ -26,6 +26,11 @@ test('trash is deleted for good once its time is over, and not a moment before',
   await expect(memory.undo(old!)).rejects.toMatchObject({ code: 'not-found' })
   await memory.undo(young!)
   expect((await memory.readByPath('Young.md')).markdown).toBe('Young')
+
+  // A restored backup comes without the empty folder.
+  await rm(join(root, '.tav/trash'), { recursive: true })
+  expect(await memory.purgeExpiredTrash(30)).toBe(0)
+  expect(await memory.verifyTrashRetention(30)).toBe(true)
 })
 
 test.each([

@@ -129,6 +129,8 @@ export function trashEntry(folder: MemoryFolder, token: string) {
 /** The tokens of trashed documents whose time in the trash is over. */
 export async function* expiredTrash(memory: OpenMemory, days: number, signal?: AbortSignal) {
   const trash = memory.folder.productPath('trash')
+  // Restored backups and copies by other programs come without their empty folders.
+  if (!(await pathExists(trash))) return
   for (const entry of await readdir(trash, { withFileTypes: true })) {
     signal?.throwIfAborted()
     if (!entry.isDirectory()) continue
