@@ -7,11 +7,16 @@ const inOneHour = now.getTime() / 1000 + 3600
 test.each([
   [{ status: 'rejected', resetsAt: inOneHour }, '2030-05-01T09:00:00.000Z'],
   [
-    { status: 'rejected', resetsAt: inOneHour, overageStatus: 'rejected', overageResetsAt: 2e9 },
-    '2033-05-18T03:33:20.000Z',
+    {
+      ...{ status: 'rejected', resetsAt: inOneHour },
+      ...{ overageStatus: 'rejected', overageResetsAt: inOneHour + 3600 },
+    },
+    '2030-05-01T10:00:00.000Z',
   ],
   [{ status: 'rejected', resetsAt: inOneHour, overageStatus: 'allowed_warning' }, undefined],
   [{ status: 'rejected', resetsAt: inOneHour - 7200 }, undefined],
+  // Nobody means to be left alone for years.
+  [{ status: 'rejected', resetsAt: 2e9 }, undefined],
   [{ status: 'rejected', resetsAt: 1e300 }, undefined],
   [{ status: 'allowed_warning', resetsAt: inOneHour }, undefined],
 ])('the limit %j allows another try at %s', (limit, time) => {

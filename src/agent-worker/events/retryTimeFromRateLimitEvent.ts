@@ -1,5 +1,5 @@
 import { asMap } from '../../shared/asMap.ts'
-import { isRecordableInstant } from '../../shared/errors/latestTimestamp.ts'
+import { isRetryTime } from '../../shared/errors/isRetryTime.ts'
 
 /** When the account may be used again, from a message that says it has reached its limit. */
 export function retryTimeFromRateLimitEvent(message: unknown, now = new Date()) {
@@ -17,6 +17,6 @@ export function retryTimeFromRateLimitEvent(message: unknown, now = new Date()) 
     limit.overageStatus === 'rejected' ? limit.overageResetsAt : undefined,
   ]
     .map((seconds) => (typeof seconds === 'number' ? seconds * 1000 : Number.NaN))
-    .filter((instant) => instant > now.getTime() && isRecordableInstant(instant))
+    .filter((instant) => isRetryTime(instant, now))
   return resets.length ? new Date(Math.max(...resets)).toISOString() : undefined
 }

@@ -21,6 +21,7 @@ test.each<[string, unknown, string | undefined]>([
   ['a cycle', cyclic, after(1)],
   ['now', { retryAfterMs: 0, ...retryAfter('0') }, undefined],
   ['the past', { retryNotBefore: '2030-05-01T07:59:59Z' }, undefined],
+  ['years ahead', { retryNotBefore: '2058-01-01T00:00:00Z', ...retryAfter('99999999') }, undefined],
   ['past the year 9999', { retryAfterMs: 1e15, ...retryAfter('999999999999') }, undefined],
   ['a text too long', retryAfter('120'.padEnd(129)), undefined],
   [

@@ -1,4 +1,5 @@
-import { isRecordableInstant, latestTimestamp, parseInstant } from './latestTimestamp.ts'
+import { isRetryTime } from './isRetryTime.ts'
+import { latestTimestamp, parseInstant } from './latestTimestamp.ts'
 
 const maximumDepth = 3
 const maximumHeaders = 128
@@ -12,8 +13,9 @@ export function extractRetryNotBefore(failure: unknown, now = new Date()) {
   const visited = new Set<unknown>()
 
   const accept = (instant: number | undefined) => {
-    if (instant === undefined || !(instant > now.getTime()) || !isRecordableInstant(instant)) return
-    found.push(new Date(instant).toISOString())
+    if (instant !== undefined && isRetryTime(instant, now)) {
+      found.push(new Date(instant).toISOString())
+    }
   }
 
   const visit = (value: unknown, depth: number) => {
