@@ -1,4 +1,4 @@
-import type { Asked, Does, Model, Rule } from '../model/Model.ts'
+import type { Asked, Model, Rule } from '../model/Model.ts'
 
 /** How the model of the demonstration answers a person who tries Tavrin out. */
 const rules: Rule[] = [
@@ -14,11 +14,14 @@ const rules: Rule[] = [
 export default rules
 
 /** Only in a conversation: other work wants answers of its own form. */
-function said(words: RegExp, does: Does): Rule {
+function said(words: RegExp, does: (model: Model) => unknown): Rule {
   const isMeant = ({ prompt, schema, tools }: Asked) =>
-    schema === null && tools.length > 0 && words.test(prompt)
-  return { when: isMeant, does }
+    schema === null && tools.length > 0 && words.test(newWords(prompt))
+  return { when: isMeant, does: (model) => does({ ...model, prompt: newWords(model.prompt) }) }
 }
+
+/** Without what is attached: files, or the earlier turns when a conversation begins a new session. */
+const newWords = (prompt: string) => prompt.replace(/\s*<tavrin_context .*/s, '')
 
 function showStyle() {
   return 'I would move the launch by two weeks and tell the customer today. That keeps the test, and they hear it from us first. Shall I draft the message?'
