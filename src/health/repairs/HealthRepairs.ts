@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError, WorkspaceBusyError } from '../../shared/errors/ProductError.ts'
-import { isLeftAlone } from '../../shared/health/isLeftAlone.ts'
 import type { MemoryDocument, MemoryMutation } from '../../shared/memory/memoryDocument.ts'
 import { repairAttemptKey } from '../../shared/node/health/findingIdentity.ts'
 import type { WorkspacePolicy } from '../../shared/records/actionPolicy.ts'
@@ -22,6 +21,8 @@ import { applyFix, type RepairTools } from './applyFix.ts'
 import { applyResolution } from './applyResolution.ts'
 import { RepairRecovery } from './RepairRecovery.ts'
 import type { RepairUnderWay } from './RepairUnderWay.ts'
+import { readSubjects, supportChangedError } from './readSubjects.ts'
+import { summarizeRepair } from './summarizeRepair.ts'
 
 interface Needs {
   workspace: string
@@ -99,7 +100,7 @@ export class HealthRepairs {
     // The last one may have failed when it could not be taken back either, as on a full disk.
     if (await this.recover()) await scans.check({ trigger: 'repair' })
     const { finding, policy } = await this.#findOpen(fingerprint)
-    const subjects = await this.#readSubjects(finding)
+    const subjects = await readSubjects(memory, finding)
     if (isChosen) await worker.leaveToUser(fingerprint, false)
     else if (await worker.isLeftToUser(fingerprint))
       throw new ProductError('policy-blocked', 'You have undone this repair, so it is left to you.')
@@ -300,23 +301,7 @@ export class HealthRepairs {
 
   async recent(): Promise<RepairReceiptSummary[]> {
     const receipts = await this.#needs.worker.recentRepairs(20)
-    return receipts.map((receipt) => {
-      const { receiptId, findingFingerprint, ruleId, status, occurredAt, mutations, undoTokens } =
-        receipt
-      const wasMade = status !== 'failed' && receipt.postconditionPassed
-      return {
-        receiptId,
-        findingFingerprint,
-        ruleId,
-        status,
-        occurredAt,
-        // Files that are no memories have tokens alone.
-        mutationCount: Math.max(mutations.length, undoTokens.length),
-        path: mutations[0]?.affectedPaths.at(-1) ?? null,
-        reason: wasMade ? null : receipt.message,
-        canUndo: status === 'succeeded' && undoTokens.length > 0,
-      }
-    })
+    return receipts.map(summarizeRepair)
   }
 
   /**
@@ -354,28 +339,6 @@ export class HealthRepairs {
       throw failure
     }
   }
-
-  /** The documents of a finding, which must be as they were when it was found. */
-  async #readSubjects(finding: HealthFinding) {
-    const documents: MemoryDocument[] = []
-    for (const { documentId, path, revision } of finding.subjects) {
-      if (!documentId) continue
-      const document = await this.#needs.memory.readByPath(path).catch(() => undefined)
-      if (document?.revision !== revision) throw supportChangedError()
-      documents.push(document)
-    }
-    if (finding.ruleId !== 'memory.id.duplicate' && documents.some(isLeftAlone)) {
-      const message =
-        'Memory Health leaves tasks, priorities, sources and templates as they are. Change them yourself.'
-      throw new ProductError('policy-blocked', message)
-    }
-    return documents
-  }
-}
-
-function supportChangedError() {
-  const message = 'Supporting memory changed. Reopen the finding before resolving it.'
-  return new ProductError('conflict', message)
 }
 
 function pathsOf({ subjects }: HealthFinding, mutations: MemoryMutation[]) {
