@@ -4,7 +4,7 @@ import type { HealthFinding, HealthReport } from '../shared/records/memoryHealth
 import { noteActivity } from './noteActivity.ts'
 import type { MemoryHealthWorkerClient } from './worker/MemoryHealthWorkerClient.ts'
 
-export type HealthExportFormat = 'json' | 'markdown'
+type HealthExportFormat = 'json' | 'markdown'
 
 const longestPreview = 16_000
 

@@ -3,7 +3,7 @@ interface Resolver<Request, Evidence> {
 }
 
 /** Where evidence comes from; a source may prepare itself for the checks of one pass. */
-export interface EvidenceSource<Request, Evidence> extends Resolver<Request, Evidence> {
+interface EvidenceSource<Request, Evidence> extends Resolver<Request, Evidence> {
   verificationSession?(signal: AbortSignal): Resolver<Request, Evidence>
 }
 

@@ -11,7 +11,7 @@ import type { HealthRepairs, Repair } from '../repairs/HealthRepairs.ts'
 import type { MemoryHealthWorkerClient } from '../worker/MemoryHealthWorkerClient.ts'
 import { applyOperation } from './applyOperation.ts'
 
-export interface JudgmentNeeds {
+interface JudgmentNeeds {
   memory: MemoryRepository
   worker: MemoryHealthWorkerClient
   repairs: HealthRepairs

@@ -9,7 +9,7 @@ import { RepairPolicyTable } from './RepairPolicyTable.ts'
 
 export type RepairRecovery = NonNullable<HealthAdjudication['repairRecovery']>
 
-export interface AdjudicationQuestion {
+interface AdjudicationQuestion {
   findings: HealthFinding[]
   /** All of the memory. */
   documents: MemoryDocument[]

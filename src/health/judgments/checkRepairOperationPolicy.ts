@@ -7,7 +7,7 @@ import { canonicalFieldJson } from './canonicalFieldJson.ts'
 import { addedLine } from './mergeRetainedStatusContext.ts'
 import { type RepairPolicy, RepairPolicyTable } from './RepairPolicyTable.ts'
 
-export type PatchOperation = Extract<AdjudicationOperation, { type: 'patch' }>
+type PatchOperation = Extract<AdjudicationOperation, { type: 'patch' }>
 
 const knownStatuses =
   'active completed closed archived cancelled canceled paused on-hold inactive done'.split(' ')

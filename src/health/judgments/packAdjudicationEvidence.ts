@@ -23,7 +23,7 @@ export function packAdjudicationEvidence(
   const length = Math.min(each, Math.floor(all / packed.length))
   return packed.map((document) => describeDocument(document, length))
 }
-export type PackedDocument = ReturnType<typeof describeDocument>
+type PackedDocument = ReturnType<typeof describeDocument>
 
 /** Whether every document of the finding is there as it was found, with its whole text. */
 export function isCompletelyPacked({ subjects }: HealthFinding, packed: PackedDocument[]) {

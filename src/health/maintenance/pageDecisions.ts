@@ -22,7 +22,7 @@ export function pageDecisions(
 }
 
 /** How many items to skip. What can't be a cursor begins anew. */
-export function parseListCursor(cursor: string | null) {
+function parseListCursor(cursor: string | null) {
   const offset = Number(cursor)
   return Number.isSafeInteger(offset) && offset >= 0 ? offset : 0
 }

@@ -19,7 +19,7 @@ import type { TaskControls } from './TaskControls.ts'
 type Reader = Pick<MemoryRepository, 'read'>
 
 /** What a recommendation means for a task, which only the tasks themselves may change. */
-export type TaskChange = { taskId: string; revision: string } & (
+type TaskChange = { taskId: string; revision: string } & (
   | { type: 'dismiss' }
   | { type: 'update'; patch: ObligationPatch; before: DecisionTaskUpdate['before'] }
 )

@@ -8,7 +8,7 @@ import type { ReadExpectation } from '../../shared/records/memoryChanges.ts'
 import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
 import { lineEndOf, withRelation } from '../judgments/applyOperation.ts'
 
-export interface ProposalOptions {
+interface ProposalOptions {
   mostChanges: number
   /** Only the user may choose that a memory goes to the trash. */
   mayTrash?: boolean

@@ -24,7 +24,7 @@ interface Needs {
   announce: (progress: HealthScanProgress) => void
 }
 
-export interface ScanRequest {
+interface ScanRequest {
   trigger: HealthReport['trigger']
   /** What changed since the last scan, when that is known. */
   changedPaths?: string[]

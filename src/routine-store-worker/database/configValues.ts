@@ -23,7 +23,7 @@ export const resultHeadsSchema = z.strictObject({
 export type ResultHeads = z.infer<typeof resultHeadsSchema>
 
 /** Tells whether the saved notices are still the ones that were saved. */
-export const issueProjectionStampSchema = z.strictObject({
+const issueProjectionStampSchema = z.strictObject({
   workspaceId: nonEmptyText,
   size: countSchema,
   digest: hexDigestSchema,

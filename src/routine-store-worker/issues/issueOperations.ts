@@ -53,7 +53,7 @@ function shownIssues(database: RoutineDatabase, workspaceId: string) {
 }
 
 /** Marks what the user has dismissed. An issue that was seen again since then is a new matter. */
-export function applyDismissals(issues: RoutineIssue[], dismissals: SavedDismissal[]) {
+function applyDismissals(issues: RoutineIssue[], dismissals: SavedDismissal[]) {
   return issues.map((issue): RoutineIssue => {
     const matching = dismissals.filter(
       ({ workspaceId, issueId, occurrenceId, lastSeenAt, targetIds }) =>

@@ -12,7 +12,7 @@ import type { WorkRecord } from '../../shared/node/supervision/workRecord.ts'
 import { recoveryStrategySchema } from '../../shared/records/routineOccurrence.ts'
 import { isGivenUp, isVerified } from './measureDelivery.ts'
 
-export interface MeasuredEpisode {
+interface MeasuredEpisode {
   episode: RecoveryEpisode
   work: WorkRecord
 }

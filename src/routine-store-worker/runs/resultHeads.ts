@@ -62,7 +62,7 @@ export function headTime(order: ResultOrder, run: RoutineOccurrence) {
 }
 
 /** A finished run becomes the latest of its routines, unless a later one is; a requeued one leaves. */
-export function updateResultHeads(
+function updateResultHeads(
   list: ResultHeads,
   run: RoutineOccurrence,
   endsNow = false,

@@ -2,7 +2,7 @@ import { jsonField } from '../database/columns.ts'
 import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
 
 /** How often a record was saved and replaced, as far as anything still tells. */
-export interface RecordCounts {
+interface RecordCounts {
   revision: number
   generation: number
 }

@@ -7,7 +7,7 @@ import { jsonField } from '../database/columns.ts'
 import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
 
 /** Fields by their paths, each with the value or the values that it may have. */
-export type FieldValues = Record<string, string | readonly string[]>
+type FieldValues = Record<string, string | readonly string[]>
 
 /**
  * The records of a kind whose fields have the given values; those that can't be proven are left out.

@@ -7,7 +7,7 @@ import { isActiveOccurrence } from '../../shared/routines/occurrenceAdmission.ts
 import { sameTargets } from './sameTargets.ts'
 
 /** The routines of which another run, asked for while one has begun, would do nothing more. */
-export const MergeableRoutines: readonly RoutineId[] = [
+const MergeableRoutines: readonly RoutineId[] = [
   'email-triage',
   'calendar-refresh',
   'daily-briefing',

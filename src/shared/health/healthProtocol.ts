@@ -19,7 +19,7 @@ import { countSchema, hexDigestSchema, recordIdSchema } from '../records/scalars
 export const healthRuleSetVersion = '1.6.0'
 
 /** What the rules must know besides the documents. */
-export const workspaceFactsSchema = z.object({
+const workspaceFactsSchema = z.object({
   /** Within the memory. */
   journalFolder: z.string().min(1),
   /** Problems of the front matter, by path; only the few documents that have any. */
@@ -36,7 +36,7 @@ export const workspaceFactsSchema = z.object({
 })
 export type WorkspaceFacts = z.infer<typeof workspaceFactsSchema>
 
-export const healthScanSchema = healthReportSchema
+const healthScanSchema = healthReportSchema
   .pick({
     runId: true,
     workspaceId: true,

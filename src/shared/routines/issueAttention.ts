@@ -8,7 +8,7 @@ import { isBeyondRecovery } from './automaticRetries.ts'
 type MaybeProblem = RoutineProblem | null | undefined
 
 /** Whether recovery has given a problem up to the user, who has not seen that yet. */
-export function isEscalatedForUser(problem: MaybeProblem) {
+function isEscalatedForUser(problem: MaybeProblem) {
   const supervision = problem?.supervision
   return (
     supervision?.status === 'escalated' &&

@@ -73,7 +73,7 @@ const sourceCodes = new Map<string, SourceFailureCode>([
   ['permission-denied', 'permission'],
 ])
 
-export function problemForSourceFailure(
+function problemForSourceFailure(
   routineId: RoutineId,
   failure: SourceFailure,
   retryable = false,
@@ -122,7 +122,7 @@ function codeInWords({ stage, code }: SourceFailure) {
 }
 
 /** Names the source that a problem is about: a denied read is mended there, not in the AI settings. */
-export function applySourceAccessProblem(
+function applySourceAccessProblem(
   problem: RoutineProblem,
   sourceAccess: SourceAccess | undefined,
 ): RoutineProblem {

@@ -23,7 +23,7 @@ export function routineNeedsAttention(receipt: StepReceipt) {
   return isFailureState(receipt.outcome) && !isDecisionOnlyPartial(receipt)
 }
 
-export function isDecisionOnlyPartial(receipt: StepReceipt) {
+function isDecisionOnlyPartial(receipt: StepReceipt) {
   const { captureReceipt } = receipt
   return (
     receipt.outcome === 'partial' &&

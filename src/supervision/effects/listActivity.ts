@@ -26,7 +26,7 @@ export interface ChangePlace {
   attempt: number | null
 }
 
-export interface ListNeeds {
+interface ListNeeds {
   store: RoutineStore
   memory: Pick<MemoryRepository, 'verifyMutation'>
   /** The token with which the user undoes a change. */

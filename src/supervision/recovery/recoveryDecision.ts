@@ -5,7 +5,7 @@ import type { RecoveryStrategy } from '../../shared/records/routineOccurrence.ts
 import { isStillWaiting } from '../../shared/recoveryDelays.ts'
 
 /** What a recovering work does next; a strategy means that it tries again now, in that way. */
-export type RecoveryDecision =
+type RecoveryDecision =
   | { action: 'reconcile-effects' }
   | { action: 'request-user-action'; reason: 'authorization' }
   | { action: 'probe'; strategy: 'rediscover-capabilities' }

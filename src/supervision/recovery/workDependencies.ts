@@ -9,7 +9,7 @@ import {
 import type { SourceAccess, SourceDeferral } from '../../shared/records/sources.ts'
 
 /** What a work can depend on besides its AI runtime. */
-export type DependencyResource = SourceDeferral['resource']
+type DependencyResource = SourceDeferral['resource']
 
 /** The failure that a work recovers, as it was recorded. */
 export function recordedProblem({ checkpoint }: WorkRecord): RoutineProblem | undefined {

@@ -25,7 +25,7 @@ import {
 } from '../recovery/workDependencies.ts'
 
 /** A source that a turn wants to read; without an account, it wants to find the accounts. */
-export type SourceRead = Pick<SourceDeferral, 'resource' | 'accountId'>
+type SourceRead = Pick<SourceDeferral, 'resource' | 'accountId'>
 
 /** The failure that already keeps a source from being read, and who recovers it. */
 interface Blocker {

@@ -23,13 +23,13 @@ interface PreparationRequest {
   signal: AbortSignal
 }
 
-export interface DiscoveryRequest extends PreparationRequest {
+interface DiscoveryRequest extends PreparationRequest {
   resource: SourceAccess['resource']
   connectorIds: string[]
 }
 
 /** The accounts behind the connectors of the open workspace. Fails once another one is open. */
-export interface SourceAccounts {
+interface SourceAccounts {
   /** As they are known, without asking anybody. */
   peek(profile: RunProfile): Promise<ConnectorStatusList>
   /** Lets the AI find out whose accounts they are. */

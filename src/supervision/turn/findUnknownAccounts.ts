@@ -16,7 +16,7 @@ export function sourceResourceOfRoutine(routineId: RoutineId | undefined): Sourc
   return routineId === 'calendar-refresh' ? 'calendar' : null
 }
 
-export interface UnknownAccounts {
+interface UnknownAccounts {
   isNeeded: boolean
   /** Those that can tell whose accounts they are. */
   connectorIds: SourceAccess['connectorId'][]

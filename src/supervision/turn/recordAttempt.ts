@@ -43,7 +43,7 @@ async function recordWork(context: TurnContext, run: RoutineOccurrence, admitted
 }
 
 /** A work as the turn leaves it: waiting for the next one, for recovery, or ended. */
-export function settleWork(work: WorkRecord, run: RoutineOccurrence, now: Date): WorkRecord {
+function settleWork(work: WorkRecord, run: RoutineOccurrence, now: Date): WorkRecord {
   const { generation, checkpoint, expectedRevisions, stage, retentionPinned } = work
   const { all } = receiptsOf(work, run)
   const hasActed = all.some(

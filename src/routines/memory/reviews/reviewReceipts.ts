@@ -12,7 +12,7 @@ import { substituteReceipt } from '../../../shared/routines/stepReceipts.ts'
 import type { AppliedReview } from './applyJudgments.ts'
 import type { ReviewOutcome } from './MemoryReviewer.ts'
 
-export interface ReviewStep {
+interface ReviewStep {
   routine: RoutineDefinition
   targets: MemoryDocument[]
   startedAt: string

@@ -145,7 +145,6 @@ export interface RoutineStoreOperations {
   snapshot(path: string): Promise<void>
   restore(path: string, workspaceId?: string): void
 }
-export type RoutineStoreOperation = keyof RoutineStoreOperations
 
 type Asked<Operations> = {
   [Name in keyof Operations]: Operations[Name] extends (...args: infer Args) => infer Answer

@@ -63,7 +63,7 @@ export const operatingMetricSampleSchema = z
   }, 'Dispatch cannot precede its queue or eligibility.')
 export type OperatingMetricSample = z.infer<typeof operatingMetricSampleSchema>
 
-export const maximumReportMs = 90 * 24 * 3_600_000
+const maximumReportMs = 90 * 24 * 3_600_000
 
 export const reliabilityQuerySchema = z
   .object({ workspaceId: z.string().min(1), from: utcDateTimeSchema, to: utcDateTimeSchema })

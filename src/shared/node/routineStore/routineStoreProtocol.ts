@@ -15,11 +15,11 @@ export const storeFailureCodeSchema = z.enum([
 export type StoreFailureCode = z.infer<typeof storeFailureCodeSchema>
 
 /** What a failure is about when it isn't only about one record. */
-export const storeFailureScopeSchema = z.enum(['store', 'configuration'])
+const storeFailureScopeSchema = z.enum(['store', 'configuration'])
 export type StoreFailureScope = z.infer<typeof storeFailureScopeSchema>
 
 /** An answer that tells a failure is an answer, so that its code arrives as it is. */
-export const storeAnswerSchema = z.union([
+const storeAnswerSchema = z.union([
   z.object({ value: z.unknown(), revision: countSchema }),
   z.object({ failure: storeFailureCodeSchema, scope: storeFailureScopeSchema.optional() }),
 ])

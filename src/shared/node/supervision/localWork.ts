@@ -9,7 +9,7 @@ import { usesRunProfile } from './workIdentity.ts'
 import type { WorkRecord } from './workRecord.ts'
 
 /** Whether a work has changed the memory in the turn with which its run has ended. */
-export function localWorkMatchesOccurrence(occurrence: RoutineOccurrence, work: WorkRecord) {
+function localWorkMatchesOccurrence(occurrence: RoutineOccurrence, work: WorkRecord) {
   const { checkpoint, expectedRevisions } = work
   const profile = occurrence.requestedProfile ?? occurrence.effectiveProfile
   return (

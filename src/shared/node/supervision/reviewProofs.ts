@@ -11,7 +11,7 @@ export const maximumReviewBytes = 5 * 1024 * 1024
 const nonEmptyText = z.string().min(1)
 
 /** A document on which a judgment rests, as it was read. */
-export const reviewSubjectSchema = z.object({
+const reviewSubjectSchema = z.object({
   documentId: recordIdSchema,
   path: z.string().min(1).max(1000),
   revision: hexDigestSchema,
@@ -19,18 +19,17 @@ export const reviewSubjectSchema = z.object({
 export type ReviewSubject = z.infer<typeof reviewSubjectSchema>
 
 /** The subjects of each judgment, by the document that it judges. */
-export const reviewSubjectsSchema = z
+const reviewSubjectsSchema = z
   .record(recordIdSchema, z.array(reviewSubjectSchema).max(100))
   .refine(
     (subjects) => Object.keys(subjects).length <= 10,
     'Review proof exceeds its subject bound.',
   )
 
-export const reviewCheckpointRequestSchema = z.strictObject({
+const reviewCheckpointRequestSchema = z.strictObject({
   owner: executionOwnerSchema,
   batch: memoryReviewBatchSchema,
 })
-export type ReviewCheckpointRequest = z.infer<typeof reviewCheckpointRequestSchema>
 
 export const reviewProofRequestSchema = reviewCheckpointRequestSchema.extend({
   subjects: reviewSubjectsSchema.optional(),

@@ -9,7 +9,6 @@ const nonEmptyText = z.string().min(1)
 
 /** How often each AI plan was reserved, by the digest of the plan. */
 export const aiPlanReservationsSchema = z.record(hexDigestSchema, z.int().min(1).max(2))
-export type AiPlanReservations = z.infer<typeof aiPlanReservationsSchema>
 
 /** Saved progress and what recovery knows; other keys belong to whoever writes them. */
 const checkpointSchema = z
