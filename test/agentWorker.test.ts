@@ -187,6 +187,8 @@ interface Ending {
   request?: Partial<RunRequest>
   ending: object[]
 }
+/** In seconds since 1970. */
+const nextHour = Math.ceil(Date.now() / 3_600_000 + 1) * 3600
 const structured = { outputSchema: { type: 'object' } }
 const mailRun: Partial<RunRequest> = { mode: 'email-triage', allowedConnectorTools: [gmail] }
 test.each<Ending>([
@@ -213,12 +215,15 @@ test.each<Ending>([
   {
     name: 'a usage limit, with the time of its end',
     steps: [
-      limit('rejected', Date.parse('2100-01-01T00:00:00Z') / 1000),
-      limit('rejected', Date.parse('2099-01-01T00:00:00Z') / 1000),
+      limit('rejected', nextHour + 3600),
+      limit('rejected', nextHour),
       { message: { ...success, is_error: true, api_error_status: 429, result: 'Limit reached' } },
     ],
     ending: [
-      { type: 'failed', code: 'usage-exhausted', retryNotBefore: '2100-01-01T00:00:00.000Z' },
+      {
+        ...{ type: 'failed', code: 'usage-exhausted' },
+        retryNotBefore: new Date((nextHour + 3600) * 1000).toISOString(),
+      },
     ],
   },
   {
