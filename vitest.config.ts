@@ -10,7 +10,9 @@ process.once('exit', () => rmSync(home, { recursive: true, force: true }))
 
 export default defineConfig({
   test: {
-    env: sessionFolders(home),
+    // What the user's own shell starts at a login would be ended with a test's command, and leave its
+    // locks behind: the next command would wait for them.
+    env: { ...sessionFolders(home), SHELL: '/bin/sh' },
     include: ['src/**/*.test.ts', 'test/**/*.test.ts'],
     setupFiles: ['test/support/patience.ts'],
     // Only something that hangs takes this long, even on a busy machine.

@@ -8,6 +8,8 @@ import type { SourceAccess } from '../records/sources.ts'
 import { allowsAutomaticRetry } from './allowsAutomaticRetry.ts'
 import { routineProblem, routineProblemForFailure } from './routineProblem.ts'
 
+const tomorrow = new Date(Date.now() + 86_400_000).toISOString()
+
 test.each<[string, Parameters<typeof routineProblemForFailure>, Partial<RoutineProblem>]>([
   [
     'work that can go on',
@@ -111,8 +113,8 @@ test.each<[string, unknown, Partial<RoutineProblem>]>([
   ],
   [
     'a time before which nothing may be tried',
-    { message: 'Too many requests', retryNotBefore: '2999-01-01T00:00:00.000Z' },
-    { code: 'run-limit', retryNotBefore: '2999-01-01T00:00:00.000Z' },
+    { message: 'Too many requests', retryNotBefore: tomorrow },
+    { code: 'run-limit', retryNotBefore: tomorrow },
   ],
 ])('an error tells of %s', (_name, error, expected) => {
   const problem = routineProblem('email-triage', error, { retryable: true, providerId: 'openai' })
