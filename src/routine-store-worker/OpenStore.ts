@@ -12,7 +12,7 @@ export class OpenStore {
   database: RoutineDatabase
   operations: Partial<RoutineStoreOperations>
   #path: string
-  #isMended = false
+  #isBeyondMending = false
 
   constructor(path: string) {
     this.#path = path
@@ -43,12 +43,14 @@ export class OpenStore {
     try {
       return await work()
     } catch (failure) {
-      if (!isDamage(failure) || this.#isMended) throw failure
-      this.#isMended = true
-      const value = await this.#mend(work)
-      // It has helped, and would again.
-      this.#isMended = false
-      return value
+      if (!isDamage(failure) || this.#isBeyondMending) throw failure
+    }
+    try {
+      return await this.#mend(work)
+    } catch (failure) {
+      // A request refused for its own reasons doesn't say that mending is of no use.
+      this.#isBeyondMending = isDamage(failure)
+      throw failure
     }
   }
 
