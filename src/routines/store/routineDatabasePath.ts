@@ -1,6 +1,6 @@
-import { createHash } from 'node:crypto'
 import { homedir } from 'node:os'
 import { basename, join } from 'node:path'
+import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 
 interface Place {
   /** The user data folder. */
@@ -11,9 +11,7 @@ interface Place {
 
 /** Outside the workspace: two computers that share it must not write one database. */
 export function routineDatabasePath({ userData, workspaceId, deviceKey }: Place) {
-  const digest = createHash('sha256')
-    .update(JSON.stringify([workspaceId, deviceKey]))
-    .digest('hex')
+  const digest = sha256Hex(JSON.stringify([workspaceId, deviceKey]))
   return join(localDataRoot(userData), 'routine-state', 'v1', `${digest}.sqlite`)
 }
 
