@@ -1,5 +1,5 @@
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
-import type { RoutineId, RoutinePreference } from '../../shared/records/routines.ts'
+import { changesMemory, type RoutinePreference } from '../../shared/records/routines.ts'
 import {
   reconcileInterruptedOccurrence,
   settleInterruptedRetry,
@@ -44,8 +44,8 @@ function settle(
   )
   if (isAutomatic && isDisabled) return { ...cancelled, message: 'This routine was disabled.' }
 
-  if (routineIds.every((id) => changesMemory.has(id)))
-    return reconcileInterruptedOccurrence(run, now)
+  // Their changes are recorded one by one, so that recovery can compare them.
+  if (routineIds.every(changesMemory)) return reconcileInterruptedOccurrence(run, now)
   if (retry?.automatic) return settleInterruptedRetry(run, now)
   if (!stepReceipts.some(receiptHasEffects)) {
     return {
@@ -64,12 +64,3 @@ function settle(
     message: 'Interrupted when the app closed.',
   }
 }
-
-/** The routines whose changes are recorded one by one, so that recovery can compare them. */
-const changesMemory = new Set<RoutineId>([
-  'memory-tidy-daily',
-  'memory-reconcile-weekly',
-  'memory-review-monthly',
-  'task-capture',
-  'working-picture',
-])
