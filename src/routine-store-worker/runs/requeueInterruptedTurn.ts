@@ -7,10 +7,14 @@ import type {
 } from '../../shared/records/routineProgress.ts'
 import type { RoutineId, RoutineState } from '../../shared/records/routines.ts'
 import { isUnfinishedCaptureStep } from '../../shared/records/taskCapture.ts'
-import { isRoutineProven, replaceReceipts } from '../../shared/routines/interruptedRuns.ts'
+import { isRoutineProven } from '../../shared/routines/interruptedRuns.ts'
 import { routineProblemForFailure } from '../../shared/routines/routineProblem.ts'
 import { issueCodeForProblem } from '../../shared/routines/stepReceiptProblem.ts'
-import { routineOfStep, substituteReceipt } from '../../shared/routines/stepReceipts.ts'
+import {
+  routineOfStep,
+  substituteReceipt,
+  withEarlierReceipts,
+} from '../../shared/routines/stepReceipts.ts'
 
 /**
  * A run after its turn was stopped: it waits for its next turn, or it has ended and leaves to
@@ -60,7 +64,7 @@ export function requeueInterruptedTurn(
     dispatch,
     completedAt: stoppedAt,
     interruptionReason: isPause(reason) ? reason : 'runtime-cancelled',
-    stepReceipts: replaceReceipts(run.stepReceipts, unfinished),
+    stepReceipts: withEarlierReceipts(run.stepReceipts, unfinished),
     ...(unfinished.length
       ? {
           state: 'failed',

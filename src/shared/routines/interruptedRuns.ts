@@ -3,7 +3,12 @@ import type { StepReceipt } from '../records/routineProgress.ts'
 import type { RoutineId } from '../records/routines.ts'
 import { isUnfinishedCaptureStep } from '../records/taskCapture.ts'
 import { routineProblemForFailure } from './routineProblem.ts'
-import { routineOfStep, settledTargets, substituteReceipt } from './stepReceipts.ts'
+import {
+  routineOfStep,
+  settledTargets,
+  substituteReceipt,
+  withEarlierReceipts,
+} from './stepReceipts.ts'
 
 /** Ends an automatic retry that the application's end cut off; other runs stay as they are. */
 export function settleInterruptedRetry(
@@ -53,7 +58,7 @@ export function settleInterruptedRetry(
     completedAt,
     attention: 'failure',
     message: 'Automatic recovery was interrupted when the app closed.',
-    stepReceipts: replaceReceipts(stepReceipts, [interrupted]),
+    stepReceipts: withEarlierReceipts(stepReceipts, [interrupted]),
   }
 }
 
@@ -80,7 +85,7 @@ export function reconcileInterruptedOccurrence(
     completedAt: now.toISOString(),
     attention: 'partial',
     message: 'Reconciling saved work after restart.',
-    stepReceipts: replaceReceipts(occurrence.stepReceipts, unsettled),
+    stepReceipts: withEarlierReceipts(occurrence.stepReceipts, unsettled),
   }
 }
 
@@ -142,9 +147,4 @@ function recovered(occurrence: RoutineOccurrence, now: Date): RoutineOccurrence 
     attention: 'none',
     message: 'Saved results recovered after restart.',
   }
-}
-
-export function replaceReceipts(receipts: StepReceipt[], replacements: StepReceipt[]) {
-  const replaced = new Set(replacements.map(({ stepId }) => stepId))
-  return [...receipts.filter(({ stepId }) => !replaced.has(stepId)), ...replacements]
 }
