@@ -40,10 +40,7 @@ async function mayRun(scheduling: Scheduling, { routineId, enabled }: RoutinePre
     routineId === 'memory-tidy-daily' && current.memoryMaintenance.mode === 'observe'
   if (isObserved || isPaused({ routineIds: [routineId] }, current)) return false
   const active = await store.activeOccurrences(workspaceId)
-  return (
-    !active.some((run) => run.routineIds.includes(routineId)) &&
-    ((await isReady?.(routineId)) ?? true)
-  )
+  return !active.some((run) => run.routineIds.includes(routineId)) && isReady(routineId)
 }
 
 async function admit(
