@@ -2,12 +2,12 @@ import { isStillWaiting, probeInterval, storageDelay } from '../../shared/recove
 import { untilCommitted } from '../untilCommitted.ts'
 import { newEpisode } from './newEpisode.ts'
 import { episodeOf, type RecoveryBooks } from './RecoveryBooks.ts'
-import { type EffectSettlement, isOwned, withRollbacks } from './settleEffects.ts'
+import { type EffectSettlement, isOwned } from './settleEffects.ts'
 
 interface FailedSettlement
   extends Pick<
     EffectSettlement,
-    'workId' | 'generation' | 'key' | 'evidenceRevision' | 'rollbackIds' | 'effectEpoch'
+    'workId' | 'generation' | 'key' | 'evidenceRevision' | 'effectEpoch'
   > {
   /** `unavailable`: something could not be read or written now, which says nothing of the changes. */
   kind: 'uncertain' | 'unavailable'
@@ -20,7 +20,7 @@ const mostFailures = 32
  * as `settleEffects` does.
  */
 export async function postponeEffects(books: RecoveryBooks, failure: FailedSettlement) {
-  const { key, kind, evidenceRevision, rollbackIds } = failure
+  const { key, kind, evidenceRevision } = failure
   const { store, clock } = books
   const outcome = await untilCommitted(async () => {
     const now = clock.now()
@@ -52,7 +52,6 @@ export async function postponeEffects(books: RecoveryBooks, failure: FailedSettl
           ...checkpoint,
           effectFailures: earlier + 1,
           effectFailureKind: kind,
-          rollbackReceiptIds: withRollbacks(work, rollbackIds),
         },
       },
       episode: {

@@ -19,27 +19,20 @@ export interface EffectSettlement {
   key: string
   evidenceRevision: string
   disposition: EffectDisposition
-  /** The mutations that are settled with this; those of a long list are settled page by page before. */
-  affectedIds?: string[]
-  /** Of these, the user can still undo. */
-  appliedIds?: string[]
+  /** So many changes the user can still undo. */
   appliedCount?: number
-  /** The receipts of what was taken back. */
-  rollbackIds?: string[]
   /** Something was taken back, so that another try is needed, which counts. */
   chargeRetry?: boolean
   /** The lease under which it was done. */
   effectEpoch?: number
 }
 
-const mostRollbackIds = 64
-
 /**
  * Releases a work whose changes are settled, so that it can be tried again. Answers false when it is
  * no longer the same work, or belongs to another lease.
  */
 export async function settleEffects(books: RecoveryBooks, settlement: EffectSettlement) {
-  const { key, chargeRetry = false, disposition, affectedIds = [], appliedIds = [] } = settlement
+  const { key, chargeRetry = false, disposition } = settlement
   const { store, clock } = books
   const outcome = await untilCommitted(async () => {
     const now = clock.now()
@@ -61,8 +54,6 @@ export async function settleEffects(books: RecoveryBooks, settlement: EffectSett
       nextEligibleAt: now.toISOString(),
     }
     const incident = stored && (await releasedIncident(books, work))
-    const hasEffects =
-      work.effectSummary.count > 0 || affectedIds.length > 0 || appliedIds.length > 0
     const isSaved = await store.commitSupervision({
       work: settledWork(work, settlement, now),
       ...(episode && { episode }),
@@ -75,13 +66,9 @@ export async function settleEffects(books: RecoveryBooks, settlement: EffectSett
           probeLeaseUntil: null,
         },
       }),
-      ...(hasEffects && {
-        effectChange: {
-          action: 'settle',
-          ids: affectedIds,
-          phase: disposition,
-          retainedIds: appliedIds,
-        },
+      // The changes themselves were settled page by page before.
+      ...(work.effectSummary.count > 0 && {
+        effectChange: { action: 'settle', ids: [], phase: disposition, retainedIds: [] },
       }),
       expectedRevisions: {
         [`work:${work.id}`]: work.revision,
@@ -105,9 +92,8 @@ export function isOwned(
 }
 
 function settledWork(work: WorkRecord, settlement: EffectSettlement, now: Date): WorkRecord {
-  const { key, evidenceRevision, generation, appliedIds, appliedCount } = settlement
+  const { key, evidenceRevision, generation, appliedCount } = settlement
   const { checkpoint, expectedRevisions, effectSummary, stage } = work
-  const applied = appliedCount ?? appliedIds?.length
   return {
     ...work,
     revision: work.revision + 1,
@@ -123,17 +109,9 @@ function settledWork(work: WorkRecord, settlement: EffectSettlement, now: Date):
     },
     checkpoint: {
       ...checkpoint,
-      ...(applied !== undefined && { verifiedEffectCount: applied }),
-      rollbackReceiptIds: withRollbacks(work, settlement.rollbackIds).slice(-mostRollbackIds),
+      ...(appliedCount !== undefined && { verifiedEffectCount: appliedCount }),
     },
   }
-}
-
-/** The receipts of all that was taken back of a work, the latest last. */
-export function withRollbacks({ checkpoint }: WorkRecord, added: string[] = []) {
-  const { rollbackReceiptIds } = checkpoint
-  const stored = Array.isArray(rollbackReceiptIds) ? rollbackReceiptIds : []
-  return [...new Set([...stored.filter((id) => typeof id === 'string'), ...added])]
 }
 
 /** The incident that the unsettled changes have opened, unless another work still holds it. */
