@@ -1,5 +1,5 @@
 import type { AuthorizationChange } from '../../routines/RoutineRecovery.ts'
-import { incidentOf, isSettled } from '../recovery/RecoveryBooks.ts'
+import { episodeOf, incidentOf, isSettled } from '../recovery/RecoveryBooks.ts'
 import { dependencyResource, dependsOnAccount } from '../recovery/workDependencies.ts'
 import type { RecoveryContext } from './RecoveryContext.ts'
 
@@ -18,7 +18,7 @@ export async function forgetVerdicts(
       (!resource || dependencyResource(work) === resource),
   )
   for (const work of works) {
-    const episode = await store.readSupervision('episode', `${work.id}:${work.generation}`)
+    const episode = await episodeOf(context, work)
     const incident = episode && (await incidentOf(context, episode))
     if (!incident || isSettled(incident)) continue
     if (!incident.authorizationChecked && !incident.authorizationLease) continue

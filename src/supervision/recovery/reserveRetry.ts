@@ -4,7 +4,7 @@ import type { RecoveryEpisode } from '../../shared/node/supervision/recoveryEpis
 import { canGoOn, type WorkRecord } from '../../shared/node/supervision/workRecord.ts'
 import { untilCommitted } from '../untilCommitted.ts'
 import { newEpisode } from './newEpisode.ts'
-import { incidentOf, type RecoveryBooks } from './RecoveryBooks.ts'
+import { episodeOf, incidentOf, type RecoveryBooks } from './RecoveryBooks.ts'
 
 const mostRetries = 3
 const mostPlanRetries = 2
@@ -24,7 +24,7 @@ export async function reserveRetry(
     const now = clock.now()
     const work = await store.readSupervision('work', id)
     if (work?.generation !== generation || !canGoOn(work)) return 'refused'
-    const stored = await store.readSupervision('episode', `${id}:${generation}`)
+    const stored = await episodeOf(books, work)
     if (stored && stored.state !== 'recovering' && stored.state !== 'cooldown') return 'refused'
 
     const episode = stored ?? newEpisode(work, now)

@@ -1,6 +1,6 @@
-import { type RoutineProblem, routineProblemSchema } from '../../shared/records/routineProgress.ts'
 import type { SourceAccess } from '../../shared/records/sources.ts'
 import { routineOfStep } from '../../shared/routines/stepReceipts.ts'
+import { recordedProblem } from '../recovery/workDependencies.ts'
 import { admittedScopes } from './AdmittedSources.ts'
 import type { TurnOwner } from './TurnOwner.ts'
 
@@ -25,9 +25,7 @@ export async function discoveriesToRepeat(owner: TurnOwner) {
   return [...new Set(problems.flatMap(({ sourceDiscovery }) => sourceDiscovery ?? []))]
 }
 
-async function recoveredProblems(owner: TurnOwner): Promise<RoutineProblem[]> {
+async function recoveredProblems(owner: TurnOwner) {
   const works = await owner.recoveredWorks()
-  return works.flatMap(
-    ({ checkpoint }) => routineProblemSchema.safeParse(checkpoint.recoveryProblem).data ?? [],
-  )
+  return works.flatMap((work) => recordedProblem(work) ?? [])
 }
