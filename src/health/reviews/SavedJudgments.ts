@@ -1,10 +1,11 @@
 import type { ReviewRequest } from '../../routines/memory/reviews/MemoryReviewer.ts'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { EvidenceUnavailableError, WorkspaceSaveError } from '../../shared/errors/storageErrors.ts'
+import { readExpectationsOf } from '../../shared/health/readExpectationsOf.ts'
 import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import type { MemoryReviewBatch, MemoryReviewJudgment } from '../../shared/records/memoryReviews.ts'
-import { parseReviewOutput, readExpectationsOf } from './parseReviewOutput.ts'
+import { parseReviewOutput } from './parseReviewOutput.ts'
 import type { EvidenceScope } from './ReviewEvents.ts'
 
 /** The judgments of a review, kept batch by batch: no later turn asks the AI for them again. */

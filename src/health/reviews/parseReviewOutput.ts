@@ -98,22 +98,3 @@ function redactText(text: string, longest: number) {
     )
   return cutText(redacted, longest)
 }
-
-/** The reviewed documents that a judgment touches, as they were reviewed. */
-export function readExpectationsOf(
-  { targetDocumentId, supportingDocumentIds, operations }: MemoryReviewJudgment,
-  targets: MemoryDocument[],
-) {
-  const touched = new Set([
-    targetDocumentId,
-    ...supportingDocumentIds,
-    ...operations.flatMap((operation) =>
-      operation.type === 'link'
-        ? [operation.documentId, operation.targetDocumentId]
-        : operation.documentId,
-    ),
-  ])
-  return targets
-    .filter(({ id }) => touched.has(id))
-    .map(({ id, path, revision }) => ({ documentId: id, path, revision }))
-}

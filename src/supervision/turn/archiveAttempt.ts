@@ -1,4 +1,5 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import { readExpectationsOf } from '../../shared/health/readExpectationsOf.ts'
 import { isCleanReceipt } from '../../shared/node/supervision/checkpointProofs.ts'
 import { recordDigest } from '../../shared/node/supervision/recordDigest.ts'
 import type { ReviewSubject } from '../../shared/node/supervision/reviewProofs.ts'
@@ -88,28 +89,9 @@ export async function archiveReview(
     }
     const subjects = batched.map((judgment) => [
       judgment.targetDocumentId,
-      subjectsOf(judgment, documents),
+      readExpectationsOf(judgment, documents),
     ])
     proofIds.push(await reviews.saveProof(batch, Object.fromEntries(subjects)))
   }
   return proofIds
-}
-
-/** The documents on which a judgment rests or which it wants to change, as they were read. */
-function subjectsOf(
-  { targetDocumentId, supportingDocumentIds, operations }: MemoryReviewJudgment,
-  documents: ReviewedDocument[],
-): ReviewSubject[] {
-  const ids = new Set([
-    targetDocumentId,
-    ...supportingDocumentIds,
-    ...operations.flatMap((operation) =>
-      operation.type === 'link'
-        ? [operation.documentId, operation.targetDocumentId]
-        : operation.documentId,
-    ),
-  ])
-  return documents
-    .filter(({ id }) => ids.has(id))
-    .map(({ id, path, revision }) => ({ documentId: id, path, revision }))
 }
