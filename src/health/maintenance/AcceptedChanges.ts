@@ -4,7 +4,7 @@ import type { MaintenanceDecision } from '../../shared/records/maintenanceDecisi
 import type { MutationJournal } from '../../shared/records/memoryChanges.ts'
 import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
 import { RepairUnderWay, readInterruptedRepair } from '../repairs/RepairUnderWay.ts'
-import { applyProposals } from '../reviews/applyProposals.ts'
+import { applyProposals, takeBackChanges } from '../reviews/applyProposals.ts'
 import type { MaintenanceDecisionStore, Resolution } from './MaintenanceDecisionStore.ts'
 
 interface Needs {
@@ -53,7 +53,7 @@ export class AcceptedChanges {
         try {
           return await saveAnswer({ resolutionMutationIds, undoTokens })
         } catch (failure) {
-          await this.#takeBack(undoTokens, failure)
+          await takeBackChanges(memory, mutations, failure)
           throw failure
         }
       })
@@ -75,13 +75,5 @@ export class AcceptedChanges {
     if ((await store.get(decisionId)).disposition === 'pending')
       await memory.undoUnchanged(tokens.toReversed())
     await removeFileSafely(notesPath)
-  }
-
-  async #takeBack(undoTokens: string[], cause: unknown) {
-    const { memory } = this.#needs
-    const undone = await memory.undoUnchanged(undoTokens.toReversed()).catch(() => undefined)
-    if (undone && !undone.kept.length) return
-    const message = 'Some changes may remain. Review the affected memory before trying again.'
-    throw new ProductError('uncertain-outcome', message, {}, { cause })
   }
 }

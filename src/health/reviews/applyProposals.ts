@@ -39,7 +39,7 @@ export async function applyProposals(
         mutations.push(...(await apply(memory, operation)))
       }
     } catch (failure) {
-      await takeBack(memory, mutations)
+      await takeBackChanges(memory, mutations, failure)
       throw failure
     }
     return mutations
@@ -126,12 +126,17 @@ function withAddendum(text: string, content: string) {
   return text + lineEnd.repeat(/\n$/.test(text) ? 1 : 2) + section.join(lineEnd)
 }
 
-async function takeBack(memory: MemoryRepository, mutations: MemoryMutation[]) {
+/** Undoes what was changed before the failure. Fails when any of it has to stay. */
+export async function takeBackChanges(
+  memory: MemoryRepository,
+  mutations: MemoryMutation[],
+  cause: unknown,
+) {
   const tokens = mutations.flatMap(({ undoToken }) => undoToken ?? []).reverse()
   const undone = await memory.undoUnchanged(tokens).catch(() => undefined)
   if (undone && !undone.kept.length) return
   const message = 'Some changes may remain. Review the affected memory before trying again.'
-  throw new ProductError('uncertain-outcome', message)
+  throw new ProductError('uncertain-outcome', message, {}, { cause })
 }
 
 function refusal(message: string) {
