@@ -1,5 +1,6 @@
 import { declaresTask } from '../memory/documentRoles.ts'
 import type { MemoryDocument } from '../memory/memoryDocument.ts'
+import { nowFile } from '../memory/workspaceLayout.ts'
 import { isCurrentMemoryRecord } from '../records/maintenanceDecisions.ts'
 import { isLeftAlone } from './isLeftAlone.ts'
 
@@ -8,7 +9,7 @@ export function isReviewable(document: MemoryDocument) {
   const { kind, path, frontmatter } = document
   return (
     kind !== 'instruction' &&
-    path !== 'Now.md' &&
+    path !== nowFile &&
     isCurrentMemoryRecord(frontmatter) &&
     (declaresTask(frontmatter) || !isLeftAlone(document))
   )
