@@ -1,5 +1,5 @@
 import { textList } from '../../shared/memory/classifyMemoryDocument.ts'
-import { memoryLifecycle } from '../../shared/memory/documentRoles.ts'
+import { memoryLifecycle, narrativeStatusFields } from '../../shared/memory/documentRoles.ts'
 import { maskMarkdownCode } from '../../shared/memory/maskMarkdownCode.ts'
 import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import { evidence, type Proposal } from './buildFinding.ts'
@@ -114,7 +114,7 @@ function isStatusHeading({ rank, text }: Heading) {
 /** Where the document says in words that what it describes has ended. */
 function closingStatement(document: MemoryDocument) {
   const isClosing = (text: string) => closingPattern.test(text.trim())
-  for (const pointer of ['narrativeStatus', 'statusNarrative', 'currentState']) {
+  for (const pointer of narrativeStatusFields) {
     const text = document.frontmatter[pointer]
     if (typeof text === 'string' && isClosing(text)) return { pointer, text }
   }

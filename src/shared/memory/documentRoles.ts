@@ -72,9 +72,12 @@ export function isProspective({ frontmatter }: Pick<Described, 'frontmatter'>) {
   return frontmatter.linkPolicy === 'prospective' || frontmatter.prospectiveLinks === true
 }
 
+/** Where the user describes the current state in words. */
+export const narrativeStatusFields = ['narrativeStatus', 'statusNarrative', 'currentState']
+
 /** How the user describes the current state in words. */
 export function narrativeStatus({ frontmatter }: Pick<Described, 'frontmatter'>) {
-  return firstText(frontmatter, ['narrativeStatus', 'statusNarrative', 'currentState'])
+  return firstText(frontmatter, narrativeStatusFields)
 }
 
 /** The first of the fields that holds more than white space, trimmed. */
