@@ -69,8 +69,9 @@ export async function undoUnchanged(memory: OpenMemory, tokens: string[]) {
       try {
         if (record.operation === 'write') {
           const rewrite = rewriteWithoutRebuild
-          mutations.push(await undoWrite(memory, record, path, record.beforeRevision!, rewrite))
+          // First, for the file may be back although what notes it fails.
           written.push(path)
+          mutations.push(await undoWrite(memory, record, path, record.beforeRevision!, rewrite))
         } else mutations.push(await undo(memory, token))
       } catch (failure) {
         const isEdited =
