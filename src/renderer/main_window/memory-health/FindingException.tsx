@@ -33,7 +33,6 @@ export function FindingException({ finding, onChanged }: Props) {
     <Disclosure title="Dismiss this finding">
       {problem}
       <NewException
-        finding={finding}
         isRunning={running !== null}
         onCreate={(reason) => run('create', () => createException(finding, reason).then(onChanged))}
       />
@@ -42,7 +41,6 @@ export function FindingException({ finding, onChanged }: Props) {
 }
 
 interface NewProps {
-  finding: HealthFinding
   isRunning: boolean
   onCreate: (reason: string) => void
 }

@@ -10,24 +10,24 @@ import { useAction } from '../shell/state/useAction.ts'
  */
 export function useHealthRepairRunner(
   tell: (news: string | null) => void,
-  onDone: (fingerprint: string) => Promise<void>,
+  onDone: () => Promise<void>,
 ) {
   /** What can be undone, by the fingerprint of its finding. */
   const [receipts, setReceipts] = useState<Record<string, string | undefined>>({})
-  const [news, setNews] = useState<{ fingerprint: string; message: string } | null>(null)
+  const [refusal, setRefusal] = useState<string | null>(null)
   const { run, running, failure } = useAction<string>()
   const [last, setLast] = useState<string | null>(null)
 
   const start = (fingerprint: string, work: () => Promise<void>) => {
     if (running !== null) return
     setLast(fingerprint)
-    setNews(null)
+    setRefusal(null)
     tell(null)
     run(fingerprint, async () => {
       try {
         await work()
       } finally {
-        await onDone(fingerprint)
+        await onDone()
       }
     })
   }
@@ -38,8 +38,7 @@ export function useHealthRepairRunner(
     pending: running,
     receipts,
     /** Why the last repair of this finding did not stay. */
-    problemOf: (fingerprint: string) =>
-      last === fingerprint ? (failure ?? news?.message ?? null) : null,
+    problemOf: (fingerprint: string) => (last === fingerprint ? (failure ?? refusal) : null),
     repair(fingerprint: string, choice?: HealthResolutionChoice) {
       start(fingerprint, async () => {
         const receipt = await (choice
@@ -47,7 +46,7 @@ export function useHealthRepairRunner(
           : BridgeClient.repairMemoryHealth(fingerprint))
         const { status, undoTokens, receiptId, message } = receipt
         if (status !== 'succeeded') {
-          setNews({ fingerprint, message })
+          setRefusal(message)
           return
         }
         if (undoTokens.length) remember(fingerprint, receiptId)
@@ -60,7 +59,7 @@ export function useHealthRepairRunner(
       start(fingerprint, async () => {
         const { status, message } = await BridgeClient.undoMemoryHealthRepair(receiptId)
         remember(fingerprint)
-        if (status === 'failed') setNews({ fingerprint, message })
+        if (status === 'failed') setRefusal(message)
         else tell(undoneText)
       })
     },
