@@ -11,10 +11,10 @@ export function useDocumentFindings({ id, path, revision }: MemoryDocument) {
   useEffect(() => {
     let isShown = true
     const read = async () => {
-      const query = { states: ['open', 'failed'], text: id, limit: 100 } as const
       const { items } = await BridgeClient.queryMemoryHealth({
-        ...query,
-        states: [...query.states],
+        states: ['open', 'failed'],
+        text: id,
+        limit: 100,
       })
       const findings = items.filter(({ subjects }) =>
         subjects.some((subject) => subject.documentId === id || subject.path === path),
