@@ -18,23 +18,18 @@ export function useFolderCheck(path: string) {
   useEffect(() => {
     if (!path.trim()) return
     let wanted = true
-    const timer = setTimeout(async () => {
+    const look = async () => {
       const next = await checkFolder(path)
       if (wanted) setCheck(next)
-    }, pauseAfterTyping)
+    }
+    const timer = setTimeout(look, pauseAfterTyping)
+    // What was wrong with the folder may have been put right in another program.
+    window.addEventListener('focus', look)
     return () => {
       wanted = false
       clearTimeout(timer)
+      window.removeEventListener('focus', look)
     }
-  }, [path])
-
-  // What was wrong with the folder may have been put right in another program.
-  useEffect(() => {
-    const lookAgain = async () => {
-      if (path.trim()) setCheck(await checkFolder(path))
-    }
-    window.addEventListener('focus', lookAgain)
-    return () => window.removeEventListener('focus', lookAgain)
   }, [path])
 
   const current = check?.path === path ? check : null
