@@ -59,6 +59,8 @@ export class UnsentMessage {
   async #bringBack() {
     const { visit, conversationId } = this.#transcript.use.getState()
     if (!this.#isEmpty()) return
+    // What was sent a moment ago may still be kept, and must not be offered again.
+    await this.#save(conversationId).catch(() => {})
     const kept = await BridgeClient.unsentMessage(conversationId).catch(() => null)
     if (!kept) return
     // The user may have gone on, or begun to write.
