@@ -1,7 +1,7 @@
-import { mkdtemp, readdir, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
+import { makeTestFolder } from '../../../test/support/makeTestFolder.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import type { ConnectorReceipt } from '../../shared/records/connectors.ts'
 import { ConnectorStatusRegistry } from './ConnectorStatusRegistry.ts'
@@ -31,8 +31,7 @@ const makeReceipt = (occurredAt: string): ConnectorReceipt => ({
 })
 
 test('receipts of reads go after a month, and when a source was last read stays known', async () => {
-  const folder = await mkdtemp(join(tmpdir(), 'receipts-'))
-  onTestFinished(() => rm(folder, { recursive: true }))
+  const folder = await makeTestFolder()
   const registry = new ConnectorStatusRegistry(folder)
   await registry.removeOldReceipts()
   const [old, recent] = [daysAgo(31), daysAgo(29)]

@@ -1,13 +1,11 @@
-import { mkdtemp, readdir, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { readdir } from 'node:fs/promises'
+import { expect, test } from 'vitest'
+import { makeTestFolder } from '../../../test/support/makeTestFolder.ts'
 import { defaultRunProfile, type RunProfile } from '../../shared/records/runProfiles.ts'
 import { RunProfilePins } from './RunProfilePins.ts'
 
 test('a job keeps the AI with which it was begun, until it is forgotten', async () => {
-  const folder = await mkdtemp(join(tmpdir(), 'pins-'))
-  onTestFinished(() => rm(folder, { recursive: true }))
+  const folder = await makeTestFolder()
   let selected = defaultRunProfile('anthropic')
   let canBind = true
   const bindProfile = async (profile: RunProfile) => {

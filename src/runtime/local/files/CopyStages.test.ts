@@ -1,12 +1,11 @@
-import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { mkdir, readdir, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
+import { makeTestFolder } from '../../../../test/support/makeTestFolder.ts'
 import { CopyStages } from './CopyStages.ts'
 
 test('after a crash half-made copies go, but not those that are being made', async () => {
-  const home = await mkdtemp(join(tmpdir(), 'stages-'))
-  onTestFinished(() => rm(home, { recursive: true }))
+  const home = await makeTestFolder()
   const [data, disk] = [join(home, 'data'), join(home, 'disk')]
   await mkdir(disk)
   const copyWithoutEnd = (stages: CopyStages, name: string) =>
