@@ -9,7 +9,7 @@ import type { RoutineId } from '../../shared/records/routines.ts'
 import type { RunProfile } from '../../shared/records/runProfiles.ts'
 
 /** The profiles that a routine engine keeps; null where a routine uses the default. */
-export interface RoutineProfiles {
+interface RoutineProfiles {
   aiProfiles(): Promise<AiProfiles['routines']>
   setAiProfile(routineId: RoutineId, profile: RunProfile | null): Promise<void>
 }
