@@ -10,7 +10,7 @@ import { rebuildDatabase } from './upkeep/rebuildDatabase.ts'
 /** The open database with all that can be asked of it. */
 export class OpenStore {
   database: RoutineDatabase
-  operations: Partial<RoutineStoreOperations>
+  operations: RoutineStoreOperations
   #path: string
   #isBeyondMending = false
 

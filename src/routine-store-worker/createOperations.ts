@@ -16,7 +16,7 @@ import { workOperations } from './work/workOperations.ts'
 import { workspaceValueOperations } from './workspaceValueOperations.ts'
 
 /** All operations, each group from its own folder. */
-export function createOperations(database: RoutineDatabase): Partial<RoutineStoreOperations> {
+export function createOperations(database: RoutineDatabase): RoutineStoreOperations {
   return {
     ...workspaceValueOperations(database),
     ...preferenceOperations(database),
