@@ -47,6 +47,15 @@ export function memoryRecordRole(document: Described): MemoryRecordRole | undefi
   return undefined
 }
 
+/** Whether the document records a decision, be it in a section of its text. */
+export function isDecision(document: Described) {
+  return (
+    memoryRecordRole(document) === 'decision' ||
+    document.frontmatter.decision === true ||
+    /^##[^\S\n]+decisions?[^\S\n]*$/im.test(document.markdown)
+  )
+}
+
 /** Whether such front matter makes a task, or gives its document the fields of one. */
 export function declaresTask(frontmatter: Frontmatter = {}) {
   return frontmatter.recordRole === 'obligation' || Object.hasOwn(frontmatter, 'obligation')

@@ -115,6 +115,19 @@ export const memorySummarySchema = memoryDocumentSchema.omit({ markdown: true })
 })
 export type MemorySummary = z.infer<typeof memorySummarySchema>
 
+/**
+ * What the index holds of a document in place of its text: all that lists, ranks and links need of it.
+ * Plain data that is the same after a trip through JSON.
+ */
+export interface IndexedDocument extends MemorySummary {
+  /** Where the text after the front matter begins in the file's text. */
+  bodyOffset: number
+  /** Whether it records a decision. */
+  isDecision: boolean
+  /** Only where something is wrong with the front matter. */
+  frontmatterProblems?: FrontmatterDiagnostic[]
+}
+
 const memoryRelationshipItemSchema = z.object({
   documentId: recordIdSchema,
   title: titleSchema,

@@ -2,7 +2,7 @@ import { compareTexts } from '../compareTexts.ts'
 import type { MemoryValidationIssue } from '../records/memoryRepository.ts'
 import type { TimezonePreference } from '../records/timezones.ts'
 import { workingPictureSchema } from '../records/workingPicture.ts'
-import { classifyArtifactRole, memoryLifecycle, memoryRecordRole } from './documentRoles.ts'
+import { classifyArtifactRole, isDecision, memoryLifecycle } from './documentRoles.ts'
 import type { MemoryDocument } from './memoryDocument.ts'
 
 /** How many lines each section of the page has at most. */
@@ -41,7 +41,7 @@ export function renderNowDocument(
     section('Due follow-ups', followUpLines(eligible), limits.dueFollowUps),
     section(
       'Recent decisions',
-      recent.filter(isDecision).map(documentLine),
+      recent.filter(recordsDecision).map(documentLine),
       limits.recentDecisions,
     ),
     section(
@@ -134,15 +134,10 @@ function dueText({ frontmatter: { due, followUpDate, follow_up } }: MemoryDocume
 /** Memory health renders the page with each check, and most documents are still the same ones. */
 const decisions = new WeakMap<MemoryDocument, boolean>()
 
-function isDecision(document: MemoryDocument) {
-  const known = decisions.get(document)
-  if (known !== undefined) return known
-  const isOne =
-    memoryRecordRole(document) === 'decision' ||
-    document.frontmatter.decision === true ||
-    /^##[^\S\n]+decisions?[^\S\n]*$/im.test(document.markdown)
-  decisions.set(document, isOne)
-  return isOne
+function recordsDecision(document: MemoryDocument) {
+  const known = decisions.get(document) ?? isDecision(document)
+  decisions.set(document, known)
+  return known
 }
 
 function exceptionLines(exceptions: HealthException[]) {
