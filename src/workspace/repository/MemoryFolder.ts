@@ -30,6 +30,8 @@ export class MemoryFolder {
   readonly manifest: WorkspaceManifest
   #root: string
   #guard: WorkspacePathGuard
+  /** Half-written files in memory, as far as documents have been listed. */
+  #leftovers: string[] = []
 
   private constructor(workspace: string, manifest: WorkspaceManifest, root: string) {
     this.workspace = workspace
@@ -83,7 +85,7 @@ export class MemoryFolder {
   async *readAll(onUnreadable: (path: string) => void): AsyncGenerator<DocumentFile[]> {
     const paths = await this.listDocuments('', onUnreadable)
     let index = 0
-    for await (const texts of readTexts(paths.map((path) => join(this.#root, path)))) {
+    for await (const texts of readTexts(paths.map((path) => this.#fileOf(path)))) {
       const files: DocumentFile[] = []
       for (const read of texts) {
         const path = paths[index++]!
@@ -97,8 +99,23 @@ export class MemoryFolder {
   }
 
   /** The paths of the documents below a folder. */
-  async listDocuments(folder: string, onUnreadable: (path: string) => void) {
-    return (await this.#listFiles(folder, onUnreadable)).filter(isMarkdownPath)
+  async listDocuments(folder: string, onUnreadable: (path: string) => void): Promise<string[]> {
+    const entries = await readdir(join(this.#root, folder), { withFileTypes: true }).catch(
+      (failure) => {
+        if (!folder) throw failure
+        if (!isAbsence(failure)) onUnreadable(folder)
+        return []
+      },
+    )
+    const found = entries.map((entry) => {
+      if (isIgnoredName(entry.name)) return []
+      const path = folder ? `${folder}/${entry.name}` : entry.name
+      if (entry.isDirectory()) return this.listDocuments(path, onUnreadable)
+      if (entry.isFile() && isMarkdownPath(path)) return [path]
+      if (entry.isFile() && isTemporaryFile(path)) this.#leftovers.push(this.#fileOf(path))
+      return []
+    })
+    return (await Promise.all(found)).flat()
   }
 
   /** Fails when all of memory is away, for instance with its drive: then nothing was deleted. */
@@ -106,9 +123,11 @@ export class MemoryFolder {
     return access(this.#root)
   }
 
-  /** Removes half-written files that a crash left. Only for who has the workspace's turn. */
+  /**
+   * Removes half-written files that a crash left, in memory those that were found with the documents.
+   * Only for who has the workspace's turn.
+   */
   async removeLeftovers() {
-    const inMemory = (await this.#listFiles('')).map((path) => join(this.#root, path))
     const own = ['.', 'indexes', 'transactions', 'history', 'trash'].map(async (name) => {
       const recursive = name !== '.'
       const files = await readdir(this.productPath(name), { recursive }).catch(() => [])
@@ -116,9 +135,10 @@ export class MemoryFolder {
       const isOwn = (file: string) => recursive || file.startsWith('identities.json')
       return files.filter(isOwn).map((file) => this.productPath(name, file))
     })
-    const leftovers = [...inMemory, ...(await Promise.all(own)).flat()].filter(isTemporaryFile)
+    const leftovers = (await Promise.all(own)).flat().filter(isTemporaryFile)
     // On a read-only disk they stay, and harm nobody.
-    await Promise.allSettled(leftovers.map((file) => rm(file, { force: true })))
+    const all = [...leftovers, ...this.#leftovers.splice(0)]
+    await Promise.allSettled(all.map((file) => rm(file, { force: true })))
   }
 
   /** The document at a path as `readAll` would find it: links are none, wherever they lead. */
@@ -148,25 +168,13 @@ export class MemoryFolder {
     return ifPresent(readFile(join(this.#root, path), 'utf8'))
   }
 
-  #pathOf(file: string) {
-    return relative(this.#root, file).replaceAll(sep, '/')
+  /** Faster than `join`, which counts for thousands. */
+  #fileOf(path: string) {
+    return `${this.#root}${sep}${path}`
   }
 
-  async #listFiles(folder: string, onUnreadable = (_path: string) => {}): Promise<string[]> {
-    const entries = await readdir(join(this.#root, folder), { withFileTypes: true }).catch(
-      (failure) => {
-        if (!folder) throw failure
-        if (!isAbsence(failure)) onUnreadable(folder)
-        return []
-      },
-    )
-    const found = entries.map((entry) => {
-      if (isIgnoredName(entry.name)) return []
-      const path = folder ? `${folder}/${entry.name}` : entry.name
-      if (entry.isDirectory()) return this.#listFiles(path, onUnreadable)
-      return entry.isFile() ? [path] : []
-    })
-    return (await Promise.all(found)).flat()
+  #pathOf(file: string) {
+    return relative(this.#root, file).replaceAll(sep, '/')
   }
 }
 

@@ -95,11 +95,11 @@ export class MemoryRepository {
     return this.#readInTurn(root, async (hasTurn) => {
       const folder = await MemoryFolder.open(root)
       const interrupted = hasTurn ? await recoverTransactions(folder) : []
-      if (hasTurn) await folder.removeLeftovers()
       const current = this.#memory
       const memory = current?.folder.workspace === root ? current : this.#connect(folder)
       // A workspace that cannot be read leaves the present one open, whole.
       const places = await memory.index.build(folder)
+      if (hasTurn) await folder.removeLeftovers()
       memory.folder = folder
       memory.interruptedChanges.push(...interrupted)
       this.#memory = memory
