@@ -1,3 +1,4 @@
+import './shell/client/checkWithoutEval.ts'
 import './shell/design/styles.ts'
 import { createRoot } from 'react-dom/client'
 import { ConversationExportHost } from './conversations/export/ConversationExportHost.tsx'
