@@ -15,14 +15,17 @@ async function openScreen() {
   return { page, press, text, outside }
 }
 
-test('an action runs once at a time, and its failure finds the user', async () => {
+test('each action runs once, after those before it, and its failure finds the user', async () => {
   const { page, press, text, outside } = await openScreen()
   await outside('answer', 'read')
   await text('null null, read null')
   await page.getByRole('button', { name: 'Save' }).dblclick()
+  await press('Open')
   await text('saving null, read null')
   expect(await outside('countWaiting')).toBe(1)
   await outside('fail', 'The disk is full.')
+  await text('opening The disk is full., read null')
+  await outside('answer')
   await text('null The disk is full., read null')
 
   await press('Save')

@@ -27,6 +27,9 @@ function Screen() {
       <button type="button" onClick={() => run('saving', ask)}>
         Save
       </button>
+      <button type="button" onClick={() => run('opening', ask)}>
+        Open
+      </button>
       <button type="button" onClick={reading.refresh}>
         Refresh
       </button>

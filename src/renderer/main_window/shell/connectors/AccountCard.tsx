@@ -36,8 +36,8 @@ const connectionLabels: Record<ConnectionState, string> = {
 export function AccountCard({ accounts, entries, settings }: Props) {
   const [account] = accounts
   const { displayName, included, primary, role, externalAccountId } = account
-  const { savingId, changeAccount, isChecking } = settings
-  const isSaving = accounts.some((each) => each.externalAccountId === savingId)
+  const { changeAccount, isChecking } = settings
+  const isSaving = accounts.some((each) => settings.isSaving(each.externalAccountId))
   const change = (update: object) => changeAccount({ externalAccountId, ...update })
   return (
     <section
@@ -86,7 +86,7 @@ function Connection({
   settings,
 }: Omit<Props, 'accounts'> & { account: ExternalAccount }) {
   const { externalAccountId, runtimeProviderId, included, identityState, resources } = account
-  const { savingId, changeAccount, changeConnector } = settings
+  const { isSaving, changeAccount, changeConnector } = settings
   const own = entries.filter(
     (entry) =>
       entry.runtimeProviderId === runtimeProviderId &&
@@ -104,7 +104,7 @@ function Connection({
           action={
             <Button
               small
-              disabled={savingId === externalAccountId}
+              disabled={isSaving(externalAccountId)}
               onClick={() => changeAccount({ externalAccountId, confirmIdentity: true })}
             >
               Confirm account
@@ -118,7 +118,7 @@ function Connection({
         <ConnectorSwitches
           key={entry.connectorId}
           entry={entry}
-          disabled={!included || savingId === entry.connectorId}
+          disabled={!included || isSaving(entry.connectorId)}
           onChange={(change) => changeConnector(entry, change)}
         />
       ))}

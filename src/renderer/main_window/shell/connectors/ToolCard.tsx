@@ -28,13 +28,13 @@ export function ToolCard({ entry, settings }: Props) {
   )
 }
 
-function ToolFields({ entry, settings: { savingId, changeConnector } }: Props) {
+function ToolFields({ entry, settings: { isSaving, changeConnector } }: Props) {
   return (
     <Checkbox
       role="switch"
       label="Enable tool"
       checked={entry.enabled}
-      disabled={savingId === entry.connectorId}
+      disabled={isSaving(entry.connectorId)}
       onChange={({ target: { checked } }) =>
         changeConnector(entry, { enabled: checked, readEnabled: checked, writeEnabled: checked })
       }
@@ -42,9 +42,8 @@ function ToolFields({ entry, settings: { savingId, changeConnector } }: Props) {
   )
 }
 
-function BrowserFields({ entry, settings: { savingId, changeConnector } }: Props) {
+function BrowserFields({ entry, settings: { isSaving, changeConnector } }: Props) {
   const { connectorId, runtimeProviderId, enabled, readEnabled, writeEnabled } = entry
-  const isSaving = savingId === connectorId
   const isOn = enabled && readEnabled
   return (
     <>
@@ -55,7 +54,7 @@ function BrowserFields({ entry, settings: { savingId, changeConnector } }: Props
         label="Research"
         description="Uses automation in your signed-in browser. Some sites, including LinkedIn, prohibit automated access and may restrict your account. Use at your own risk."
         checked={isOn}
-        disabled={isSaving}
+        disabled={isSaving(connectorId)}
         onChange={({ target: { checked } }) =>
           changeConnector(entry, { enabled: checked, readEnabled: checked })
         }
@@ -66,7 +65,7 @@ function BrowserFields({ entry, settings: { savingId, changeConnector } }: Props
           label="Allow browser actions"
           description="Full control: submit forms and take actions on your behalf."
           checked={writeEnabled}
-          disabled={isSaving}
+          disabled={isSaving(connectorId)}
           onChange={({ target }) => changeConnector(entry, { writeEnabled: target.checked })}
         />
       )}

@@ -24,17 +24,17 @@ export function useConnectorSettings() {
     if (readRevisions.current !== revisions) refresh()
     readRevisions.current = revisions
   }, [revisions, refresh])
-  const { run, running: savingId, failure: saveFailure } = useAction<string>()
+  const { run, pending, failure: saveFailure } = useAction<string>()
   const { run: check, running: checking, failure: checkFailure } = useAction<'check'>()
   /** The switches that are being saved, shown before they hold. */
-  const [pending, setPending] = useState<(Switches & { connectorId: string }) | null>(null)
-  const list = value && pending ? withSwitches(value, pending) : value
+  const [changes, setChanges] = useState<readonly (Switches & { connectorId: string })[]>([])
+  const list = value && changes.reduce(withSwitches, value)
 
   return {
     view: list && connectorSettingsView(list),
     isChecking: checking !== null,
-    /** Of the connector or account that is being saved. */
-    savingId,
+    /** Whether a change of this connector or account is still being saved. */
+    isSaving: (id: string) => pending.includes(id),
     failure: saveFailure ?? checkFailure ?? (value ? null : failure),
     /** Asks the AIs again, which takes seconds. */
     recheck: () =>
@@ -45,11 +45,11 @@ export function useConnectorSettings() {
       }),
     async changeConnector(entry: ConnectorStatusListEntry, change: Partial<Switches>) {
       const switches = changeSwitches(entry, change)
-      await run(entry.connectorId, async () => {
-        setPending(switches)
-        take(await BridgeClient.updateConnectorAuthority(switches))
-      })
-      setPending(null)
+      setChanges((others) => [...others, switches])
+      await run(entry.connectorId, async () =>
+        take(await BridgeClient.updateConnectorAuthority(switches)),
+      )
+      setChanges((all) => all.filter((each) => each !== switches))
     },
     changeAccount: (update: ExternalAccountPreferenceUpdate) =>
       run(update.externalAccountId, async () =>
