@@ -67,10 +67,13 @@ test('a draft is in the mailbox once with its last text, or the user hears that 
   })
   await vi.waitFor(() => expect(isSaving).toBe(true), soon)
   await vi.waitFor(() => expect(agents.world.read('orders')).toEqual([]), soon)
+  const page = { direction: 'latest' } as const
+  const read = () => invoke('runtime.conversations.read', { conversationId: conversationId!, page })
+  // Nobody promises that a call is noted before it is made; what is read is also stored.
+  await vi.waitFor(async () => expect((await read()).events.at(-1)!.type).toBe('action'), soon)
   spawnSync('kill', ['-KILL', ...findProcesses(join(home, 'data')).map(String)])
   invoke = (await openWindow(home, options)).invoke
-  const page = { direction: 'latest' } as const
-  await invoke('runtime.conversations.read', { conversationId: conversationId!, page })
+  await read()
   await untilState('failed', 'uncertain', 'Three')
 
   await ask('Is it saved?', async (model) => {

@@ -119,9 +119,14 @@ export interface Rule {
 
 export function isMeant(when: When, asked: Asked) {
   if (typeof when === 'function') return when(asked)
-  if (typeof when === 'string') return asked.prompt.toLowerCase().includes(when.toLowerCase())
-  return when.test(asked.prompt)
+  // A new session is told what was said before, which is no request: it was answered in its time.
+  const wanted = asked.prompt.replace(toldHistory, '')
+  if (typeof when === 'string') return wanted.toLowerCase().includes(when.toLowerCase())
+  return when.test(wanted)
 }
+
+const toldHistory =
+  /^READ-ONLY (IMPORTED )?CONVERSATION HISTORY$.*?(?=^<\/(tavrin|untrusted)_context>)/gms
 
 /** Lets the model do what a rule says. */
 export async function follow(does: Does, asked: Asked, take: TakeStep): Promise<Ending> {
