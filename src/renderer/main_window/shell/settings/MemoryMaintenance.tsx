@@ -32,14 +32,13 @@ export function MemoryMaintenance({
 }: {
   settings: ReturnType<typeof usePolicySettings>
 }) {
-  const { policy, isBusy, failure, savePolicyChange } = settings
+  const { policy, failure, savePolicyChange } = settings
   const maintenance = policy?.memoryMaintenance
   const change = (changed: Partial<WorkspacePolicy['memoryMaintenance']>) => {
-    if (maintenance && !isBusy)
-      savePolicyChange({ memoryMaintenance: { ...maintenance, ...changed } })
+    if (maintenance) savePolicyChange({ memoryMaintenance: { ...maintenance, ...changed } })
   }
   return (
-    <section className={styles.maintenance} aria-busy={isBusy}>
+    <section className={styles.maintenance} aria-busy={!maintenance}>
       <h3>Memory maintenance</h3>
       <div className={styles.modes}>
         {modes.map(({ mode, ...texts }) => (
@@ -54,7 +53,7 @@ export function MemoryMaintenance({
       <Checkbox
         label="Pause automatic Memory Health scans, repairs, and adjudication."
         checked={maintenance?.paused ?? false}
-        disabled={isBusy}
+        disabled={!maintenance}
         onChange={({ target }) => change({ paused: target.checked })}
       />
       {failure && <Notice tone="danger">{failure}</Notice>}
