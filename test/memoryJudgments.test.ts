@@ -197,8 +197,7 @@ test('whatever the AI wants, the tidy loses no task, no file name and no word', 
     targetIds: [],
   })
   const run = () => request('routines.occurrence', { occurrenceId })
-  await vi.waitFor(async () => expect((await run())?.completedAt).toBeTruthy())
-  expect(await run()).toMatchObject({ state: 'completed' })
+  await vi.waitFor(async () => expect(await run()).toMatchObject({ state: 'completed' }))
 
   const after = await files()
   const everything = Object.values(after).join('\n')

@@ -35,7 +35,7 @@ async function untilEnded(request: Request, occurrenceId: string, id = routineId
   const run = await vi.waitFor(
     async () => {
       const run = await request('routines.occurrence', { occurrenceId })
-      expect(run?.completedAt).toBeTruthy()
+      expect(run).toMatchObject({ completedAt: expect.any(String) })
       return run!
     },
     { timeout: 60_000, interval: 200 },

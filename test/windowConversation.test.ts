@@ -15,7 +15,6 @@ test('whoever reads further up stays there, whatever goes on', async () => {
     makeLongRun(`run ${number}`, `${paragraph}\n\n${paragraph}`, 97, number),
   )
   conversations.add('Harbor', runs)
-  conversations.beforeRead = () => wait(1000)
   const table = new AnswerTable(conversations.answers)
   const { page } = await openWorkspaceWindow(await makeHome(), { table })
   await page.getByRole('button', { name: 'Read Harbor' }).click()
@@ -36,9 +35,10 @@ test('whoever reads further up stays there, whatever goes on', async () => {
   await page.getByText('Drafting response…').waitFor()
 
   const scroller = page.getByRole('log').locator('..')
-  /** The first turn in sight, and where it stands. */
+  /** The first turn that the user sees, and where it stands. */
   const place = () =>
-    scroller.evaluate((element) => {
+    scroller.evaluate(async (element) => {
+      await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))
       const { top } = element.getBoundingClientRect()
       const turns = [...element.querySelectorAll<HTMLElement>('[data-conversation-run-id]')]
       const first = turns.find((turn) => turn.getBoundingClientRect().bottom > top)!
@@ -46,23 +46,33 @@ test('whoever reads further up stays there, whatever goes on', async () => {
       return { turn: first.dataset.conversationRunId, offset }
     })
   const turns = page.getByRole('article', { name: 'Conversation turn' })
-  /** Scrolls to where more is read, and answers where that is. */
-  const readUp = async () => {
+  const scrolled = () => scroller.evaluate(({ scrollTop }) => scrollTop)
+  /** Reads on from the very top, where the user is until the answer comes. */
+  const readUp = async (count: number) => {
+    let answer = () => {}
+    const isAnswered = new Promise<void>((resolve) => {
+      answer = resolve
+    })
+    conversations.beforeRead = () => isAnswered
     await page.mouse.wheel(0, -100_000)
     await page.getByText('Loading earlier messages…').waitFor()
-    await wait(200)
-    return place()
+    await expect.poll(scrolled).toBeLessThan(2)
+    const { turn, offset } = await place()
+    answer()
+    await expect.poll(() => turns.count()).toBe(count)
+    // A pixel is nothing to the eye, and helps the browser to keep the place.
+    expect(await place()).toEqual({ turn, offset: expect.closeTo(offset, -1) })
+    return turn
   }
 
+  await expect.poll(() => turns.count()).toBe(21)
   await scroller.hover()
-  const first = await readUp()
-  expect(first.turn).toBe('run 80')
-  await expect.poll(() => turns.count()).toBe(41)
-  expect(await place()).toEqual(first)
-  await readUp()
-  await expect.poll(() => turns.count()).toBe(61)
+  expect(await readUp(41)).toBe('run 80')
+  await readUp(61)
+  conversations.beforeRead = () => wait(500)
+  const further = (await scrolled()) + 3000
   await page.mouse.wheel(0, 3000)
-  await wait(200)
+  await expect.poll(scrolled).toBe(further)
   const reading = await place()
 
   // The answer ends, and the conversation is read again: also whenever the user comes back.
@@ -75,6 +85,7 @@ test('whoever reads further up stays there, whatever goes on', async () => {
   expect(await place()).toEqual(reading)
   await page.getByRole('link', { name: 'Memory', exact: true }).click()
   await page.getByRole('button', { name: 'Ask Tavrin' }).click()
+  await expect.poll(place).toEqual(reading)
   await wait(1200)
   expect(await place()).toEqual(reading)
 
@@ -134,7 +145,9 @@ test('of conversations opened in a hurry the last one shows, and another workspa
   await find('Item 7')
   await match.getByText('Item 7.').waitFor()
   await title('Long').waitFor()
-  expect(await match.evaluate((element) => element.getBoundingClientRect().top)).toBeLessThan(200)
+  await expect
+    .poll(() => match.evaluate((element) => element.getBoundingClientRect().top))
+    .toBeLessThan(200)
 
   await open('Slow')
   await find('Old')
