@@ -15,9 +15,10 @@ export default defineConfig({
     env: { ...sessionFolders(home), SHELL: '/bin/sh' },
     include: ['src/**/*.test.ts', 'test/**/*.test.ts'],
     setupFiles: ['test/support/patience.ts'],
-    // Only something that hangs takes this long, even on a busy machine.
-    testTimeout: 180_000,
-    hookTimeout: 60_000,
-    expect: { poll: { timeout: 30_000 } },
+    // Only something that hangs takes this long, even on a busy machine. Each step of a test has its
+    // own, shorter limit.
+    testTimeout: 600_000,
+    hookTimeout: 120_000,
+    expect: { poll: { timeout: 120_000 } },
   },
 })

@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startAgents } from './agents/startAgents.ts'
 import { buildApplication } from './support/buildApplication.ts'
+import { makeHome } from './support/makeHome.ts'
 import { runApplication } from './support/runApplication.ts'
-import { makeHome } from './support/startWorkspaceShell.ts'
 
 let built: Awaited<ReturnType<typeof buildApplication>>
 beforeAll(async () => {

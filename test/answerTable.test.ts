@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto'
 import { expect, test, vi } from 'vitest'
 import { ProductError } from '../src/shared/errors/ProductError.ts'
 import { AnswerTable } from './support/AnswerTable.ts'
+import { makeHome } from './support/makeHome.ts'
 import { openWorkspaceWindow } from './support/openWindow.ts'
-import { makeHome } from './support/startWorkspaceShell.ts'
 
 const makeAnnouncement = (title: string) => ({
   id: randomUUID(),

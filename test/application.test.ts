@@ -4,10 +4,10 @@ import { join } from 'node:path'
 import { sessionBus } from '@jellybrick/dbus-next'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { buildApplication } from './support/buildApplication.ts'
+import { identity, makeHome } from './support/makeHome.ts'
 import { runApplication } from './support/runApplication.ts'
 import { startKeyStore } from './support/startKeyStore.ts'
 import { startSessionBus } from './support/startSessionBus.ts'
-import { identity, makeHome } from './support/startWorkspaceShell.ts'
 import { TrayWatcher } from './support/TrayWatcher.ts'
 
 let built: Awaited<ReturnType<typeof buildApplication>>
@@ -16,7 +16,7 @@ beforeAll(async () => {
 })
 afterAll(() => built?.remove())
 
-const soon = { timeout: 30_000, interval: 50 }
+const soon = { interval: 50 }
 
 test('a workspace survives its folder’s troubles, a dead page and a restart', async () => {
   const home = await makeHome()

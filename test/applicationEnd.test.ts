@@ -4,8 +4,8 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { SettingsStore } from '../src/main/settings/SettingsStore.ts'
 import { buildApplication } from './support/buildApplication.ts'
+import { identity, makeHome } from './support/makeHome.ts'
 import { runApplication } from './support/runApplication.ts'
-import { identity, makeHome } from './support/startWorkspaceShell.ts'
 
 let built: Awaited<ReturnType<typeof buildApplication>>
 beforeAll(async () => {
@@ -36,7 +36,7 @@ test('a quit leaves nothing behind, whatever is under way', async () => {
   const quitWhileStarting = async () => {
     const { home, application } = await start()
     const started = async () => expect(await readdir(join(home, 'data'))).toContain('diagnostics')
-    await vi.waitFor(started, { timeout: 30_000, interval: 1 })
+    await vi.waitFor(started, { interval: 1 })
     application.quit()
     expect(await application.ended).toEqual(orderly)
     expect((await readdir(join(home, 'data'))).filter((name) => /tmp/.test(name))).toEqual([])

@@ -6,10 +6,10 @@ import { importAll } from './imports/importAll.ts'
 import { makeConversations } from './imports/makeConversations.ts'
 import { sampleSources } from './imports/sampleSources.ts'
 import { buildApplication } from './support/buildApplication.ts'
+import { identity, makeHome } from './support/makeHome.ts'
 import { runApplication } from './support/runApplication.ts'
 import { startKeyStore } from './support/startKeyStore.ts'
 import { startSessionBus } from './support/startSessionBus.ts'
-import { identity, makeHome } from './support/startWorkspaceShell.ts'
 
 const count = 5
 
@@ -49,7 +49,7 @@ test('what is brought in is counted as it is seen, also after the application wa
     expect((await importAll(first, sourceId)).count('imported')).toBe(60)
   }
   void importAll(first, samples[2]!.sourceId)
-  const soon = { timeout: 30_000, interval: 10 }
+  const soon = { interval: 10 }
   await vi.waitFor(async () => expect(await libraryOf(first)).toBeGreaterThan(130), soon)
   for (const id of first.processes()) process.kill(id, 'SIGKILL')
   await first.ended

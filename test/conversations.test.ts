@@ -4,18 +4,16 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { defaultRunProfile } from '../src/shared/records/runProfiles.ts'
 import { startAgents } from './agents/startAgents.ts'
 import { buildApplication } from './support/buildApplication.ts'
+import { identity, makeHome } from './support/makeHome.ts'
 import { runApplication } from './support/runApplication.ts'
 import { startKeyStore } from './support/startKeyStore.ts'
 import { startSessionBus } from './support/startSessionBus.ts'
-import { identity, makeHome } from './support/startWorkspaceShell.ts'
 
 let built: Awaited<ReturnType<typeof buildApplication>>
 beforeAll(async () => {
   built = await buildApplication()
 })
 afterAll(() => built?.remove())
-
-const patience = { timeout: 20_000 }
 
 test.each([
   { agent: 'claude', providerId: 'anthropic' },
@@ -59,9 +57,9 @@ test.each([
         runProfile,
       })
       conversationId = cut.conversationId
-      await expect.poll(() => isSaid('2 '), patience).toBe(true)
+      await expect.poll(() => isSaid('2 ')).toBe(true)
       spawnSync('kill', ['-KILL', ...application.processes(built.program).map(String)])
-      await expect.poll(() => application.processes(), patience).toEqual([])
+      await expect.poll(() => application.processes()).toEqual([])
 
       application = await start()
       await application.invoke('workspace.current', {})
@@ -71,7 +69,7 @@ test.each([
       expect(await isSaid('2 ')).toBe(true)
 
       await application.invoke('runtime.start', { prompt: 'Go on', conversationId, runProfile })
-      await expect.poll(async () => (await read()).summary.status, patience).toBe('completed')
+      await expect.poll(async () => (await read()).summary.status).toBe('completed')
       const [before, now] = agents
         .starts(agent)
         .flatMap(({ asked }) => asked)

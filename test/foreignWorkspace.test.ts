@@ -5,10 +5,10 @@ import { hashFileTree } from '../src/runtime/local/files/moveItem.ts'
 import { pathExists } from '../src/shared/node/storage/pathExists.ts'
 import { defaultRunProfile } from '../src/shared/records/runProfiles.ts'
 import { startAgents } from './agents/startAgents.ts'
+import { makeHome } from './support/makeHome.ts'
 import { openWorkspaceWindow } from './support/openWindow.ts'
 import { startKeyStore } from './support/startKeyStore.ts'
 import { startSessionBus } from './support/startSessionBus.ts'
-import { makeHome } from './support/startWorkspaceShell.ts'
 
 test('a workspace that comes with hooks runs none, and a restored copy leaves the old one alone', async () => {
   const [agents, bus, home] = [await startAgents(), await startSessionBus(), await makeHome()]
@@ -51,7 +51,7 @@ test('a workspace that comes with hooks runs none, and a restored copy leaves th
       await invoke('connectors.catalog', { refresh: true })
       await invoke('runtime.start', { prompt: 'Plan the garden.', runProfile })
     }
-    await vi.waitFor(() => expect(plans).toHaveLength(2), { timeout: 60_000 })
+    await vi.waitFor(() => expect(plans).toHaveLength(2))
   }
   await askEach()
   await invoke('backup.create', { operationId: 'back up', destination: source })

@@ -6,11 +6,11 @@ import type { FileDeliverableReference } from '../src/shared/records/deliverable
 import type { ArtifactReference } from '../src/shared/records/runs.ts'
 import { startAgents } from './agents/startAgents.ts'
 import { findProcesses } from './support/findProcesses.ts'
+import { identity, makeHome } from './support/makeHome.ts'
 import { openWorkspaceWindow } from './support/openWindow.ts'
 import { startAiShell } from './support/startAiShell.ts'
 import { startKeyStore } from './support/startKeyStore.ts'
 import { startSessionBus } from './support/startSessionBus.ts'
-import { identity, makeHome } from './support/startWorkspaceShell.ts'
 
 test.each(['anthropic', 'openai'])(
   'a conversation with %s reads a file, runs a command and makes a document',

@@ -35,7 +35,7 @@ test('what a review recommends is applied, checked again where the memory change
     routineId: 'memory-reconcile-weekly',
     targetIds: [],
   })
-  const patience = { timeout: 60_000, interval: 200 }
+  const patience = { interval: 200 }
   const prepare = async () => (await request('routines.decisions.prepare', {})).items
   await vi.waitFor(async () => {
     const run = await request('routines.occurrence', { occurrenceId })

@@ -7,8 +7,9 @@ import { ProductError } from '../src/shared/errors/ProductError.ts'
 import { setFileReplacer } from '../src/shared/node/storage/fileReplacer.ts'
 import type { HealthFinding } from '../src/shared/records/memoryHealth.ts'
 import { readManifest } from '../src/workspace/readManifest.ts'
+import { makeHome } from './support/makeHome.ts'
 import { openCheckedWorkspace } from './support/openCheckedWorkspace.ts'
-import { makeHome, startWorkspaceShell } from './support/startWorkspaceShell.ts'
+import { startWorkspaceShell } from './support/startWorkspaceShell.ts'
 
 beforeAll(() => {
   // The rules run in a process of their own.

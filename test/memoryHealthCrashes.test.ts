@@ -4,8 +4,8 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { buildApplication } from './support/buildApplication.ts'
+import { identity, makeHome } from './support/makeHome.ts'
 import { runApplication } from './support/runApplication.ts'
-import { identity, makeHome } from './support/startWorkspaceShell.ts'
 
 let built: Awaited<ReturnType<typeof buildApplication>>
 beforeAll(async () => {
@@ -27,7 +27,7 @@ test('whenever the application is killed, a repair is made as a whole or not at 
   }
   const kill = async ({ processes }: Awaited<ReturnType<typeof start>>) => {
     spawnSync('kill', ['-KILL', ...processes().map(String)])
-    await vi.waitFor(() => expect(processes()).toEqual([]), { timeout: 30_000 })
+    await vi.waitFor(() => expect(processes()).toEqual([]))
   }
 
   let application = await start()

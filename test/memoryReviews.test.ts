@@ -9,8 +9,9 @@ import {
   readDocuments,
   setFields,
 } from './support/judgeDocuments.ts'
+import { makeHome } from './support/makeHome.ts'
 import { openCheckedWorkspace } from './support/openCheckedWorkspace.ts'
-import { makeHome, startWorkspaceShell } from './support/startWorkspaceShell.ts'
+import { startWorkspaceShell } from './support/startWorkspaceShell.ts'
 
 beforeAll(() => {
   execFileSync(process.execPath, ['scripts/build.js'])
@@ -38,7 +39,7 @@ async function untilEnded(request: Request, occurrenceId: string, id = routineId
       expect(run).toMatchObject({ completedAt: expect.any(String) })
       return run!
     },
-    { timeout: 60_000, interval: 200 },
+    { interval: 200 },
   )
   return { ...run, step: run.stepReceipts.find(({ stepId }) => stepId === id)! }
 }
@@ -103,19 +104,16 @@ test('after a restart in the middle, the weekly review asks only for what is mis
   const home = await makeHome()
   const first = await openCheckedWorkspace(twelveNotes, { home, agents })
   const { occurrenceId } = await first.request('routines.runNow', { routineId })
-  await vi.waitFor(
-    () => {
-      expect(asked).toHaveLength(2)
-      expect(emitted).toHaveBeenCalledWith('routine.checkpoint-saved', { count: 10 })
-    },
-    { timeout: 60_000 },
-  )
+  await vi.waitFor(() => {
+    expect(asked).toHaveLength(2)
+    expect(emitted).toHaveBeenCalledWith('routine.checkpoint-saved', { count: 10 })
+  })
   await first.quit()
 
   const second = await startWorkspaceShell(home, agents)
   const retry = await vi.waitFor(
     () => second.request('routines.retry', { occurrenceId, stepId: routineId }),
-    { timeout: 30_000, interval: 500 },
+    { interval: 500 },
   )
   const { step } = await untilEnded(second.request, retry.occurrenceId)
   expect(step).toMatchObject({ outcome: 'completed', counts: { judgments: 12 } })

@@ -2,8 +2,9 @@ import { execFileSync } from 'node:child_process'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { startAgents } from './agents/startAgents.ts'
 import { asksForJudgments, judgeFindings, patch } from './support/judgeFindings.ts'
+import { makeHome } from './support/makeHome.ts'
 import { openCheckedWorkspace } from './support/openCheckedWorkspace.ts'
-import { makeHome, startWorkspaceShell } from './support/startWorkspaceShell.ts'
+import { startWorkspaceShell } from './support/startWorkspaceShell.ts'
 
 beforeAll(() => {
   execFileSync(process.execPath, ['scripts/build.js'])
@@ -44,7 +45,7 @@ test('the daily tidy repairs the memory with the AI, and each change can be undo
         ],
       })
     },
-    { timeout: 60_000, interval: 200 },
+    { interval: 200 },
   )
   for (const name of ['Harbor', 'Quay']) {
     expect(await read(`Notes/${name}.md`)).toContain('status: closed')
@@ -99,6 +100,6 @@ test('without judgments of the AI, too, a tidy that was cut off is taken back at
       const { items } = await request('routines.history.inspect', query)
       expect([...new Set(items.map(({ status }) => status))]).toEqual(['Reverted or superseded'])
     },
-    { timeout: 60_000, interval: 500 },
+    { interval: 500 },
   )
 })

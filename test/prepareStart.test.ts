@@ -1,8 +1,8 @@
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { SettingsStore } from '../src/main/settings/SettingsStore.ts'
+import { makeHome } from './support/makeHome.ts'
 import { prepareStart, sessionFolders } from './support/prepareStart.ts'
-import { makeHome } from './support/startWorkspaceShell.ts'
 
 test('a start knows no AI agent but those that were chosen, and no session of this computer', async () => {
   const home = await makeHome()

@@ -2,8 +2,9 @@ import { execFileSync } from 'node:child_process'
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
+import { identity, makeHome } from './support/makeHome.ts'
 import { makeOccurrence } from './support/routineRuns.ts'
-import { identity, makeHome, startWorkspaceShell } from './support/startWorkspaceShell.ts'
+import { startWorkspaceShell } from './support/startWorkspaceShell.ts'
 import { makeWork } from './support/supervisedWork.ts'
 
 beforeAll(() => void execFileSync(process.execPath, ['scripts/build.js']))

@@ -3,9 +3,9 @@ import { sessionBus } from '@jellybrick/dbus-next'
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { startAgents } from './agents/startAgents.ts'
 import { buildApplication } from './support/buildApplication.ts'
+import { identity, makeHome } from './support/makeHome.ts'
 import { runApplication } from './support/runApplication.ts'
 import { startSessionBus } from './support/startSessionBus.ts'
-import { identity, makeHome } from './support/startWorkspaceShell.ts'
 import { TrayWatcher } from './support/TrayWatcher.ts'
 
 let built: Awaited<ReturnType<typeof buildApplication>>

@@ -5,12 +5,12 @@ import { defaultRunProfile } from '../src/shared/records/runProfiles.ts'
 import type { Does } from './agents/model/Model.ts'
 import { startAgents } from './agents/startAgents.ts'
 import { findProcesses } from './support/findProcesses.ts'
+import { makeHome } from './support/makeHome.ts'
 import { openWindow, openWorkspaceWindow } from './support/openWindow.ts'
 import { startKeyStore } from './support/startKeyStore.ts'
 import { startSessionBus } from './support/startSessionBus.ts'
-import { makeHome } from './support/startWorkspaceShell.ts'
 
-const soon = { timeout: 60_000, interval: 100 }
+const soon = { interval: 100 }
 const gmail = (operation: string) => `mcp__claude_ai_Gmail__${operation}`
 
 test('a draft is in the mailbox once with its last text, or the user hears that nobody knows', async () => {

@@ -2,8 +2,8 @@ import { readdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { findAccessProblems } from './support/findAccessProblems.ts'
+import { makeHome } from './support/makeHome.ts'
 import { openWorkspaceWindow } from './support/openWindow.ts'
-import { makeHome } from './support/startWorkspaceShell.ts'
 
 test('a memory is written, found from anywhere and moved to the trash', async () => {
   const { page, path } = await openWorkspaceWindow(await makeHome())

@@ -4,8 +4,8 @@ import type { HealthActivityEvent } from '../src/shared/records/memoryHealth.ts'
 import { AnswerTable } from './support/AnswerTable.ts'
 import { makeRun } from './support/conversations.ts'
 import { findAccessProblems } from './support/findAccessProblems.ts'
+import { makeHome } from './support/makeHome.ts'
 import { openWorkspaceWindow } from './support/openWindow.ts'
-import { makeHome } from './support/startWorkspaceShell.ts'
 
 const time = '2026-05-01T08:00:00Z'
 

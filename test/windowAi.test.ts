@@ -6,11 +6,11 @@ import { defaultRunProfile } from '../src/shared/records/runProfiles.ts'
 import { startAgents } from './agents/startAgents.ts'
 import { AnswerTable } from './support/AnswerTable.ts'
 import { findProcesses } from './support/findProcesses.ts'
+import { makeHome } from './support/makeHome.ts'
 import { openWindow, openWorkspaceWindow } from './support/openWindow.ts'
 import { pressInDialog } from './support/pressInDialog.ts'
 import { startKeyStore } from './support/startKeyStore.ts'
 import { startSessionBus } from './support/startSessionBus.ts'
-import { makeHome } from './support/startWorkspaceShell.ts'
 
 test.each([
   {

@@ -8,11 +8,11 @@ import { startAgents } from './agents/startAgents.ts'
 import { AnsweredConversations } from './support/AnsweredConversations.ts'
 import { AnswerTable } from './support/AnswerTable.ts'
 import { makeExchange, makeRun } from './support/conversations.ts'
+import { makeHome } from './support/makeHome.ts'
 import { makeTranscriptionPrograms } from './support/makeTranscriptionPrograms.ts'
 import { openWindow, openWorkspaceWindow } from './support/openWindow.ts'
 import { startKeyStore } from './support/startKeyStore.ts'
 import { startSessionBus } from './support/startSessionBus.ts'
-import { makeHome } from './support/startWorkspaceShell.ts'
 
 /** The composer as its user knows it. */
 function findComposer(page: Page) {
@@ -271,8 +271,11 @@ test('what the user says is written behind what they wrote', async () => {
   await page.getByRole('status').getByText('Recording').waitFor()
   await page.keyboard.press('Escape')
   const listen = () =>
-    navigator.mediaDevices.getUserMedia({ audio: true }).catch((refusal) => refusal.name)
-  expect(await page.evaluate(listen)).toBe('NotAllowedError')
+    navigator.mediaDevices.getUserMedia({ audio: true }).then(
+      (sound) => sound.getTracks().map((track) => track.stop()),
+      (refusal) => refusal.name,
+    )
+  await expect.poll(() => page.evaluate(listen)).toBe('NotAllowedError')
 
   await button('Dictate message').click()
   await page.getByText('0:01').waitFor()

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { startAgents } from './agents/startAgents.ts'
 import { findAccessProblems } from './support/findAccessProblems.ts'
+import { makeHome } from './support/makeHome.ts'
 import { openWorkspaceWindow } from './support/openWindow.ts'
-import { makeHome } from './support/startWorkspaceShell.ts'
 
 test('the user decides which account is used, and for what', async () => {
   const agents = await startAgents()

@@ -4,8 +4,8 @@ import { expect, test } from 'vitest'
 import { AnsweredConversations, makeLongRun } from './support/AnsweredConversations.ts'
 import { AnswerTable } from './support/AnswerTable.ts'
 import { makeRun } from './support/conversations.ts'
+import { identity, makeHome } from './support/makeHome.ts'
 import { openWorkspaceWindow } from './support/openWindow.ts'
-import { identity, makeHome } from './support/startWorkspaceShell.ts'
 
 const paragraph = 'The quay is leased for ten years, and the depot for six months. '.repeat(8)
 

@@ -5,8 +5,8 @@ import { startAgents } from './agents/startAgents.ts'
 import { findAccessProblems } from './support/findAccessProblems.ts'
 import { findProcesses } from './support/findProcesses.ts'
 import { asksForJudgments, judgeFindings, patch } from './support/judgeFindings.ts'
+import { makeHome } from './support/makeHome.ts'
 import { openWorkspaceWindow } from './support/openWindow.ts'
-import { makeHome } from './support/startWorkspaceShell.ts'
 
 const copy = '---\ntitle: Launch\n---\n\nThe launch is on Friday.\n'
 
@@ -134,7 +134,7 @@ test('the user has the AI judge a finding at once, is told what became of it, an
 
   // The cleanup that waits until the user is away keeps nobody from beginning now.
   const waiting = async () => (await invoke('routines.queue', {})).queued.length
-  await expect.poll(waiting, { timeout: 20_000 }).toBeGreaterThan(0)
+  await expect.poll(waiting).toBeGreaterThan(0)
   await button('Review now').click()
   await page.getByText('The AI has settled this.').waitFor()
   await button(/Structured status.*Quay/).click()

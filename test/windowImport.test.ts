@@ -9,10 +9,10 @@ import { makeConversations } from './imports/makeConversations.ts'
 import { sampleSources } from './imports/sampleSources.ts'
 import { AnswerTable } from './support/AnswerTable.ts'
 import { findAccessProblems } from './support/findAccessProblems.ts'
+import { makeHome } from './support/makeHome.ts'
 import { openWorkspaceWindow } from './support/openWindow.ts'
 import { startKeyStore } from './support/startKeyStore.ts'
 import { startSessionBus } from './support/startSessionBus.ts'
-import { makeHome } from './support/startWorkspaceShell.ts'
 
 async function openImport(page: Page) {
   await page.getByRole('link', { name: 'Settings' }).click()

@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest'
 import { startAgents } from './agents/startAgents.ts'
+import { makeHome } from './support/makeHome.ts'
 import { openWorkspaceWindow } from './support/openWindow.ts'
 import { startKeyStore } from './support/startKeyStore.ts'
 import { startSessionBus } from './support/startSessionBus.ts'
-import { makeHome } from './support/startWorkspaceShell.ts'
 
 test('conversations are found, renamed, filed and thrown away from the keyboard', async () => {
   const bus = await startSessionBus()
@@ -53,8 +53,9 @@ test('conversations are found, renamed, filed and thrown away from the keyboard'
   await expect.poll(() => rows().count()).toBe(2)
   await press('Control+k')
   await page.keyboard.type('lease')
+  // What a shorter text had found can't have the focus.
   await page
-    .getByRole('dialog')
+    .locator('dialog li:not([inert])')
     .getByRole('button', { name: /Archived/ })
     .press('Enter')
   await page.getByRole('heading', { name: 'The lease', level: 1 }).waitFor()

@@ -3,9 +3,9 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { makeHome } from './support/makeHome.ts'
 import { openWorkspaceWindow } from './support/openWindow.ts'
 import { refusal, StandInMaker } from './support/StandInMaker.ts'
-import { makeHome } from './support/startWorkspaceShell.ts'
 
 async function openConnectedWindow(service: StandInMaker) {
   const home = await makeHome()

@@ -1,8 +1,8 @@
 import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { makeHome } from './support/makeHome.ts'
 import { openWorkspaceWindow } from './support/openWindow.ts'
-import { makeHome } from './support/startWorkspaceShell.ts'
 
 test('the memory is looked around in on its map', async () => {
   const { page, path } = await openWorkspaceWindow(await makeHome())

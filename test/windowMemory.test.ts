@@ -1,8 +1,8 @@
 import { appendFile, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { makeHome } from './support/makeHome.ts'
 import { openWorkspaceWindow } from './support/openWindow.ts'
-import { makeHome } from './support/startWorkspaceShell.ts'
 
 test('the memory says which files it cannot show', async () => {
   const home = await makeHome()

@@ -9,8 +9,8 @@ import { AnsweredConversations } from './support/AnsweredConversations.ts'
 import { AnswerTable } from './support/AnswerTable.ts'
 import { makeRun } from './support/conversations.ts'
 import { findAccessProblems } from './support/findAccessProblems.ts'
+import { makeHome } from './support/makeHome.ts'
 import { openWorkspaceWindow } from './support/openWindow.ts'
-import { makeHome } from './support/startWorkspaceShell.ts'
 
 const makeShowing = (runId: string, artifact: ArtifactReference) =>
   makeRun(runId, [

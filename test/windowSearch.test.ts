@@ -1,7 +1,7 @@
 import type { Locator } from 'playwright-core'
 import { expect, test } from 'vitest'
+import { makeHome } from './support/makeHome.ts'
 import { openWorkspaceWindow } from './support/openWindow.ts'
-import { makeHome } from './support/startWorkspaceShell.ts'
 
 test('search is done from the keyboard alone, as fast as somebody types', async () => {
   const { page, invoke, reload } = await openWorkspaceWindow(await makeHome())

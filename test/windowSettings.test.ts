@@ -2,9 +2,9 @@ import { appendFile, mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { AnswerTable } from './support/AnswerTable.ts'
+import { makeHome } from './support/makeHome.ts'
 import { openWindow, openWorkspaceWindow } from './support/openWindow.ts'
 import { pressInDialog } from './support/pressInDialog.ts'
-import { makeHome } from './support/startWorkspaceShell.ts'
 
 async function openSettings(home: string) {
   const window = await openWorkspaceWindow(home)

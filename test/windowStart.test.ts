@@ -1,8 +1,8 @@
 import { mkdir, readFile, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { makeHome } from './support/makeHome.ts'
 import { openWindow } from './support/openWindow.ts'
-import { makeHome } from './support/startWorkspaceShell.ts'
 
 test('a new user makes a workspace, and returns to it past a failed start and new terms', async () => {
   const home = await makeHome()

@@ -1,7 +1,8 @@
 import { rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { identity, makeHome, startWorkspaceShell } from '../../test/support/startWorkspaceShell.ts'
+import { identity, makeHome } from '../../test/support/makeHome.ts'
+import { startWorkspaceShell } from '../../test/support/startWorkspaceShell.ts'
 
 test('what was not sent comes back after a restart, with the files that are still there', async () => {
   const home = await makeHome()

@@ -1,8 +1,9 @@
 import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { expect } from 'vitest'
+import { identity, makeHome } from './makeHome.ts'
 import type { ChosenAgents } from './prepareStart.ts'
-import { identity, makeHome, startWorkspaceShell } from './startWorkspaceShell.ts'
+import { startWorkspaceShell } from './startWorkspaceShell.ts'
 
 /** A workspace with these documents, checked by the running services. */
 export async function openCheckedWorkspace(

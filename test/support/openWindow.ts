@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import { expect, onTestFinished, vi } from 'vitest'
 import { currentPrivacyVersion, currentTermsVersion } from '../../src/shared/records/legal.ts'
 import { findProcesses } from './findProcesses.ts'
+import { identity } from './makeHome.ts'
 import { startWindow, type WindowOptions } from './startWindow.ts'
-import { identity } from './startWorkspaceShell.ts'
 
 /** The application's window for one test, with which all its processes end. */
 export async function openWindow(home: string, options?: WindowOptions) {

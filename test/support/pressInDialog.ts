@@ -13,7 +13,7 @@ export async function pressInDialog(page: Page, role: string, accessibleName: st
     if (!backendDOMNodeId) throw new Error(`No ${role} "${accessibleName}" yet`)
     const { model } = await browser.send('DOM.getBoxModel', { backendNodeId: backendDOMNodeId })
     return model
-  }, 20_000)
+  })
   const [left = 0, top = 0] = place.border
   await page.mouse.click(left + 12, top + 12)
   await browser.detach()

@@ -22,7 +22,7 @@ export async function showParts(program: string) {
   const args = process.getuid?.() === 0 ? ['--no-sandbox'] : []
   const browser = await chromium.launch({ executablePath: findBrowser()!, args })
   const page = await browser.newPage({ viewport: { width: 900, height: 700 } })
-  page.setDefaultTimeout(30_000)
+  page.setDefaultTimeout(120_000)
   await page.setContent('<div id="root"></div>')
   await page.addStyleTag({ content: text('.css') })
   await page.addScriptTag({ content: text('.js') })

@@ -5,7 +5,8 @@ import type { RunRequest } from '../../src/shared/records/runRequests.ts'
 import type { RunEvent } from '../../src/shared/records/runs.ts'
 import { startAgents } from '../agents/startAgents.ts'
 import { buildPrograms } from './buildPrograms.ts'
-import { identity, makeHome, startWorkspaceShell } from './startWorkspaceShell.ts'
+import { identity, makeHome } from './makeHome.ts'
+import { startWorkspaceShell } from './startWorkspaceShell.ts'
 
 /** The application without its window, with an open workspace and both agents, until the test ends. */
 export async function startAiShell(...world: Parameters<typeof startAgents>) {

@@ -3,7 +3,8 @@ import { expect } from 'vitest'
 import type { RequestInput } from '../../src/shared/contract/ChannelContract.ts'
 import { defaultRunProfile } from '../../src/shared/records/runProfiles.ts'
 import type { StandInAgents } from '../agents/StandInAgents.ts'
-import { identity, makeHome, startWorkspaceShell } from './startWorkspaceShell.ts'
+import { identity, makeHome } from './makeHome.ts'
+import { startWorkspaceShell } from './startWorkspaceShell.ts'
 
 type Message = Omit<RequestInput<'runtime.start'>, 'prompt'>
 

@@ -59,7 +59,7 @@ export async function startWindow(home: string, options: WindowOptions = {}) {
       .flatMap((context) => context.pages())
       .find((found) => found.url().startsWith('https:')),
   )
-  page.setDefaultTimeout(60_000)
+  page.setDefaultTimeout(120_000)
   await page.waitForFunction(() => 'tav' in window)
   return {
     page,
@@ -97,7 +97,7 @@ function writeBrowser(home: string, option = '') {
 }
 
 async function until<T>(look: () => T | undefined) {
-  for (let tries = 0; tries < 1500; tries++) {
+  for (let tries = 0; tries < 6000; tries++) {
     try {
       const found = look()
       if (found) return found

@@ -1,5 +1,3 @@
-import { mkdtemp, rm } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { onTestFinished } from 'vitest'
 import { registerAllChannels } from '../../src/main/channels/registerAllChannels.ts'
@@ -17,28 +15,11 @@ import type {
   RequestInput,
   ResponseOf,
 } from '../../src/shared/contract/ChannelContract.ts'
-import { defaultCommunicationStyle } from '../../src/shared/records/defaultCommunicationStyle.ts'
-import type { OnboardingIdentity } from '../../src/shared/records/setupJourney.ts'
 import { WorkspaceWriteCoordinator } from '../../src/workspace/coordination/WorkspaceWriteCoordinator.ts'
 import { makeStandInDesktop } from './makeStandInDesktop.ts'
 import { type ChosenAgents, prepareStart } from './prepareStart.ts'
 
-export const identity: OnboardingIdentity = {
-  executiveName: 'Ada',
-  tavrinName: 'Tavrin',
-  timezone: 'Europe/Berlin',
-  communication: { ...defaultCommunicationStyle },
-  storageClassification: 'local',
-}
-
 type Event = { [C in EventChannel]: { channel: C; payload: EventOf<C> } }[EventChannel]
-
-/** A folder for user data and workspaces that goes with the test. */
-export async function makeHome() {
-  const home = await mkdtemp(join(tmpdir(), 'home-'))
-  onTestFinished(() => rm(home, { recursive: true, force: true, maxRetries: 5 }))
-  return home
-}
 
 /**
  * The application without its log and its real window: all services on real files, with the

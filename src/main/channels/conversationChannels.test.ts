@@ -3,11 +3,8 @@ import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { makeConversation, makeExchange } from '../../../test/support/conversations.ts'
-import {
-  identity,
-  makeHome,
-  startWorkspaceShell,
-} from '../../../test/support/startWorkspaceShell.ts'
+import { identity, makeHome } from '../../../test/support/makeHome.ts'
+import { startWorkspaceShell } from '../../../test/support/startWorkspaceShell.ts'
 
 // A backup takes the state of the routines along, which is kept by a process of its own.
 beforeAll(() => void execFileSync(process.execPath, ['scripts/build.js']))

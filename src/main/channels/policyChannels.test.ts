@@ -1,10 +1,7 @@
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import {
-  identity,
-  makeHome,
-  startWorkspaceShell,
-} from '../../../test/support/startWorkspaceShell.ts'
+import { identity, makeHome } from '../../../test/support/makeHome.ts'
+import { startWorkspaceShell } from '../../../test/support/startWorkspaceShell.ts'
 
 test('a change of what may be done reaches the screens that show mail and meetings', async () => {
   const home = await makeHome()

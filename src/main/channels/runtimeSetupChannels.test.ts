@@ -5,11 +5,8 @@ import { StandInAgents } from '../../../test/agents/StandInAgents.ts'
 import { readAll } from '../../../test/support/CodexHost.ts'
 import { makeConversation } from '../../../test/support/conversations.ts'
 import { findProcesses } from '../../../test/support/findProcesses.ts'
-import {
-  identity,
-  makeHome,
-  startWorkspaceShell,
-} from '../../../test/support/startWorkspaceShell.ts'
+import { identity, makeHome } from '../../../test/support/makeHome.ts'
+import { startWorkspaceShell } from '../../../test/support/startWorkspaceShell.ts'
 import { defaultRunProfile, type RunProfile } from '../../shared/records/runProfiles.ts'
 
 let agents: StandInAgents

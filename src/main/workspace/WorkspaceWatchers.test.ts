@@ -4,11 +4,8 @@ import { chmod, chown, cp, mkdir, readdir, rename, rm, writeFile } from 'node:fs
 import { syncBuiltinESMExports } from 'node:module'
 import { join } from 'node:path'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import {
-  identity,
-  makeHome,
-  startWorkspaceShell,
-} from '../../../test/support/startWorkspaceShell.ts'
+import { identity, makeHome } from '../../../test/support/makeHome.ts'
+import { startWorkspaceShell } from '../../../test/support/startWorkspaceShell.ts'
 import type { WorkspaceEvent } from '../../shared/records/workspaceEvents.ts'
 
 let home: string

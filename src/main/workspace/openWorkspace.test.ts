@@ -1,11 +1,8 @@
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { beforeEach, expect, test, vi } from 'vitest'
-import {
-  identity,
-  makeHome,
-  startWorkspaceShell,
-} from '../../../test/support/startWorkspaceShell.ts'
+import { identity, makeHome } from '../../../test/support/makeHome.ts'
+import { startWorkspaceShell } from '../../../test/support/startWorkspaceShell.ts'
 import { openHealth } from './openings/openHealth.ts'
 import { openMetrics } from './openings/openMetrics.ts'
 import type { WorkspaceOpening } from './WorkspaceOpening.ts'
