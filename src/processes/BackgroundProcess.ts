@@ -36,8 +36,7 @@ interface Life {
   end: AbortController
 }
 
-// One that hangs is rare. One that is only slow, on a busy computer, must not count as crashed.
-const readyMs = 60_000
+const readyMs = 10_000
 
 /** A background process that is started when it is needed, and again after its end. */
 export class BackgroundProcess {

@@ -202,7 +202,7 @@ test.each([
     await expect
       .poll(() => events.filter(([event]) => event === 'worker.started').length)
       .toBe(Math.min(round, starts))
-    if (program === 'echo.mjs') vi.advanceTimersByTime(60_000)
+    if (program === 'echo.mjs') vi.advanceTimersByTime(10_000)
     await asked
   }
 })

@@ -15,8 +15,7 @@ export interface ClaudeStatus {
   account: ClaudeAccount | null
 }
 
-/** Half a second is usual, but on a busy computer it takes many. */
-const limits = { timeoutMs: 30_000, maximumBytes: 128_000 }
+const limits = { timeoutMs: 8000, maximumBytes: 128_000 }
 /** Each look starts the program, which takes half a second and more. */
 const answerHoldsMs = 2000
 

@@ -25,8 +25,7 @@ export async function discoverCodexExecutable(
 }
 
 async function readCodexVersion(executablePath: string) {
-  // A program that is only slow, on a busy computer, must not count as missing.
-  const limits = { timeoutMs: 30_000, maximumBytes: 16_000 }
+  const limits = { timeoutMs: 5000, maximumBytes: 16_000 }
   const { stdout, stderr, failure } = await runAgentCommand(executablePath, ['--version'], limits)
   const output = `${stdout}\n${stderr}`
   if (failure || !/codex/i.test(output)) return undefined
