@@ -1,14 +1,12 @@
 import { readFile, stat } from 'node:fs/promises'
-import * as z from 'zod'
 import { asMap } from '../../shared/asMap.ts'
 import { LongWork } from '../../shared/node/LongWork.ts'
+import { parseJson } from '../../shared/parseJson.ts'
 import type { MemoryIdentityRecord } from '../../shared/records/memoryRepository.ts'
 import type { DocumentChanges } from './DocumentTable.ts'
 import { ListText } from './ListText.ts'
 import type { MemoryFolder } from './MemoryFolder.ts'
 import { writeTextFile } from './writeTextFile.ts'
-
-const identityFileSchema = z.object({ records: z.array(z.unknown()) })
 
 /**
  * What the index publishes beside the documents: the ids of all documents, by which processes also
@@ -20,8 +18,8 @@ export class IndexFiles {
   #revisions = new ListText()
   /** Tells which version of the identity file this process last read or wrote. */
   #knownVersion = ''
-  /** Whether the file may hold already what is to be written. */
-  #mayBeCurrent = false
+  /** What was in the identity file when it was read: it may be just what is to be written. */
+  #found: Buffer | undefined
 
   constructor(deviceKey: string) {
     this.#deviceKey = deviceKey
@@ -30,14 +28,9 @@ export class IndexFiles {
   /** The ids that were given before, as far as the file can be read. */
   async readIdentities(folder: MemoryFolder): Promise<MemoryIdentityRecord[]> {
     this.#knownVersion = await fileVersion(identityFile(folder))
-    this.#mayBeCurrent = true
-    try {
-      const text = await readFile(identityFile(folder), 'utf8')
-      const { records } = identityFileSchema.parse(JSON.parse(text))
-      return records.filter(isIdentity)
-    } catch {
-      return []
-    }
+    this.#found = await readFile(identityFile(folder)).catch(() => undefined)
+    const records = asMap(parseJson(String(this.#found)))?.records
+    return Array.isArray(records) ? records.filter(isIdentity) : []
   }
 
   /** Whether another process has written the ids since. */
@@ -80,9 +73,10 @@ export class IndexFiles {
     const file = identityFile(folder)
     const opening = '{\n  "schemaVersion": 1,\n  "records": ['
     const text = this.#identities.between(opening, '\n  ]\n}')
-    if (this.#mayBeCurrent && (await readFile(file).catch(() => undefined))?.equals(text)) return
+    const isCurrent = this.#found?.equals(text)
+    this.#found = undefined
+    if (isCurrent) return
     await writeTextFile(file, text)
-    this.#mayBeCurrent = false
     this.#knownVersion = await fileVersion(file)
   }
 }

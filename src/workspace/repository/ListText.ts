@@ -28,7 +28,8 @@ export class ListText {
     const parts: Buffer[] = [Buffer.from(opening)]
     for (const [group, texts] of this.#groups.entries()) {
       if (!texts.size) continue
-      this.#bytes[group] ??= Buffer.from([...texts.values()].join(','))
+      // Sorted, so that a list of the same texts is the same list, in whatever order they came.
+      this.#bytes[group] ??= Buffer.from([...texts.values()].sort().join(','))
       if (parts.length > 1) parts.push(comma)
       parts.push(this.#bytes[group])
     }

@@ -100,22 +100,24 @@ export class MemoryFolder {
 
   /** The paths of the documents below a folder. */
   async listDocuments(folder: string, onUnreadable: (path: string) => void): Promise<string[]> {
-    const entries = await readdir(join(this.#root, folder), { withFileTypes: true }).catch(
+    const entries = await readdir(this.#fileOf(folder), { withFileTypes: true }).catch(
       (failure) => {
         if (!folder) throw failure
         if (!isAbsence(failure)) onUnreadable(folder)
         return []
       },
     )
-    const found = entries.map((entry) => {
-      if (isIgnoredName(entry.name)) return []
+    const documents: string[] = []
+    const inner: Promise<string[]>[] = []
+    for (const entry of entries) {
+      if (isIgnoredName(entry.name)) continue
       const path = folder ? `${folder}/${entry.name}` : entry.name
-      if (entry.isDirectory()) return this.listDocuments(path, onUnreadable)
-      if (entry.isFile() && isMarkdownPath(path)) return [path]
-      if (entry.isFile() && isTemporaryFile(path)) this.#leftovers.push(this.#fileOf(path))
-      return []
-    })
-    return (await Promise.all(found)).flat()
+      if (entry.isDirectory()) inner.push(this.listDocuments(path, onUnreadable))
+      else if (!entry.isFile()) continue
+      else if (isMarkdownPath(path)) documents.push(path)
+      else if (isTemporaryFile(path)) this.#leftovers.push(this.#fileOf(path))
+    }
+    return documents.concat(...(await Promise.all(inner)))
   }
 
   /** Fails when all of memory is away, for instance with its drive: then nothing was deleted. */

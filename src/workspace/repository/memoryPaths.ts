@@ -14,10 +14,12 @@ export function isMarkdownPath(path: string) {
   return /\.md$/i.test(path)
 }
 
+const ignoredNames = [productFolder, '.git', 'node_modules']
+
 /** Files and folders that are no memory. */
 export function isIgnoredName(name: string) {
   return (
-    [productFolder, '.git', 'node_modules'].includes(name) ||
+    ignoredNames.includes(name) ||
     name.startsWith('.tav-adoption-backup-') ||
     // In a path it would stand for a folder, so the file could be found but never be read.
     name.includes('\\')
