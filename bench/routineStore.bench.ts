@@ -6,6 +6,7 @@ import { columnsOf } from '../src/routine-store-worker/database/recordRows.ts'
 import { reproject } from '../src/routine-store-worker/issues/savedIssues.ts'
 import { OpenStore } from '../src/routine-store-worker/OpenStore.ts'
 import type { RoutineOccurrence } from '../src/shared/records/routineOccurrence.ts'
+import { sha256Hex } from '../src/shared/node/sha256Hex.ts'
 import { makeOccurrence, makeStepReceipt } from '../test/support/routineRuns.ts'
 import { medianTimes, report } from './report.ts'
 
@@ -146,6 +147,20 @@ report(
     () => parseAll(readPage.all()),
   )),
   2,
+)
+
+// What is looked for lies in the texts of old runs, all of which are old here, and half of them go.
+const copies = database.sql.prepare('SELECT record FROM routine_record_committed').pluck()
+report(
+  'Pruning when nothing may go, against hashing all copies once',
+  ...(await medianTimes(
+    9,
+    () => operations.prune('2000-01-01T00:00:00.000Z'),
+    () => {
+      for (const record of copies.iterate()) sha256Hex(String(record))
+    },
+  )),
+  1.5,
 )
 
 plain.close()

@@ -1,21 +1,25 @@
-import { indexedRunColumns, jsonField } from './columns.ts'
-import { recordTables } from './recordRows.ts'
+import { indexedRunColumns } from './columns.ts'
+import { type RecordKind, recordTables } from './recordRows.ts'
 
-const differs = (table: string, columns: readonly string[], copied: readonly string[]) =>
-  [
-    ...columns.map((name) => `${jsonField(name, 'copy.record')} IS NOT ${table}.${name}`),
-    ...copied.map((name) => `copy.${name} IS NOT ${table}.${name}`),
-  ].join(' OR ')
-
-/** Asks for every record whose row, copy and version don't belong together, or that is fenced. */
+/**
+ * Asks for every record whose row, copy and version don't belong together, or that is fenced. Two texts
+ * that agree prove each other, so that no digest is needed: that would take as long again as reading.
+ */
 export const disagreeingRecords = `
-  SELECT version.kind, version.id FROM routine_record_versions AS version
+  ${differing('run', indexedRunColumns)} UNION ${differing('config')}
+  UNION SELECT kind, id FROM quarantine JOIN routine_record_versions USING (kind, id)`
+
+function differing(kind: RecordKind, copied: readonly string[] = []) {
+  const { table, key, columns } = recordTables[kind]
+  // As `rowText` writes it.
+  const text = `json_object(${columns.map((name) => `'${name}', live.${name}`).join(', ')})`
+  const differences = [
+    'copy.revision IS NOT version.revision',
+    `copy.record IS NOT ${text}`,
+    ...copied.map((name) => `copy.${name} IS NOT live.${name}`),
+  ]
+  return `SELECT version.kind, version.id FROM routine_record_versions AS version
     LEFT JOIN routine_record_committed AS copy USING (kind, id)
-    LEFT JOIN runs ON version.kind = 'run' AND runs.id = version.id
-    LEFT JOIN config ON version.kind = 'config' AND config.key = version.id
-  WHERE copy.revision IS NOT version.revision
-    OR routine_state_digest(copy.record) IS NOT copy.digest
-    OR EXISTS (SELECT 1 FROM quarantine WHERE kind = version.kind AND id = version.id)
-    OR CASE version.kind
-      WHEN 'run' THEN ${differs('runs', recordTables.run.columns, indexedRunColumns)}
-      ELSE ${differs('config', recordTables.config.columns, [])} END`
+    LEFT JOIN ${table} AS live ON live.${key} = version.id
+    WHERE version.kind = '${kind}' AND (${differences.join(' OR ')})`
+}
