@@ -59,7 +59,9 @@ function nearestDueTime(
 
 /** The nearest moment at which the clocks show this minute of an hour. */
 function nearestMinute(minute: number, timeZone: string, fromMs: number, direction: Direction) {
-  const minuteAt = (ms: number) => zonedTime(ms, timeZone).minute
+  // The offset alone: reading the minute would also find out the date, which takes longer.
+  const minuteAt = (ms: number) =>
+    Math.floor((ms + zonedTime(ms, timeZone).offsetNanoseconds / 1e6) / minuteMs) % 60
   const round = direction > 0 ? Math.ceil : Math.floor
   const startMs = round(fromMs / minuteMs) * minuteMs
   const distance = (direction * (minute - minuteAt(startMs)) + 60) % 60
