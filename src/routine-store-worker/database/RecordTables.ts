@@ -53,16 +53,21 @@ export class RecordTables {
 
   saveCopy(kind: RecordKind, id: string, revision: number, row: Row) {
     const record = rowText(kind, row)
-    const indexed = indexedRunColumns.map((name) => (kind === 'run' ? row[name] : null))
+    const indexed = kind === 'run' ? indexedRunColumns : []
+    const columns = ['kind', 'id', 'revision', 'record', 'digest', ...indexed]
     this.#run(
-      `INSERT OR REPLACE INTO routine_record_committed
-        VALUES (?, ?, ?, ?, ?, ${indexed.map(() => '?').join(', ')})`,
+      `INSERT INTO routine_record_committed (${columns.join(', ')})
+        VALUES (${columns.map(() => '?').join(', ')})
+        ON CONFLICT DO UPDATE SET ${columns
+          .slice(2)
+          .map((name) => `${name} = excluded.${name}`)
+          .join(', ')}`,
       kind,
       id,
       revision,
       record,
       sha256Hex(record),
-      ...indexed,
+      ...indexed.map((name) => row[name]),
     )
   }
 
@@ -70,7 +75,13 @@ export class RecordTables {
     const version = this.version(kind, id)
     const next = version === undefined ? 0 : Number(version) + 1
     if (!Number.isSafeInteger(next)) throw recordIntegrityError()
-    this.#run('INSERT OR REPLACE INTO routine_record_versions VALUES (?, ?, ?)', kind, id, next)
+    this.#run(
+      `INSERT INTO routine_record_versions VALUES (?, ?, ?)
+        ON CONFLICT DO UPDATE SET revision = excluded.revision`,
+      kind,
+      id,
+      next,
+    )
     return next
   }
 

@@ -81,7 +81,11 @@ export class RoutineDatabase {
   }
 
   put<Key extends keyof ConfigValues & string>(key: Key, value: ConfigValues[Key]) {
-    this.sql.prepare('INSERT OR REPLACE INTO config VALUES (?, ?)').run(key, JSON.stringify(value))
+    const payload = JSON.stringify(value)
+    // A row that is replaced gets a new place, and then all its indexes do.
+    const update = this.sql.prepare('UPDATE config SET payload = ? WHERE key = ?')
+    if (update.run(payload, key).changes) return
+    this.sql.prepare('INSERT INTO config VALUES (?, ?)').run(key, payload)
   }
 
   /** Every write for a workspace begins here: the database belongs to the first one for good. */

@@ -79,9 +79,13 @@ export class SupervisionStore {
   /** Writes a record as it is; only inside a write. */
   save<Kind extends SupervisionKind>(kind: Kind, record: SupervisionRecords[Kind]) {
     const parsed = schemas[kind].parse(record)
+    const { id, revision } = parsed
+    const payload = JSON.stringify(parsed)
+    const update = 'UPDATE supervision SET revision = ?, payload = ? WHERE kind = ? AND id = ?'
+    if (this.#statements.prepare(update).run(revision, payload, kind, id).changes) return
     this.#statements
-      .prepare('INSERT OR REPLACE INTO supervision VALUES (?, ?, ?, ?)')
-      .run(kind, parsed.id, parsed.revision, JSON.stringify(parsed))
+      .prepare('INSERT INTO supervision VALUES (?, ?, ?, ?)')
+      .run(kind, id, revision, payload)
   }
 
   /** The revision of a record's live row, which is what a caller's guard is compared with. */
