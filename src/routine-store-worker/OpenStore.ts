@@ -5,7 +5,7 @@ import type { StoreAnswer } from '../shared/node/routineStore/routineStoreProtoc
 import { createOperations } from './createOperations.ts'
 import { isUnreadable } from './database/integrityError.ts'
 import { RoutineDatabase } from './database/RoutineDatabase.ts'
-import { rebuildDatabase } from './upkeep/rebuildDatabase.ts'
+import { isUnreadableFile, rebuildDatabase, removeDatabase } from './upkeep/rebuildDatabase.ts'
 
 /** The open database with all that can be asked of it. */
 export class OpenStore {
@@ -71,12 +71,20 @@ export class OpenStore {
 
 /** A damaged index also names rows twice, which then can't be noted where each may stand once. */
 function isDamage(failure: unknown) {
-  return failure instanceof SqliteError && /^SQLITE_(?:CORRUPT|CONSTRAINT)/.test(failure.code)
+  return (
+    failure instanceof SqliteError && /^SQLITE_(?:CORRUPT|NOTADB|CONSTRAINT)/.test(failure.code)
+  )
 }
 
 /** The damaged file stays beside the new one: somebody may still find in it what the new one lacks. */
 function rebuilt(path: string) {
   copyFileSync(path, `${path}-damaged`)
-  rebuildDatabase(path)
+  try {
+    rebuildDatabase(path)
+  } catch (failure) {
+    if (!isUnreadableFile(failure)) throw failure
+    // Routines would stand still for good.
+    removeDatabase(path)
+  }
   return new RoutineDatabase(path)
 }

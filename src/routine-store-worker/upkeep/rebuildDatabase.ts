@@ -1,4 +1,4 @@
-import { renameSync, rmSync } from 'node:fs'
+import { closeSync, openSync, renameSync, rmSync, writeSync } from 'node:fs'
 import SqliteDatabase, { type Database, SqliteError, type Statement } from 'better-sqlite3'
 import { RoutineDatabase } from '../database/RoutineDatabase.ts'
 
@@ -8,15 +8,26 @@ import { RoutineDatabase } from '../database/RoutineDatabase.ts'
  * the file.
  */
 export function rebuildDatabase(path: string) {
+  try {
+    moveRows(path)
+  } catch (failure) {
+    if (!isUnreadableFile(failure)) throw failure
+    renewSchemaPages(path)
+    moveRows(path)
+  }
+}
+
+function moveRows(path: string) {
   const rebuilt = `${path}-rebuilt`
-  for (const end of ['', '-wal', '-shm']) rmSync(rebuilt + end, { force: true })
+  removeDatabase(rebuilt)
   const damaged = new SqliteDatabase(path)
   try {
     // Only whoever has the file alone can do this, and all changes are in the file itself then.
     damaged.pragma('journal_mode = DELETE')
     const next = new RoutineDatabase(rebuilt)
     try {
-      next.sql.transaction(() => copyRows(damaged, next.sql))()
+      const count = next.sql.transaction(() => copyRows(damaged, next.sql))()
+      if (!count) throw new SqliteError('Nothing of the file can be read.', 'SQLITE_NOTADB')
       next.transaction(() => next.records.captureUncopied(), { isShown: false })
       next.sql.pragma('journal_mode = DELETE')
     } finally {
@@ -28,11 +39,37 @@ export function rebuildDatabase(path: string) {
   renameSync(rebuilt, path)
 }
 
+/**
+ * Writes the pages anew that tell where the tables lie. In all files they are the same, since each
+ * begins with the whole schema.
+ */
+function renewSchemaPages(path: string) {
+  const model = new RoutineDatabase(':memory:')
+  const pages = model.sql
+    .prepare(`SELECT pgoffset, pgsize FROM dbstat WHERE name = 'sqlite_schema'`)
+    .all() as { pgoffset: number; pgsize: number }[]
+  const content = model.sql.serialize()
+  model.close()
+  // No size in the header means that of the file.
+  content.fill(0, 28, 32)
+  const file = openSync(path, 'r+')
+  try {
+    for (const { pgoffset, pgsize } of pages) writeSync(file, content, pgoffset, pgsize, pgoffset)
+  } finally {
+    closeSync(file)
+  }
+}
+
+export function removeDatabase(path: string) {
+  for (const end of ['', '-wal', '-shm']) rmSync(path + end, { force: true })
+}
+
 function copyRows(from: Database, to: Database) {
   const tables = to
     .prepare(`SELECT name FROM sqlite_schema WHERE type = 'table' AND name NOT LIKE 'sqlite_%'`)
     .pluck()
     .all() as string[]
+  let count = 0
   for (const table of tables) {
     const columns = to.prepare('SELECT name FROM pragma_table_info(?)').pluck().all(table)
     const read = from.prepare(`SELECT * FROM ${table} WHERE rowid = ?`).safeIntegers()
@@ -41,21 +78,25 @@ function copyRows(from: Database, to: Database) {
         VALUES (${columns.map((name) => `@${name}`).join(', ')})`,
     )
     for (const id of rowIds(from, table)) {
-      for (const row of untilDamage(() => [read.get(id)])) if (row) insertIfSound(insert, row)
+      for (const row of untilDamage(() => [read.get(id)])) {
+        if (row) count += insertIfSound(insert, row)
+      }
     }
   }
   // They repeat what the copies say, and without its version a record would count as damaged.
   to.exec(`INSERT OR IGNORE INTO routine_record_versions
     SELECT kind, id, revision FROM routine_record_committed`)
+  return count
 }
 
 /** SQLite doesn't notice all damage: what it gives of a torn page may be a row of nothing. */
 function insertIfSound(insert: Statement, row: unknown) {
   try {
-    insert.run(row)
+    return insert.run(row).changes
   } catch (failure) {
     if (!(failure instanceof SqliteError && failure.code.startsWith('SQLITE_CONSTRAINT')))
       throw failure
+    return 0
   }
 }
 
@@ -82,7 +123,10 @@ function* untilDamage<Row>(read: () => Iterable<Row>) {
   try {
     yield* read()
   } catch (failure) {
-    if (!(failure instanceof SqliteError && failure.code.startsWith('SQLITE_CORRUPT')))
-      throw failure
+    if (!isUnreadableFile(failure)) throw failure
   }
+}
+
+export function isUnreadableFile(failure: unknown) {
+  return failure instanceof SqliteError && /^SQLITE_(?:CORRUPT|NOTADB)/.test(failure.code)
 }

@@ -1,4 +1,4 @@
-import { open, rm, writeFile } from 'node:fs/promises'
+import { rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -81,18 +81,28 @@ test.skipIf(!canMount())(
   },
 )
 
-test('a file that is no database is not opened again until somebody asks for it', async () => {
+test('a store that is damaged on both sides is not opened again until somebody asks for it', async () => {
   const onUnavailable = vi.fn()
   const { client, store, path } = await openStoreClient(undefined, { onUnavailable })
   await store.writeCursor(workspaceId, 'reviews', 1)
   await client.dispose()
-  const intact = await damage(path)
+  const database = new Database(path)
+  onTestFinished(() => void database.close())
+  const copy = database
+    .prepare(`SELECT record FROM routine_record_committed WHERE id = 'revision'`)
+    .pluck()
+    .get()
+  const setCopy = database.prepare(
+    `UPDATE routine_record_committed SET record = ? WHERE id = 'revision'`,
+  )
+  database.exec(`UPDATE config SET payload = 'x' WHERE key = 'revision'`)
+  setCopy.run('')
 
   const again = await openStoreClient(path, { onUnavailable })
-  const damaged = { code: 'uncertain-outcome', detail: { routineStorageScope: 'store' } }
+  const damaged = { code: 'uncertain-outcome', detail: { routineStorageScope: 'configuration' } }
   await expect(again.store.revision()).rejects.toMatchObject(damaged)
   expect(onUnavailable).toHaveBeenCalledWith(expect.objectContaining(damaged))
-  await intact()
+  setCopy.run(copy)
   await expect(again.store.revision()).rejects.toMatchObject(damaged)
   await again.client.restart()
   expect(await again.store.readCursor(workspaceId, 'reviews')).toBe(1)
@@ -100,17 +110,6 @@ test('a file that is no database is not opened again until somebody asks for it'
   await again.client.dispose()
   await expect(again.store.revision()).rejects.toThrow('Routine storage has stopped.')
 })
-
-/** Garbles the beginning of a file; answers how to take that back. */
-async function damage(path: string) {
-  // Whoever closes the database last takes its changes into the file.
-  new Database(path).pragma('journal_mode=DELETE')
-  const file = await open(path, 'r+')
-  onTestFinished(() => file.close())
-  const { buffer } = await file.read(Buffer.alloc(100), 0, 100, 0)
-  await file.write(Buffer.alloc(100, 'x'), 0, 100, 0)
-  return () => file.write(buffer, 0, 100, 0)
-}
 
 test('a turn goes on with what it has saved when the process was killed in the middle', async () => {
   const { store, crash } = await openStoreClient()

@@ -151,6 +151,32 @@ test.each([
   },
 )
 
+test('without the pages that tell where the tables lie nothing is lost', async () => {
+  const { path } = await makeFile()
+  const database = new Database(path, { readonly: true })
+  const pages = database
+    .prepare(`SELECT pgoffset FROM dbstat WHERE name = 'sqlite_schema'`)
+    .pluck()
+    .all() as number[]
+  database.close()
+  const content = await readFile(path)
+  for (const page of pages) {
+    await writeFile(path, Buffer.from(content).fill(0, page, page + 4096))
+    const { client, store } = await openStoreClient(path)
+    expect({ page, ...(await readAll(store)) }).toEqual({ page, ...everything })
+    await client.dispose()
+  }
+})
+
+test('a file that is no database any more is kept beside a new one', async () => {
+  const { path } = await makeFile()
+  await writeFile(path, 'Something else')
+  const { store } = await openStoreClient(path)
+  expect(await store.activeOccurrences(workspaceId)).toEqual([])
+  await store.recordOccurrence(run)
+  expect(await readFile(`${path}-damaged`, 'utf8')).toBe('Something else')
+})
+
 test.each([
   ['text', policyVersion],
   ['due time', marks.run],
