@@ -26,6 +26,10 @@ interface Choice {
   damaged: RecordFault['side'] | null
 }
 
+/** Values that a restore counts or finds anew, and those that routines can begin without. */
+const dispensableValues =
+  /^(?:revision$|(?:generation|issue-projection|cursor|active-maintenance|dismissals):)/
+
 const noRecord: Choice = { row: null, value: null, copy: null, damaged: null }
 
 /**
@@ -163,8 +167,8 @@ export class RoutineRecords {
           if (fault) faults.push(fault)
           return choice.row ? [choice.row] : []
         } catch (failure) {
-          // The notices are found anew after a restore. And one lost run must not cost all others.
-          const isDispensable = kind === 'run' || id.startsWith('issue-projection:')
+          // One lost run must not cost all others.
+          const isDispensable = kind === 'run' || dispensableValues.test(id)
           if (isUnreadable(failure) && isDispensable) return []
           throw failure
         }

@@ -1,6 +1,7 @@
 import { readdir, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { expect, test } from 'vitest'
+import Database from 'better-sqlite3'
+import { expect, onTestFinished, test } from 'vitest'
 import { makeTestFolder } from '../../../test/support/makeTestFolder.ts'
 import { openStoreClient } from '../../../test/support/openStoreClient.ts'
 import { makeOccurrence } from '../../../test/support/routineRuns.ts'
@@ -63,4 +64,27 @@ test('a refused snapshot leaves everything as it was', async () => {
   })
   expect(await store.revision()).toBe(revision)
   expect(outcomes).toEqual([undefined, 'rollback'])
+})
+
+test('a setting that is damaged beyond mending fails the backup; what can be done without does not', async () => {
+  const { store, databasePath, snapshots, path } = await openSnapshots()
+  await store.writeCursor(workspaceId, 'reviews', 1)
+  const database = new Database(databasePath)
+  onTestFinished(() => void database.close())
+  const damage = (key: string) => {
+    database.prepare(`UPDATE config SET payload = 'x' WHERE key = ?`).run(key)
+    database.prepare(`UPDATE routine_record_committed SET record = '' WHERE id = ?`).run(key)
+  }
+  damage(`cursor:${workspaceId}:reviews`)
+  await snapshots.writeSnapshot(workspaceId, path)
+  const restored = await snapshots.restoreSnapshot(workspaceId, path)
+  await restored.commit()
+  expect(await store.readCursor(workspaceId, 'reviews')).toBe(0)
+
+  damage(`preferences:${workspaceId}`)
+  await expect(snapshots.writeSnapshot(workspaceId, path)).rejects.toThrow(
+    'The settings of your routines are damaged',
+  )
+  await snapshots.restoreSnapshot(workspaceId, path)
+  expect(await store.preferences(workspaceId)).toEqual([])
 })

@@ -8,7 +8,7 @@ type Outcome = 'commit' | 'rollback' | 'failed'
 
 /** The store of a workspace, for as long as a snapshot is made or put back. */
 export interface StoreLease {
-  store: Pick<RoutineStore, 'snapshot' | 'restore'>
+  store: Pick<RoutineStore, 'snapshot' | 'restore' | 'preferences' | 'latestResults'>
   databasePath: string
   /** A restore says how it has ended: after `failed`, nobody knows what the store holds. */
   release(outcome?: Outcome): Promise<void>
@@ -32,6 +32,7 @@ export class RoutineSnapshotRestore implements RoutineSnapshots {
     signal?.throwIfAborted()
     const { store, release } = await this.#acquire(workspaceId, { isRestore: false, signal })
     try {
+      await assertRestorable(store, workspaceId)
       await store.snapshot(path)
       signal?.throwIfAborted()
     } finally {
@@ -90,5 +91,22 @@ export class RoutineSnapshotRestore implements RoutineSnapshots {
       commit: async () => (isSettled ? undefined : settle('commit')),
       rollback: async () => (isSettled ? undefined : putBack()),
     }
+  }
+}
+
+/** A restore refuses a backup in which one of these is damaged, when it may be all that is left. */
+async function assertRestorable(store: StoreLease['store'], workspaceId: string) {
+  try {
+    await store.preferences(workspaceId)
+    await store.latestResults('result')
+    await store.latestResults('scheduled')
+  } catch (failure) {
+    if (!(failure instanceof ProductError) || failure.code !== 'uncertain-outcome') throw failure
+    throw new ProductError(
+      'uncertain-outcome',
+      'The settings of your routines are damaged, so this backup could not be restored. Restore an earlier backup first.',
+      {},
+      { cause: failure },
+    )
   }
 }
