@@ -27,16 +27,17 @@ function waitForTurn(place: Element, draw: () => void) {
 }
 
 const reached: Element[] = []
+let isDrawing = false
 
 function drawReached(entries: IntersectionObserverEntry[]) {
-  const isIdle = reached.length === 0
   for (const { target, isIntersecting } of entries) if (isIntersecting) reached.push(target)
-  if (isIdle) drawNext()
+  if (!isDrawing) drawNext()
 }
 
 /** One in each frame: together they could hold the window. */
 function drawNext() {
   const place = reached.shift()
+  isDrawing = place !== undefined
   if (!place) return
   waiting.get(place)?.()
   requestAnimationFrame(drawNext)
