@@ -1,5 +1,5 @@
 import { readFile, writeFile } from 'node:fs/promises'
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import type { RequestOf } from '../src/shared/contract/ChannelContract.ts'
 import { ProductError } from '../src/shared/errors/ProductError.ts'
@@ -29,6 +29,18 @@ function findComposer(page: Page) {
       await page.keyboard.type(text)
     },
   }
+}
+
+/** Answers whether the field also takes the text. */
+function pastePicture(field: Locator, text = '') {
+  return field.evaluate((element, pasted) => {
+    const clipboardData = new DataTransfer()
+    const bytes = Uint8Array.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a])
+    clipboardData.items.add(new File([bytes], 'image.png', { type: 'image/png' }))
+    if (pasted) clipboardData.setData('text/plain', pasted)
+    const options = { clipboardData, bubbles: true, cancelable: true }
+    return element.dispatchEvent(new ClipboardEvent('paste', options))
+  }, text)
 }
 
 const makeRuntime = ({ providerId = 'anthropic' }: RequestOf<'runtime.setup.inspect'>) => ({
@@ -110,15 +122,7 @@ test('every word and file goes where the page says, however slow or broken the r
   await page.keyboard.press('Control+j')
 
   // A picture is attached. Copied cells come with a picture of them, and their text is pasted too.
-  const paste = (text: string) =>
-    field.evaluate((element, pasted) => {
-      const clipboardData = new DataTransfer()
-      clipboardData.items.add(new File(['P'], 'image.png', { type: 'image/png' }))
-      if (pasted) clipboardData.setData('text/plain', pasted)
-      const options = { clipboardData, bubbles: true, cancelable: true }
-      return element.dispatchEvent(new ClipboardEvent('paste', options))
-    }, text)
-  expect([await paste(''), await paste('A1')]).toEqual([false, true])
+  expect([await pastePicture(field), await pastePicture(field, 'A1')]).toEqual([false, true])
   for (const name of ['Picture 2', 'Picture 1']) await button(`Remove ${name}`).click()
 
   // What is written while a message is being sent belongs to the next one.
@@ -232,22 +236,25 @@ test('whoever waits for an agent that hangs can go on elsewhere, and stop it', a
   await button('Send message').waitFor()
 })
 
-test('what was written and not sent is there again after a quit, where it was written', async () => {
+test('what was written up to the last moment and not sent is there again after a quit', async () => {
   const home = await makeHome()
   const bus = await startSessionBus()
   await startKeyStore(bus)
   const first = await openWorkspaceWindow(home, { bus })
   await first.page.keyboard.press('Control+j')
-  await findComposer(first.page).write('Ask Tomas about the quay')
-  const kept = () => first.invoke('conversation.unsent.read', { conversationId: null })
-  await expect.poll(kept).toMatchObject({ text: 'Ask Tomas about the quay' })
+  const composer = findComposer(first.page)
+  await pastePicture(composer.field)
+  await composer.attached.getByText('Pasted image.png').waitFor()
+  await composer.write('Ask Tomas about the quay')
   await first.quit()
 
   const { page, invoke } = await openWindow(home, { bus })
   await page.getByRole('link', { name: 'Memory' }).waitFor()
   await page.keyboard.press('Control+j')
-  const { field } = findComposer(page)
+  const { field, attached, button } = findComposer(page)
   await expect.poll(() => field.inputValue()).toBe('Ask Tomas about the quay')
+  await attached.getByText('Pasted image.png').waitFor()
+  await button('Remove Pasted image.png').click()
   await field.fill('')
   await expect
     .poll(() => invoke('conversation.unsent.read', { conversationId: null }))

@@ -28,6 +28,7 @@ interface Registration {
   attachment: ContextAttachment
   /** Where the file or folder really lies. */
   path?: string
+  /** A picture that was pasted. */
   image?: ClipboardImage
 }
 
@@ -92,15 +93,21 @@ export class AttachmentRegistry {
     return resolved
   }
 
-  /** Where a file or folder lies; nothing for what has no place of its own. */
-  pathOf(attachment: ContextAttachment) {
-    return this.#find(attachment)?.path
+  /** What stands behind a file, folder or picture. */
+  find({ id, kind }: ContextAttachment) {
+    const registration = this.#registrations.get(id)
+    return registration?.attachment.kind === kind ? registration : undefined
+  }
+
+  /** Attaches a picture again that was pasted before. */
+  restorePicture(picture: Required<Pick<Registration, 'attachment' | 'image'>>) {
+    return this.#register([picture])
   }
 
   /** The folders that a run may read because of its attachments. */
   authorizedRoots(attachments: ContextAttachment[]) {
     const roots = attachments.flatMap((attachment) => {
-      const path = this.#find(attachment)?.path
+      const path = this.find(attachment)?.path
       if (!path) return []
       return attachment.kind === 'folder' ? path : dirname(path)
     })
@@ -117,11 +124,6 @@ export class AttachmentRegistry {
       this.#registrations.set(registration.attachment.id, registration)
     }
     return registrations.map(({ attachment }) => attachment)
-  }
-
-  #find({ id, kind }: ContextAttachment) {
-    const registration = this.#registrations.get(id)
-    return registration?.attachment.kind === kind ? registration : undefined
   }
 
   async #describe(given: string): Promise<Registration> {
@@ -146,7 +148,7 @@ export class AttachmentRegistry {
 
   async #resolveOne(attachment: ContextAttachment): Promise<RunAttachment> {
     if (attachment.kind === 'memory') return this.#resolveMemory(attachment.id)
-    const registration = this.#find(attachment)
+    const registration = this.find(attachment)
     if (!registration) {
       const message = 'One of the attached items expired. Remove it and add it again.'
       throw new ProductError('validation-failed', message)

@@ -45,8 +45,8 @@ export function registerConversationContextChannels(register: RegisterChannel, n
   register('conversation.context.release', ({ referenceIds }) => ({
     released: conversations.attachments.release(referenceIds),
   }))
-  register('conversation.unsent.save', async (message) => {
-    await conversations.unsentMessages.save(shell.workspace.requireWorkspaceId(), message)
+  register('conversation.unsent.save', (message) => {
+    conversations.unsentMessages.save(shell.workspace.requireWorkspaceId(), message)
     return { saved: true }
   })
   register('conversation.unsent.read', ({ conversationId }) =>

@@ -49,6 +49,8 @@ export async function startConversations({
     officeText: documents.officeText,
     thumbnails: new Thumbnails(desktop.images),
   })
+  const unsentMessages = new UnsentMessages({ ...stores, attachments })
+  shutDown.onEnd(() => unsentMessages.write())
   /** Whoever offers something to conversations puts it in when it opens, and takes it out at its end. */
   const ports: ConversationPorts = { attachments }
   const preparer = new RequestAttachmentPreparer(documents.reader)
@@ -60,7 +62,7 @@ export async function startConversations({
     ...shared,
     runNotices: runEvents.notices,
     attachments,
-    unsentMessages: new UnsentMessages({ ...stores, attachments }),
+    unsentMessages,
     ports,
     lists: new ConversationLists(shared),
     organizer: new ConversationOrganizer(shared),

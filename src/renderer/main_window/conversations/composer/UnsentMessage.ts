@@ -1,20 +1,21 @@
 import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import type { Transcript } from '../transcript/Transcript.ts'
-import { release, type WrittenMessage } from './WrittenMessage.ts'
+import { mergeComposerContexts } from './mergeComposerContexts.ts'
+import { joinTexts, type OutgoingMessage, release, type WrittenMessage } from './WrittenMessage.ts'
 
-/** Whoever types goes on in a moment. */
-const saveDelay = 300
+type Unsent = Pick<OutgoingMessage, 'text' | 'contexts'>
+
+const nothing: Unsent = { text: '', contexts: [] }
 
 /**
  * Keeps what is written for the next start of the application, which brings it back into the
- * conversation that it was written in.
+ * conversation that it was written in. Each letter is told at once: the next may be a quit.
  */
 export class UnsentMessage {
   readonly #transcript: Transcript
   readonly #written: WrittenMessage
-  /** The conversation for which the message is kept; null is a new one, undefined none. */
-  #place: string | null | undefined
-  #nextSave: ReturnType<typeof setTimeout> | undefined
+  /** By conversation; null is a new one. */
+  #kept = new Map<string | null, Unsent>()
 
   constructor(transcript: Transcript, written: WrittenMessage) {
     this.#transcript = transcript
@@ -24,14 +25,14 @@ export class UnsentMessage {
   follow() {
     const ends = [
       this.#written.use.subscribe((now, before) => {
-        if (now.text !== before.text || now.contexts !== before.contexts) this.#saveSoon()
+        const members = ['text', 'contexts', 'outgoing', 'returned'] as const
+        if (members.some((member) => now[member] !== before[member])) this.#keep()
       }),
       this.#transcript.use.subscribe((now, before) => {
         if (now.visit !== before.visit) void this.#bringBack()
         // A new conversation has begun, and the next message belongs to it.
-        else if (now.conversationId !== before.conversationId) this.#saveSoon()
+        else if (now.conversationId !== before.conversationId) this.#keep()
       }),
-      () => clearTimeout(this.#nextSave),
     ]
     void this.#bringBack()
     return () => {
@@ -39,38 +40,52 @@ export class UnsentMessage {
     }
   }
 
-  #saveSoon() {
-    clearTimeout(this.#nextSave)
-    const { conversationId } = this.#transcript.use.getState()
-    // Without a key store nothing is kept, as the library says.
-    this.#nextSave = setTimeout(() => this.#save(conversationId).catch(() => {}), saveDelay)
+  #keep() {
+    const before = this.#kept
+    this.#kept = this.#unsent()
+    for (const conversationId of new Set([...before.keys(), ...this.#kept.keys()])) {
+      const { text, contexts } = this.#kept.get(conversationId) ?? nothing
+      const known = before.get(conversationId)
+      if (text === known?.text && contexts === known.contexts) continue
+      const references = contexts.map(({ thumbnail: _, ...reference }) => reference)
+      // Without a key store nothing is kept, as the library says.
+      BridgeClient.saveUnsentMessage({ conversationId, text, contexts: references }).catch(() => {})
+    }
   }
 
-  async #save(conversationId: string | null) {
-    const { text, contexts } = this.#written.use.getState()
-    const before = this.#place
-    this.#place = this.#isEmpty() ? undefined : conversationId
-    if (before !== undefined && before !== this.#place)
-      await BridgeClient.saveUnsentMessage({ conversationId: before, text: '', contexts: [] })
-    if (this.#place !== undefined)
-      await BridgeClient.saveUnsentMessage({ conversationId, text, contexts })
+  /** What is being sent may still come back, and what came back waits to be written again. */
+  #unsent() {
+    const { text, contexts, outgoing, returned } = this.#written.use.getState()
+    const { conversationId } = this.#transcript.use.getState()
+    const sent = returned ? [...outgoing, returned.message] : outgoing
+    const unsent = new Map<string | null, Unsent>()
+    for (const message of [...sent, { conversationId, text, contexts }]) {
+      if (isEmpty(message)) continue
+      const before = unsent.get(message.conversationId)
+      unsent.set(message.conversationId, before ? join(before, message) : message)
+    }
+    return unsent
   }
 
   async #bringBack() {
     const { visit, conversationId } = this.#transcript.use.getState()
-    if (!this.#isEmpty()) return
-    // What was sent a moment ago may still be kept, and must not be offered again.
-    await this.#save(conversationId).catch(() => {})
+    // It is in the field, or on its way and not to be offered again.
+    if (this.#kept.has(conversationId)) return
     const kept = await BridgeClient.unsentMessage(conversationId).catch(() => null)
-    if (!kept) return
-    // The user may have gone on, or begun to write.
-    if (this.#transcript.visit !== visit || !this.#isEmpty()) return release(kept.contexts)
-    this.#place = conversationId
-    this.#written.use.setState(kept)
+    if (!kept || isEmpty(kept)) return
+    const isHere = this.#transcript.visit === visit
+    if (isHere && isEmpty(this.#written.use.getState())) return this.#written.use.setState(kept)
+    release(kept.contexts)
+    // What the user has brought along takes its place, but the arrow key brings it back.
+    if (isHere) this.#written.keep(kept.text)
   }
+}
 
-  #isEmpty() {
-    const { text, contexts } = this.#written.use.getState()
-    return text === '' && contexts.length === 0
-  }
+function join(first: Unsent, second: Unsent): Unsent {
+  const { contexts } = mergeComposerContexts(first.contexts, second.contexts)
+  return { text: joinTexts(first.text, second.text), contexts }
+}
+
+function isEmpty({ text, contexts }: Unsent) {
+  return text === '' && contexts.length === 0
 }

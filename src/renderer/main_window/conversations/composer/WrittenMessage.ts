@@ -31,7 +31,7 @@ interface MessageState extends Content {
   /** On their way, one to a conversation. What is written meanwhile belongs to the next message. */
   outgoing: OutgoingMessage[]
   /** Could not be sent, and the user was in another conversation by then. */
-  returned: { message: Content; reason: string | null } | null
+  returned: { message: OutgoingMessage; reason: string | null } | null
   /** What went wrong, shown below the composer. */
   failure: string | null
   /** Raised whenever the user wants to write. */
@@ -171,7 +171,7 @@ export class WrittenMessage {
     if (!returned) return
     const { message } = returned
     this.use.setState({
-      text: [message.text, text].filter(Boolean).join('\n'),
+      text: joinTexts(message.text, text),
       emailThreadId: emailThreadId ?? message.emailThreadId,
       returned: null,
     })
@@ -215,6 +215,10 @@ export class WrittenMessage {
       `A message can have up to 10 attachments. Left out: ${leftOut.map(({ label }) => label).join(', ')}.`,
     )
   }
+}
+
+export function joinTexts(first: string, second: string) {
+  return [first, second].filter(Boolean).join('\n')
 }
 
 export function release(contexts: ContextAttachment[]) {
