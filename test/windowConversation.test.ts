@@ -96,13 +96,19 @@ test('whoever reads further up stays there, whatever goes on', async () => {
   // A whole answer is read from its beginning, however long it is.
   const report = makeRun('report', [
     { type: 'user', text: 'Write it all down.' },
-    { type: 'assistant', text: `The report\n\n${`${paragraph}\n\n`.repeat(30)}`, partial: false },
+    {
+      ...{ type: 'assistant', partial: false },
+      text: `The report\n\n${`${paragraph}\n\n`.repeat(700)}That is all.`,
+    },
     { type: 'completed', sessionId: null },
   ])
   for (const event of report) table.send('runtime.event', { event, conversationId: 'Harbor' })
   const beginning = page.getByText('The report')
   await expect.poll(async () => (await beginning.boundingBox())?.y).toBeLessThan(200)
   expect((await beginning.boundingBox())!.y).toBeGreaterThan(80)
+  // A model that finds no end must not hold the window: more of it comes when it is wanted.
+  await page.getByRole('button', { name: 'Show more' }).click()
+  await page.getByText('That is all.').waitFor()
 })
 
 test('of conversations opened in a hurry the last one shows, and another workspace begins anew', async () => {

@@ -1,4 +1,7 @@
 import { Bot, Check, Copy } from 'lucide-react'
+import { useState } from 'react'
+import { cutText } from '../../../../shared/memory/cutText.ts'
+import { Button } from '../../shell/elements/Button.tsx'
 import { IconButton } from '../../shell/elements/IconButton.tsx'
 import { useCopying } from '../../shell/helpers/useCopying.ts'
 import { useSharedNow } from '../../shell/helpers/useSharedNow.ts'
@@ -18,9 +21,13 @@ interface Props {
   onOpenLibraryItem: (itemId: string) => void
 }
 
+/** More than a model writes in its senses. One that finds no end must not fill the window's memory. */
+const longestPart = 300_000
+
 /** What the assistant says. */
 export function ResponseBlock(props: Props) {
   const { assistantName, text, occurredAt, isMatch, isEarlier, onOpenLibraryItem } = props
+  const [shownLength, setShownLength] = useState(longestPart)
   return (
     <article
       className={styles.response}
@@ -34,7 +41,12 @@ export function ResponseBlock(props: Props) {
           {isEarlier && ' · Earlier response'}
         </h2>
       </header>
-      <MarkdownView markdown={text} onLibraryItem={onOpenLibraryItem} />
+      <MarkdownView markdown={cutText(text, shownLength)} onLibraryItem={onOpenLibraryItem} />
+      {text.length > shownLength && (
+        <Button small onClick={() => setShownLength(shownLength + longestPart)}>
+          Show more
+        </Button>
+      )}
       <ResponseCopyButton key={occurredAt} text={text} occurredAt={occurredAt} />
     </article>
   )
