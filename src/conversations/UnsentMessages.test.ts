@@ -7,7 +7,9 @@ import { startWorkspaceShell } from '../../test/support/startWorkspaceShell.ts'
 test('what was not sent comes back after a restart, with the files that are still there', async () => {
   const home = await makeHome()
   const first = await startWorkspaceShell(home)
-  await first.request('workspace.create', { path: join(home, 'Work'), personalization: identity })
+  const { workspaceId } = await first.request('workspace.create', {
+    ...{ path: join(home, 'Work'), personalization: identity },
+  })
   const attach = async (name: string) => {
     first.user.chosenPath = join(home, name)
     await writeFile(first.user.chosenPath, 'The plan')
@@ -24,7 +26,10 @@ test('what was not sent comes back after a restart, with the files that are stil
   await first.request('conversation.unsent.save', {
     ...{ conversationId: 'talk', text: 'And then', contexts: [] },
   })
-  // Nothing is on the disk yet.
+  const sent = { conversationId: 'talk', text: 'First', contexts: [] }
+  const { unsentMessages } = first.services.conversations
+  void unsentMessages.send(workspaceId, sent, () => new Promise(() => {}))
+  // Nothing is on the disk yet, and the agent hasn't begun to answer.
   await first.quit()
   await rm(join(home, 'gone.md'))
 
@@ -32,7 +37,7 @@ test('what was not sent comes back after a restart, with the files that are stil
   const read = (conversationId: string | null) =>
     request('conversation.unsent.read', { conversationId })
   await expect.poll(() => request('workspace.current', {})).toBeTruthy()
-  expect(await read('talk')).toEqual({ text: 'And then', contexts: [] })
+  expect(await read('talk')).toEqual({ text: 'First\nAnd then', contexts: [] })
   const kept = await read(null)
   expect(kept).toMatchObject({
     text: 'Compare them',
@@ -45,7 +50,7 @@ test('what was not sent comes back after a restart, with the files that are stil
 
   await request('conversation.unsent.save', { conversationId: null, text: '', contexts: [] })
   expect(await read(null)).toEqual({ text: '', contexts: [] })
-  expect((await read('talk')).text).toBe('And then')
+  expect((await read('talk')).text).toBe('First\nAnd then')
   const files = await readdir(join(home, 'unsent-messages'), { recursive: true })
   expect(files.filter((file) => file.includes('/'))).toEqual([])
   const { items } = await request('runtime.conversations.promptHistory', {})

@@ -33,45 +33,44 @@ export class UnsentMessages {
   /** What is not on the disk yet, by workspace and conversation. */
   #waiting = new Map<string, Waiting>()
   #timer: NodeJS.Timeout | undefined
+  #onTheirWay = new Set<Waiting>()
 
   constructor(needs: Needs) {
     this.#needs = needs
   }
 
-  save(workspaceId: string, { conversationId, text, contexts }: Written) {
-    const attachments: UnsentMessage['attachments'] = []
-    const pictures: PastedPicture[] = []
-    for (const context of contexts) {
-      const { attachment, path, image } = this.#needs.attachments.find(context) ?? {}
-      if (context.kind === 'memory') attachments.push(context)
-      else if (path) attachments.push({ path })
-      else if (attachment && image) {
-        attachments.push({ pictureId: attachment.id })
-        pictures.push({ attachment, image })
-      }
-    }
-    const message = { conversationId, text, attachments }
-    const key = JSON.stringify([workspaceId, conversationId])
-    this.#waiting.set(key, { workspaceId, message, pictures })
-    this.#timer ??= setTimeout(() => this.write(), writeDelay)
+  save(workspaceId: string, written: Written) {
+    const key = JSON.stringify([workspaceId, written.conversationId])
+    this.#waiting.set(key, this.#describe(workspaceId, written))
+    this.#timer ??= setTimeout(() => this.#write(), writeDelay)
   }
 
-  /** Whoever ends the application waits for this. Never fails. */
-  async write() {
-    clearTimeout(this.#timer)
-    this.#timer = undefined
-    const waiting = [...this.#waiting.values()]
-    this.#waiting.clear()
-    const writes = waiting.map(({ workspaceId, message, pictures }) =>
-      this.#needs.unsent.save(workspaceId, message, pictures).catch(recordStorageFailure),
-    )
-    await Promise.all(writes)
+  /**
+   * Sends a message, which can take as long as an agent takes to start. Unless it arrives, it is kept
+   * again: the window may know nothing of it any more.
+   */
+  async send<T>(workspaceId: string, written: Written, send: () => Promise<T>) {
+    const message = this.#describe(workspaceId, written)
+    this.#onTheirWay.add(message)
+    try {
+      return await send()
+    } catch (failure) {
+      await this.#keepAgain(message)
+      throw failure
+    } finally {
+      this.#onTheirWay.delete(message)
+    }
+  }
+
+  async close() {
+    for (const message of this.#onTheirWay) await this.#keepAgain(message)
+    await this.#write()
   }
 
   /** Attaches the files anew; one that is gone by now is left out. */
   async read(workspaceId: string, conversationId: string | null) {
     const { unsent, attachments } = this.#needs
-    await this.write()
+    await this.#write()
     const message = await unsent.read(workspaceId, conversationId)
     const attach = async (kept: UnsentMessage['attachments'][number]) => {
       if ('path' in kept) return attachments.registerPaths([kept.path])
@@ -83,5 +82,49 @@ export class UnsentMessages {
       contexts.push(...(await attach(kept).catch(() => [])))
     }
     return { text: message?.text ?? '', contexts }
+  }
+
+  #describe(workspaceId: string, { conversationId, text, contexts }: Written): Waiting {
+    const attachments: UnsentMessage['attachments'] = []
+    const pictures: PastedPicture[] = []
+    for (const context of contexts) {
+      const { attachment, path, image } = this.#needs.attachments.find(context) ?? {}
+      if (context.kind === 'memory') attachments.push(context)
+      else if (path) attachments.push({ path })
+      else if (attachment && image) {
+        attachments.push({ pictureId: attachment.id })
+        pictures.push({ attachment, image })
+      }
+    }
+    return { workspaceId, message: { conversationId, text, attachments }, pictures }
+  }
+
+  /** Before what was written there since. */
+  async #keepAgain(sent: Waiting) {
+    // The end of the application may have kept it already.
+    if (!this.#onTheirWay.delete(sent)) return
+    const { workspaceId, message, pictures } = sent
+    const { conversationId } = message
+    try {
+      await this.#write()
+      const since = await this.#needs.unsent.read(workspaceId, conversationId)
+      const text = [message.text, since?.text].filter(Boolean).join('\n')
+      const attachments = [...message.attachments, ...(since?.attachments ?? [])].slice(0, 10)
+      await this.#needs.unsent.save(workspaceId, { conversationId, text, attachments }, pictures)
+    } catch (failure) {
+      recordStorageFailure(failure)
+    }
+  }
+
+  /** Never fails. */
+  async #write() {
+    clearTimeout(this.#timer)
+    this.#timer = undefined
+    const waiting = [...this.#waiting.values()]
+    this.#waiting.clear()
+    const writes = waiting.map(({ workspaceId, message, pictures }) =>
+      this.#needs.unsent.save(workspaceId, message, pictures).catch(recordStorageFailure),
+    )
+    await Promise.all(writes)
   }
 }

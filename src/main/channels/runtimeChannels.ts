@@ -1,9 +1,12 @@
-import type { ShellState } from '../ShellState.ts'
+import type { ApplicationServices } from '../ApplicationServices.ts'
 import type { RegisterChannel } from './registerChannel.ts'
 
 export function registerRuntimeChannels(
   register: RegisterChannel,
-  { shell: { workspace } }: { shell: ShellState },
+  {
+    shell: { workspace },
+    conversations: { unsentMessages },
+  }: Pick<ApplicationServices, 'shell' | 'conversations'>,
 ) {
   const conversations = () => {
     workspace.requireOpenWorkspace()
@@ -12,7 +15,11 @@ export function registerRuntimeChannels(
   const runs = () => conversations().runs
   const queue = () => conversations().queuedMessages
 
-  register('runtime.start', (message) => runs().start(message))
+  register('runtime.start', (message) => {
+    const { conversationId = null, prompt: text, contexts } = message
+    const written = { conversationId, text, contexts }
+    return unsentMessages.send(workspace.requireWorkspaceId(), written, () => runs().start(message))
+  })
   register('runtime.activeRuns', () => runs().active())
   register('runtime.cancel', async ({ runId }) => {
     await runs().cancel(runId)

@@ -50,7 +50,7 @@ export async function startConversations({
     thumbnails: new Thumbnails(desktop.images),
   })
   const unsentMessages = new UnsentMessages({ ...stores, attachments })
-  shutDown.onEnd(() => unsentMessages.write())
+  shutDown.onEnd(() => unsentMessages.close())
   /** Whoever offers something to conversations puts it in when it opens, and takes it out at its end. */
   const ports: ConversationPorts = { attachments }
   const preparer = new RequestAttachmentPreparer(documents.reader)

@@ -25,7 +25,7 @@ export class UnsentMessage {
   follow() {
     const ends = [
       this.#written.use.subscribe((now, before) => {
-        const members = ['text', 'contexts', 'outgoing', 'returned'] as const
+        const members = ['text', 'contexts', 'returned'] as const
         if (members.some((member) => now[member] !== before[member])) this.#keep()
       }),
       this.#transcript.use.subscribe((now, before) => {
@@ -53,23 +53,21 @@ export class UnsentMessage {
     }
   }
 
-  /** What is being sent may still come back, and what came back waits to be written again. */
+  /** The application itself looks after what is being sent. */
   #unsent() {
-    const { text, contexts, outgoing, returned } = this.#written.use.getState()
+    const { text, contexts, returned } = this.#written.use.getState()
     const { conversationId } = this.#transcript.use.getState()
-    const sent = returned ? [...outgoing, returned.message] : outgoing
     const unsent = new Map<string | null, Unsent>()
-    for (const message of [...sent, { conversationId, text, contexts }]) {
-      if (isEmpty(message)) continue
-      const before = unsent.get(message.conversationId)
-      unsent.set(message.conversationId, before ? join(before, message) : message)
-    }
+    if (returned) unsent.set(returned.message.conversationId, returned.message)
+    const before = unsent.get(conversationId)
+    const written = { text, contexts }
+    if (!isEmpty(written)) unsent.set(conversationId, before ? join(before, written) : written)
     return unsent
   }
 
   async #bringBack() {
     const { visit, conversationId } = this.#transcript.use.getState()
-    // It is in the field, or on its way and not to be offered again.
+    // It is in the field already, or waits to be written again.
     if (this.#kept.has(conversationId)) return
     const kept = await BridgeClient.unsentMessage(conversationId).catch(() => null)
     if (!kept || isEmpty(kept)) return
