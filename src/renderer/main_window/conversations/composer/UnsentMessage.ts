@@ -48,7 +48,7 @@ export class UnsentMessage {
       const known = before.get(conversationId)
       if (text === known?.text && contexts === known.contexts) continue
       const references = contexts.map(({ thumbnail: _, ...reference }) => reference)
-      // Without a key store nothing is kept, as the library says.
+      // A workspace that is being closed takes nothing more.
       BridgeClient.saveUnsentMessage({ conversationId, text, contexts: references }).catch(() => {})
     }
   }
