@@ -9,6 +9,7 @@ import { makeConversations } from './imports/makeConversations.ts'
 import { sampleSources } from './imports/sampleSources.ts'
 import { AnswerTable } from './support/AnswerTable.ts'
 import { findAccessProblems } from './support/findAccessProblems.ts'
+import { findProcesses } from './support/findProcesses.ts'
 import { makeHome } from './support/makeHome.ts'
 import { openWorkspaceWindow } from './support/openWindow.ts'
 import { startKeyStore } from './support/startKeyStore.ts'
@@ -62,7 +63,11 @@ test('250 conversations come in from two sources; one import is cancelled and ta
 
   await importAll('Claude Code', 120)
   await expect.poll(stored, { interval: 20 }).toBeGreaterThan(130)
+  // Otherwise it could be done before the press.
+  const [reader] = findProcesses(home, 'Tavrin Conversation Import')
+  process.kill(reader!, 'SIGSTOP')
   await button('Cancel').click()
+  process.kill(reader!, 'SIGCONT')
   await page.getByText('Batch complete').waitFor()
   expect(await stored()).toBeLessThan(250)
   await button('Undo batch').click()

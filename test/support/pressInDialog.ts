@@ -6,15 +6,18 @@ export async function pressInDialog(page: Page, role: string, accessibleName: st
   const browser = await page.context().newCDPSession(page)
   const { root } = await browser.send('DOM.getDocument')
   const { backendNodeId } = root
-  const place = await vi.waitFor(async () => {
+  let lastPlace: number[] = []
+  const [left = 0, top = 0] = await vi.waitFor(async () => {
     const asked = { backendNodeId, role, accessibleName }
     const { nodes } = await browser.send('Accessibility.queryAXTree', asked)
     const backendDOMNodeId = nodes.at(-1)?.backendDOMNodeId
     if (!backendDOMNodeId) throw new Error(`No ${role} "${accessibleName}" yet`)
     const { model } = await browser.send('DOM.getBoxModel', { backendNodeId: backendDOMNodeId })
-    return model
+    const isStill = `${model.border}` === `${lastPlace}`
+    lastPlace = model.border
+    if (!isStill) throw new Error(`The ${role} "${accessibleName}" still moves`)
+    return lastPlace
   })
-  const [left = 0, top = 0] = place.border
   await page.mouse.click(left + 12, top + 12)
   await browser.detach()
 }
