@@ -36,8 +36,8 @@ async function untilEnded(request: Request, occurrenceId: string, id = routineId
   const run = await vi.waitFor(
     async () => {
       const run = await request('routines.occurrence', { occurrenceId })
-      expect(run).toMatchObject({ completedAt: expect.any(String) })
-      return run!
+      if (run?.completedAt) return run
+      throw new Error(`It has not ended: ${JSON.stringify(run)}`)
     },
     { interval: 200 },
   )

@@ -25,6 +25,9 @@ export interface WindowOptions {
   transcription?: string
 }
 
+/** In milliseconds. A busy machine may be ten times as slow as usual. */
+const patience = 120_000
+
 /** Starts the application as built for use, without a screen, and answers its window's page. */
 export async function startWindow(home: string, options: WindowOptions = {}) {
   const { table, agents, bus, transcription } = options
@@ -52,14 +55,15 @@ export async function startWindow(home: string, options: WindowOptions = {}) {
   process.once('exit', () => child.kill('SIGKILL'))
 
   const port = await until(() => readFileSync(portFile, 'utf8').split('\n')[0])
-  const connection = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
+  const address = `http://127.0.0.1:${port}`
+  const connection = await chromium.connectOverCDP(address, { timeout: patience })
   const page = await until(() =>
     connection
       .contexts()
       .flatMap((context) => context.pages())
       .find((found) => found.url().startsWith('https:')),
   )
-  page.setDefaultTimeout(120_000)
+  page.setDefaultTimeout(patience)
   await page.waitForFunction(() => 'tav' in window)
   return {
     page,
@@ -97,7 +101,7 @@ function writeBrowser(home: string, option = '') {
 }
 
 async function until<T>(look: () => T | undefined) {
-  for (let tries = 0; tries < 6000; tries++) {
+  for (let waited = 0; waited < patience; waited += 20) {
     try {
       const found = look()
       if (found) return found
