@@ -12,6 +12,7 @@ import { FailedDialog } from './shell/elements/FailedDialog.tsx'
 import { RenderBoundary } from './shell/elements/RenderBoundary.tsx'
 import { AppRoot } from './shell/root/AppRoot.tsx'
 import { BootScreen } from './shell/root/BootScreen.tsx'
+import { firstPath } from './shell/root/pages.tsx'
 import { AboutDialogHost } from './shell/service/about/AboutDialogHost.tsx'
 import { AnnouncementsHost } from './shell/service/announcements/AnnouncementsHost.tsx'
 import { FeedbackDialog } from './shell/service/feedback/FeedbackDialog.tsx'
@@ -21,6 +22,9 @@ import { DiagnosticsDialogHost } from './shell/settings/DiagnosticsDialogHost.ts
 installRendererErrorCapture()
 const element = document.getElementById('root')
 if (!element) throw new Error('Renderer root is missing')
+
+// The file's own name is no page's path, and a redirect would draw the whole shell twice.
+if (location.pathname === '/index.html') history.replaceState(null, '', firstPath)
 
 // An error that nothing caught reaches the capture above by itself.
 const root = createRoot(element, {

@@ -9,7 +9,6 @@ import { conversationChannels } from './conversationChannels.ts'
 import { conversationContextChannels } from './conversationContextChannels.ts'
 import { conversationImportChannels } from './conversationImportChannels.ts'
 import { dashboardChannels } from './dashboardChannels.ts'
-import { debugLogChannels } from './debugLogChannels.ts'
 import { diagnosticsChannels } from './diagnosticsChannels.ts'
 import { dictationChannels } from './dictationChannels.ts'
 import { emailChannels } from './emailChannels.ts'
@@ -28,12 +27,17 @@ import { runtimeChannels } from './runtimeChannels.ts'
 import { runtimeSetupChannels } from './runtimeSetupChannels.ts'
 import { settingsChannels } from './settingsChannels.ts'
 import { setupChannels } from './setupChannels.ts'
+import { startChannels } from './startChannels.ts'
 import { valueMetricChannels } from './valueMetricChannels.ts'
 import { workingPictureChannels } from './workingPictureChannels.ts'
 import { workspaceChannels } from './workspaceChannels.ts'
 
-/** Every channel between the window and the main process. Both sides check payloads against it. */
+/**
+ * Every channel between the window and the main process. Requests are checked against it on both sides,
+ * answers when they leave the main process, events when they reach the bridge.
+ */
 export const ChannelContract = {
+  ...startChannels,
   ...applicationChannels,
   ...legalChannels,
   ...externalChannels,
@@ -44,7 +48,6 @@ export const ChannelContract = {
   ...feedbackChannels,
   ...reportingChannels,
   ...diagnosticsChannels,
-  ...debugLogChannels,
   ...dictationChannels,
   ...workspaceChannels,
   ...memoryChannels,

@@ -22,5 +22,4 @@ export const applicationChannels = {
   'app.quit': request(nothing, accepted),
 
   'app.information.open': event(applicationInformationSchema),
-  'app.windowForeground.changed': event(z.strictObject({ foreground: z.boolean() })),
 }

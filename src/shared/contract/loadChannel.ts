@@ -14,8 +14,15 @@ export async function loadChannel(
   return tables.map((table) => Object.getOwnPropertyDescriptor(table, channel)?.value).find(Boolean)
 }
 
-/** By the first word of their channels; a channel that is heard by every new page may stand alone. */
+const start = () => [import('./startChannels.ts')]
+
+/** By the first word of their channels, but for those with which each page starts. */
 const families = {
+  'app.windowForeground.changed': start,
+  'diagnostics.changed': start,
+  'settings.background.changed': start,
+  'settings.get': start,
+  'workspace.current': start,
   announcements: () => [import('./announcementChannels.ts')],
   app: () => [import('./applicationChannels.ts')],
   backup: () => [import('./backupChannels.ts')],
@@ -24,7 +31,6 @@ const families = {
   connectors: () => [import('./connectorChannels.ts')],
   conversation: () => [import('./conversationContextChannels.ts')],
   dashboard: () => [import('./dashboardChannels.ts')],
-  'diagnostics.changed': () => [import('./debugLogChannels.ts')],
   diagnostics: () => [import('./diagnosticsChannels.ts')],
   dictation: () => [import('./dictationChannels.ts')],
   email: () => [import('./emailChannels.ts')],

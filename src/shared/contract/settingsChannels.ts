@@ -12,11 +12,10 @@ import {
   backgroundOperationStateSchema,
   backgroundPreferencesSchema,
 } from '../records/backgroundOperation.ts'
-import { windowSettingsSchema, windowSettingsUpdateSchema } from '../records/windowSettings.ts'
+import { windowSettingsUpdateSchema } from '../records/windowSettings.ts'
 import { event, nothing, request, saved, strictlyNothing } from './channel.ts'
 
 export const settingsChannels = {
-  'settings.get': request(nothing, windowSettingsSchema),
   'settings.update': request(windowSettingsUpdateSchema, saved),
 
   'settings.background.get': request(strictlyNothing, backgroundOperationStateSchema),
@@ -29,7 +28,6 @@ export const settingsChannels = {
     strictlyNothing,
     z.strictObject({ opened: z.boolean() }),
   ),
-  'settings.background.changed': event(backgroundOperationStateSchema),
 
   'settings.aiDefaults.get': request(nothing, aiProfilesSchema),
   'settings.aiDefaults.apply': request(aiProfileUpdateSchema, aiProfileApplyResultSchema),

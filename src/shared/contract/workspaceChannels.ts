@@ -16,18 +16,6 @@ const folderPath = z.string().min(1)
 const trimmedFolderPath = z.string().trim().min(1)
 
 export const workspaceChannels = {
-  /** Path and manifest are null while no workspace is open. */
-  'workspace.current': request(
-    nothing,
-    z.object({
-      path: z.string().nullable(),
-      manifest: knownManifestSchema.nullable(),
-      /** Where the workspace lies, or lay, that should be open and isn't. */
-      lastPath: z.string().nullish(),
-      /** Why it could not be opened. */
-      failure: z.string().optional(),
-    }),
-  ),
   'workspace.problems': request(nothing, workspaceProblemsSchema),
   'workspace.problems.changed': event(workspaceProblemsSchema),
   'workspace.choose': request(z.object({ mode: z.enum(['create', 'open']) }), chosenPath),

@@ -49,7 +49,8 @@ interface Props {
 function Count({ value }: { value: number }) {
   return (
     <span className={styles.count} data-zero={value === 0}>
-      {value.toLocaleString()}
+      {/* Below a thousand nothing is grouped, and the first format of a process holds up its start. */}
+      {value < 1000 ? value : value.toLocaleString()}
     </span>
   )
 }

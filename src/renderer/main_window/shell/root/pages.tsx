@@ -45,7 +45,8 @@ interface PageFacts {
 }
 
 /** Where the window begins, until the day has a page of its own. */
-export const FirstPage = () => <Navigate to={AppRoutes.memoryOverview} replace />
+export const firstPath = AppRoutes.memoryOverview
+export const FirstPage = () => <Navigate to={firstPath} replace />
 
 /**
  * All that the window knows of its pages, each navigation in this order. Whoever builds one puts its

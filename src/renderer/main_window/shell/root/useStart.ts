@@ -65,7 +65,9 @@ export function useStart(onSettings: (settings: WindowSettings) => void) {
 async function showWorkspace(path: string, manifest: WorkspaceManifest) {
   const { setWorkspace, loadDocuments } = useAppStore.getState()
   setWorkspace(path, manifest)
-  await Promise.all([loadDocuments(), readActiveRuns()])
+  await loadDocuments()
+  // The documents can be seen without them.
+  void readActiveRuns()
 }
 
 /** What went on while no window was open; their next events would tell, too. */
