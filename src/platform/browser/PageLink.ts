@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises'
+import { readFileSync } from 'node:fs'
 import { basename } from 'node:path'
 import { adaptPage } from '../page/adaptPage.ts'
 import type { FromPage, ToPage } from '../page/connectToDesktop.ts'
@@ -72,9 +72,9 @@ export class PageLink {
 
   /** Puts the scripts in place for every document that the page will load. */
   async install(bridge?: string) {
-    const scripts = await Promise.all(
-      [this.#needs.pageScript, bridge].map((file) => file && readScript(file)),
-    )
+    const scripts = [this.#needs.pageScript, bridge]
+      .filter((file) => file !== undefined)
+      .map(readScript)
     // Frames of the page and pages from elsewhere have nothing to speak with, nor has a page that
     // was made of data: its origin is ours, but its text need not be.
     const isOwnPage = `window === window.top && location.href.startsWith('${pageOrigin}/')`
@@ -90,7 +90,7 @@ export class PageLink {
         executionContextName: worldName,
       }),
       // They run in this order.
-      ...scripts.filter((script) => script !== undefined).map((script) => add(script, worldName)),
+      ...scripts.map((script) => add(script, worldName)),
       add(`(${exposeInPage})();(${adaptPage})()`),
     ])
   }
@@ -198,8 +198,8 @@ export class PageLink {
   }
 }
 
-async function readScript(file: string) {
-  const source = await readFile(file, 'utf8')
+function readScript(file: string) {
+  const source = readFileSync(file, 'utf8')
   // The name shows in the stacks of the page's failures.
   return `${source}\n//# sourceURL=/${basename(file)}`
 }
