@@ -73,8 +73,6 @@ test.each<{ name: string; files: Record<string, string>; findings: string[][] }>
       'Notes/B.md': page('prospectiveLinks: true', '[[Projects/{{name}}]] [[Later]]'),
       'Projects/One/Roadmap.md': page('owner: Ada', 'One'),
       'Projects/Two/Roadmap.md': page('owner: Ada', 'Two'),
-      // It means its neighbour.
-      'Projects/Two/Budget.md': 'For the [[Roadmap]]',
     },
     findings: [
       ['link.ambiguous', 'Notes/A.md', 'Projects/One/Roadmap.md', 'Projects/Two/Roadmap.md'],

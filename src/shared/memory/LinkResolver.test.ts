@@ -47,9 +47,6 @@ test.each([
   ['../Launch', 'People/Bob.md', 'Notes/Plan.md'],
   ['Old/Launch', 'Top.md', 'Old/Launch.md'],
   ['Top', 'Top.md', 'Top.md'],
-  // Of several with one name, the neighbour is meant.
-  ['Roadmap', 'Projects/Launch.md', 'Projects/Roadmap.md'],
-  ['Roadmap', 'Top.md', undefined],
 ])('%j in %2$s', (target, from, path) => {
   const linkingDocument = memory.find((document) => document.path === from)
   expect(resolver.resolve(target, linkingDocument)?.path).toBe(path)

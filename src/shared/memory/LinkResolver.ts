@@ -36,10 +36,6 @@ const byCanonicalBasename: KeysOfIndex = (keys) => [keys.canonicalBasename]
 const byImportBasename: KeysOfIndex = (keys) => [keys.originalBasename]
 const byCanonicalSuffix: KeysOfIndex = (keys) => pathTails(keys.canonicalPath)
 const byImportSuffix: KeysOfIndex = (keys) => pathTails(keys.originalPath ?? '')
-const byNameInFolder: KeysOfIndex = ({ canonicalPath, titles }) => [
-  canonicalPath,
-  ...titles.map((title) => besides(canonicalPath, title)),
-]
 
 /** Each step is looser than the one before; the first that finds exactly one document decides. */
 const steps: { index: KeysOfIndex; lookUp: 'id' | 'paths' | 'text' | 'name'; sameImport?: true }[] =
@@ -93,28 +89,14 @@ export function createLinkResolver<D extends Linkable>(documents: Iterable<D>): 
     return undefined
   }
 
-  /** Of several with one name, the one that lies beside the document with the link. */
-  const findNeighbour = (target: string, { path }: Linkable) => {
-    const text = normalizeLinkTarget(target)
-    if (!text) return undefined
-    const filed = indexOf(byNameInFolder).get(besides(normalizeLinkTarget(path), text)) ?? []
-    const [first, ...others] = filed.filter(({ document }) => document.path !== path)
-    return others.length === 0 ? first?.document : undefined
-  }
-
   // Most links mean the same wherever they stand, and popular documents are linked to everywhere.
   const answers = new Map<string, D | undefined>()
-  const findOnce = (target: string) => {
-    if (!answers.has(target)) answers.set(target, find(target))
-    return answers.get(target)
-  }
   return {
     resolve(target, linkingDocument) {
-      if (!linkingDocument) return findOnce(target)
-      const isImported = asMap(linkingDocument.frontmatter.importProvenance) !== undefined
-      const dependsOnPlace = isImported || target.trimStart().startsWith('.')
-      const found = dependsOnPlace ? find(target, linkingDocument) : findOnce(target)
-      return found ?? findNeighbour(target, linkingDocument)
+      const isImported = asMap(linkingDocument?.frontmatter.importProvenance) !== undefined
+      if (isImported || target.trimStart().startsWith('.')) return find(target, linkingDocument)
+      if (!answers.has(target)) answers.set(target, find(target))
+      return answers.get(target)
     },
 
     candidates(target) {
@@ -198,11 +180,6 @@ export function resolveRelativeLinkTarget(target: string, path: string) {
     else if (segment && segment !== '.') segments.push(segment)
   }
   return segments.join('/')
-}
-
-/** What a path would be that begins in the folder of this one. */
-function besides(path: string, target: string) {
-  return path.slice(0, path.lastIndexOf('/') + 1) + target
 }
 
 function basename(path: string) {
