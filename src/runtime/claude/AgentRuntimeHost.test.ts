@@ -138,7 +138,7 @@ test('an answer that comes too late is there for the next who asks', async () =>
   const asked = await startsDuring(async () => {
     const late = runtime.inspectModelCatalog(host.workspacePath)
     await vi.waitUntil(() => sessions() > before, { timeout: 20_000 })
-    await vi.advanceTimersByTimeAsync(45_000)
+    await vi.advanceTimersByTimeAsync(15_000)
     expect(await late).toMatchObject({
       status: 'unavailable',
       message: 'Claude model discovery timed out. Automatic selection remains available.',

@@ -24,7 +24,7 @@ export interface InquiryTopic<Report> {
 export const modelTopic: InquiryTopic<ModelCatalog> = {
   type: 'model-catalog',
   holdsMs: 600_000,
-  limitMs: 45_000,
+  limitMs: 15_000,
   unavailable: (common) => ({ ...common, models: [] }),
   failed: 'Claude model discovery failed.',
   late: 'Claude model discovery timed out. Automatic selection remains available.',
@@ -35,7 +35,7 @@ export const modelTopic: InquiryTopic<ModelCatalog> = {
 export const skillTopic: InquiryTopic<SkillCatalog> = {
   type: 'skill-catalog',
   holdsMs: 60_000,
-  limitMs: 45_000,
+  limitMs: 15_000,
   unavailable: (common) => ({ ...common, skills: [] }),
   failed: 'Claude skill discovery failed.',
   late: 'Claude skill discovery timed out.',

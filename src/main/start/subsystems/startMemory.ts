@@ -26,8 +26,7 @@ export async function startMemory(foundations: Foundations): Promise<Application
   }
   const { workspace } = shell
   const manager = new WorkspaceManager(writes)
-  // Nobody waits for the trash to be emptied, and on a busy computer a thread takes seconds to start.
-  const retentionReader = new RequiredFileReader(30_000)
+  const retentionReader = new RequiredFileReader(2000)
   shutDown.onEnd(() => retentionReader.close())
   const memory = new MemoryRepository({
     writes,
