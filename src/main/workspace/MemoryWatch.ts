@@ -38,7 +38,7 @@ export class MemoryWatch {
   /** The memory when collections last followed their folders: these may be moved on, or back again. */
   #memoryMoved: MemoryDocument[] = []
   #lastChangeAt = Number.NEGATIVE_INFINITY
-  #unreadableRetry: NodeJS.Timeout | undefined
+  #nextLook: NodeJS.Timeout | undefined
   #isClosed = false
 
   constructor(workspace: string, needs: Needs) {
@@ -86,7 +86,7 @@ export class MemoryWatch {
 
   async close() {
     this.#isClosed = true
-    clearTimeout(this.#unreadableRetry)
+    clearTimeout(this.#nextLook)
     await Promise.all([this.#monitor.close(), this.#batcher.stop()])
   }
 
@@ -95,17 +95,23 @@ export class MemoryWatch {
     const changes = { ...batch, before }
     const moved = await applyWorkspaceFileChanges(this.#workspace, changes, signal, this.#needs)
     if (moved) this.#memoryMoved = moved
-    if (!signal.aborted) this.#lookAfterProblems()
+    if (signal.aborted) return
+    this.#lookAfterProblems()
+    // The index writes deletions down once there are no more of them.
+    if (batch.changes.some(({ type }) => type === 'deleted')) this.#lookAgainIn(burstPauseMs)
   }
 
   /** Nobody tells when a file can be read again, so it is tried from time to time. */
   #lookAfterProblems() {
     this.#needs.onProblems()
-    clearTimeout(this.#unreadableRetry)
-    if (!this.#needs.memory.problems().unreadable.length) return
+    clearTimeout(this.#nextLook)
+    if (this.#needs.memory.problems().unreadable.length) this.#lookAgainIn(unreadableRetryMs)
+  }
+
+  #lookAgainIn(pauseMs: number) {
+    clearTimeout(this.#nextLook)
     const nothingNew = { before: [], changedPath: this.#workspace, changes: [] }
-    const tryAgain = () => this.#batcher.enqueue(nothingNew)
-    this.#unreadableRetry = setTimeout(tryAgain, unreadableRetryMs).unref()
+    this.#nextLook = setTimeout(() => this.#batcher.enqueue(nothingNew), pauseMs).unref()
   }
 
   #noteChange(event: FileMonitorEvent, path: string) {

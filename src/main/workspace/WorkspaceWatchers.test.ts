@@ -3,6 +3,7 @@ import fs from 'node:fs'
 import { chmod, chown, cp, mkdir, readdir, rename, rm, writeFile } from 'node:fs/promises'
 import { syncBuiltinESMExports } from 'node:module'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { identity, makeHome } from '../../../test/support/makeHome.ts'
 import { startWorkspaceShell } from '../../../test/support/startWorkspaceShell.ts'
@@ -35,23 +36,22 @@ const changes = () =>
       change.type === 'deleted' ? `-${change.documentId}` : change.document.title,
     ),
   )
-const within = (seconds: number) => ({ timeout: seconds * 1000, interval: 20 })
 
-test('what an editor does reaches the index and the window within two seconds', async () => {
+test('what an editor does reaches the index and the window', async () => {
   await writeFile(note('Plan.md'), '---\nid: plan\n---\n# Plan\nGrow')
   await writeFile(note('ignored.txt'), 'no Markdown')
   await mkdir(join(workspace, 'vault/.git'))
   await writeFile(join(workspace, 'vault/.git/Ignored.md'), 'not the user’s')
-  await vi.waitFor(() => expect(changes()).toEqual(['Plan']), within(2))
+  await vi.waitFor(() => expect(changes()).toEqual(['Plan']))
   expect(await titles()).toEqual(['Plan'])
 
   // As editors save: beside the file, then in its place.
   await writeFile(note('Plan.md~'), '---\nid: plan\n---\n# Better plan\nGrow more')
   await rename(note('Plan.md~'), note('Plan.md'))
-  await vi.waitFor(() => expect(changes()).toEqual(['Plan', 'Better plan']), within(2))
+  await vi.waitFor(() => expect(changes()).toEqual(['Plan', 'Better plan']))
 
   await rm(note('Plan.md'))
-  await vi.waitFor(() => expect(changes()).toEqual(['Plan', 'Better plan', '-plan']), within(2))
+  await vi.waitFor(() => expect(changes()).toEqual(['Plan', 'Better plan', '-plan']))
   expect(await titles()).toEqual([])
 })
 
@@ -59,9 +59,9 @@ test('the window hears of what the application saves itself, as an AI run does',
   const { request } = application
   const lease = { kind: 'note', title: 'Lease', markdown: '' } as const
   const { documentId, undoToken } = await request('memory.create', lease)
-  await vi.waitFor(() => expect(changes()).toEqual(['Lease']), within(2))
+  await vi.waitFor(() => expect(changes()).toEqual(['Lease']))
   await request('memory.undo', { undoToken: undoToken! })
-  await vi.waitFor(() => expect(changes()).toEqual(['Lease', `-${documentId}`]), within(2))
+  await vi.waitFor(() => expect(changes()).toEqual(['Lease', `-${documentId}`]))
 })
 
 test('no note is missed that comes while the workspace opens', async () => {
@@ -70,18 +70,17 @@ test('no note is missed that comes while the workspace opens', async () => {
   let count = 0
   while (application.shell.startupOpening) await writeFile(note(`${count}.md`), `# ${count++}`)
   expect(count).toBeGreaterThan(10)
-  await vi.waitFor(async () => expect(await titles()).toHaveLength(count), within(2))
+  await vi.waitFor(async () => expect(await titles()).toHaveLength(count))
 })
 
 test.each([1, 40])('a collection follows its folder with %i notes to a new name', async (count) => {
   for (let number = 0; number < count; number++)
     await writeFile(note(`${number}.md`), `# ${number}`)
-  await vi.waitFor(async () => expect(await titles()).toHaveLength(count), within(5))
+  await vi.waitFor(async () => expect(await titles()).toHaveLength(count))
 
   await rename(join(workspace, 'vault/Notes'), join(workspace, 'vault/Papers'))
-  await vi.waitFor(
-    () => expect(workspaceEvents().map(({ memoryRefresh }) => memoryRefresh)).toContain('full'),
-    within(5),
+  await vi.waitFor(() =>
+    expect(workspaceEvents().map(({ memoryRefresh }) => memoryRefresh)).toContain('full'),
   )
   const { manifest } = await application.request('workspace.current', {})
   expect(manifest?.folders.notes).toBe('Papers')
@@ -90,13 +89,13 @@ test.each([1, 40])('a collection follows its folder with %i notes to a new name'
 
 test('a folder whose new name is undone at once keeps its collection', async () => {
   await writeFile(note('Plan.md'), '# Plan')
-  await vi.waitFor(async () => expect(await titles()).toEqual(['Plan']), within(2))
+  await vi.waitFor(async () => expect(await titles()).toEqual(['Plan']))
   const folders = async () => (await application.request('workspace.current', {})).manifest?.folders
   const [notes, papers] = ['Notes', 'Papers'].map((name) => join(workspace, 'vault', name))
   await rename(notes!, papers!)
-  await vi.waitFor(async () => expect((await folders())?.notes).toBe('Papers'), within(2))
+  await vi.waitFor(async () => expect((await folders())?.notes).toBe('Papers'))
   await rename(papers!, notes!)
-  await vi.waitFor(async () => expect((await folders())?.notes).toBe('Notes'), within(2))
+  await vi.waitFor(async () => expect((await folders())?.notes).toBe('Notes'))
 })
 
 test('a collection follows its folder that was renamed while nothing ran', async () => {
@@ -137,18 +136,21 @@ test('a workspace that another one replaced at one go is the one that is shown',
   await cp(workspace, elsewhere, { recursive: true })
   await writeFile(join(elsewhere, 'vault/Notes/Plan.md'), '# Plan')
   execFileSync('sh', ['-c', 'mv Work Old && mv Elsewhere Work'], { cwd: home })
-  await vi.waitFor(async () => expect(await titles()).toEqual(['Plan']), within(5))
+  await vi.waitFor(async () => expect(await titles()).toEqual(['Plan']))
   await writeFile(note('Later.md'), '# Later')
-  await vi.waitFor(async () => expect(await titles()).toEqual(['Later', 'Plan']), within(2))
+  await vi.waitFor(async () => expect(await titles()).toEqual(['Later', 'Plan']))
 })
 
-const copy = async (from: string, to: string) => {
+/** Leaves the folders for so long that the application notices what happens to their files. */
+const copyAndDelete = async (from: string, to: string) => {
   await cp(from, to, { recursive: true })
-  await rm(from, { recursive: true })
+  execFileSync('find', [from, '!', '-type', 'd', '-delete'])
+  await wait(1000)
+  execFileSync('find', [from, '-type', 'd', '-delete'])
 }
 test.each([
   { how: 'moved away', move: rename },
-  { how: 'deleted', move: copy },
+  { how: 'deleted', move: copyAndDelete },
 ])('a workspace that was $how says so, and works again when it is back', async ({ move }) => {
   await application.request('memory.create', { kind: 'note', title: 'Kept', markdown: '' })
   const elsewhere = join(home, 'Elsewhere')
@@ -159,19 +161,19 @@ test.each([
   await expect(
     application.request('workspace.identity.update', { tavrinName: 'Jeeves' }),
   ).rejects.toThrow(/workspace folder is no longer at its place/)
-  await vi.waitFor(
-    () => expect(workspaceEvents()).toContainEqual(expect.objectContaining({ type: 'conflict' })),
-    within(5),
+  await vi.waitFor(() =>
+    expect(workspaceEvents()).toContainEqual(expect.objectContaining({ type: 'conflict' })),
   )
+  await application.request('connectors.status', {}).catch(() => {})
   // Nothing was written where the workspace had been.
   expect(await readdir(home)).not.toContain('Work')
 
   await writeFile(join(elsewhere, 'vault/Notes/Away.md'), '# Written while away')
   await move(elsewhere, workspace)
-  await vi.waitFor(async () => expect(await titles()).toContain('Written while away'), within(5))
+  await vi.waitFor(async () => expect(await titles()).toContain('Written while away'))
   await create()
   await writeFile(note('Back.md'), '# Back')
-  await vi.waitFor(async () => expect(await titles()).toContain('Back'), within(2))
+  await vi.waitFor(async () => expect(await titles()).toContain('Back'))
   expect((await titles()).sort()).toEqual(['Back', 'Kept', 'New', 'Written while away'])
 })
 
@@ -207,9 +209,6 @@ test.skipIf(process.platform === 'win32')(
     await chmod(join(workspace, 'vault', path), 0o600)
     await create('New')
     await writeFile(note('Outside.md'), '# Outside')
-    await vi.waitFor(
-      async () => expect(await titles()).toEqual(['Kept', 'New', 'Outside']),
-      within(2),
-    )
+    await vi.waitFor(async () => expect(await titles()).toEqual(['Kept', 'New', 'Outside']))
   },
 )

@@ -1,4 +1,4 @@
-import { readFile, stat } from 'node:fs/promises'
+import { access, readFile, stat } from 'node:fs/promises'
 import { asMap } from '../../shared/asMap.ts'
 import { LongWork } from '../../shared/node/LongWork.ts'
 import { parseJson } from '../../shared/parseJson.ts'
@@ -20,6 +20,8 @@ export class IndexFiles {
   #knownVersion = ''
   /** What was in the identity file when it was read: it may be just what is to be written. */
   #found: Buffer | undefined
+  /** Whether there are deletions that have yet to be written. */
+  #isBehind = false
 
   constructor(deviceKey: string) {
     this.#deviceKey = deviceKey
@@ -38,7 +40,11 @@ export class IndexFiles {
     return (await fileVersion(identityFile(folder))) !== this.#knownVersion
   }
 
-  async write(folder: MemoryFolder, changes: DocumentChanges) {
+  /**
+   * Deletions by other programs are written with the next changes, or when there are none: somebody
+   * may be deleting the whole workspace, whose folders must become empty.
+   */
+  async write(folder: MemoryFolder, changes: DocumentChanges, { isOutside = false } = {}) {
     const work = new LongWork()
     for (const [key, document] of changes) {
       if (work.isPauseDue) await work.pause()
@@ -53,7 +59,16 @@ export class IndexFiles {
       this.#identities.set(key, `\n    {\n      ${fields.join(',\n      ')}\n    }`)
       this.#revisions.set(key, `\n    ${pathText}: "${revision}"`)
     }
+    const isDeletion = changes.size > 0 && ![...changes.values()].some(Boolean)
+    if (isOutside && isDeletion) this.#isBehind = true
+    else if (!isOutside || changes.size || this.#isBehind) await this.#writeAll(folder)
+  }
+
+  async #writeAll(folder: MemoryFolder) {
+    // The files make their folders, but a deleted workspace must not come back.
+    await access(folder.productPath())
     await Promise.all([this.#writeRevisions(folder), this.#writeIdentities(folder)])
+    this.#isBehind = false
   }
 
   async #writeRevisions(folder: MemoryFolder) {

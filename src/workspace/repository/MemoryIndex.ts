@@ -129,7 +129,10 @@ export class MemoryIndex {
   refresh(changes: MemoryFileChange[], signal?: AbortSignal): Promise<MemoryRefreshResult> {
     return this.#publishing.run('repository-index', async () => {
       const paths = changes.map(({ relativePath }) => relativePath)
-      const touched = await this.#refresh([...paths, ...(await this.#unreadPaths())], { signal })
+      const touched = await this.#refresh([...paths, ...(await this.#unreadPaths())], {
+        signal,
+        isOutside: true,
+      })
       const ids = [...new Set([...this.#saved, ...touched])]
       this.#saved.clear()
       return {
@@ -166,8 +169,9 @@ export class MemoryIndex {
   /** Gives the ids of the documents that changed, came or went. */
   async #refresh(
     paths: string[],
-    { signal, written }: { signal?: AbortSignal; written?: DocumentFile },
+    options: { signal?: AbortSignal; written?: DocumentFile; isOutside?: boolean },
   ) {
+    const { signal, written, isOutside } = options
     const spellings = new Map<string, Set<string>>()
     for (const path of paths.map(normalizeMemoryPath).filter(isMemoryPath)) {
       const known = spellings.get(pathKey(path))
@@ -191,7 +195,8 @@ export class MemoryIndex {
       if (indexed) before.push(indexed)
     })
     signal?.throwIfAborted()
-    if (changes.size) await this.#publish(this.#folder, changes)
+    if (changes.size) await this.#publish(this.#folder, changes, isOutside)
+    else if (isOutside) await this.#writeFiles(this.#folder, changes, isOutside)
     this.documents.release(spellings)
 
     return [...before, ...changes.values()].flatMap((document) => document?.id ?? [])
@@ -258,16 +263,10 @@ export class MemoryIndex {
   }
 
   /** Lets readers see the changes. */
-  async #publish(folder: MemoryFolder, changes: DocumentChanges) {
+  async #publish(folder: MemoryFolder, changes: DocumentChanges, isOutside = false) {
     this.#takeBackIds(changes)
     await this.#nameDocuments(folder, changes)
-    try {
-      await this.#files.write(folder, changes)
-    } catch (failure) {
-      // The next change writes them anew. To fail would keep the token that undoes this one from the
-      // user, for instance on a full disk.
-      recordStorageFailure(failure)
-    }
+    await this.#writeFiles(folder, changes, isOutside)
     this.words.learn(changes)
     this.links.forgetChanged(changes)
     // Sources come by the hundred while the library reads them, and no memory changes by it.
@@ -280,6 +279,16 @@ export class MemoryIndex {
     this.#lists = undefined
     this.revision = randomUUID()
     if (concernsMemory) this.#onMemoryChange()
+  }
+
+  async #writeFiles(folder: MemoryFolder, changes: DocumentChanges, isOutside: boolean) {
+    try {
+      await this.#files.write(folder, changes, { isOutside })
+    } catch (failure) {
+      // The next change writes them anew. To fail would keep the token that undoes this one from the
+      // user, for instance on a full disk.
+      recordStorageFailure(failure)
+    }
   }
 
   /** A document that was only given its id needs another one once a text names that id. */

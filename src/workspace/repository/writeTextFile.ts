@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
-import { type FileHandle, mkdir, open, rm, stat } from 'node:fs/promises'
+import { type FileHandle, open, rm, stat } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
 import { replaceFile } from '../../shared/node/storage/fileReplacer.ts'
+import { makeFolder } from '../../shared/node/storage/makeFolder.ts'
 import { finishAll } from './finishAll.ts'
 
 interface Options {
@@ -54,7 +55,7 @@ export async function openInFolder(path: string, flags: 'w' | 'a+') {
     return await open(path, flags)
   } catch (failure) {
     if (systemErrorCode(failure) !== 'ENOENT') throw failure
-    await mkdir(dirname(path), { recursive: true })
+    await makeFolder(dirname(path))
     return open(path, flags)
   }
 }

@@ -1,8 +1,8 @@
-import { mkdir } from 'node:fs/promises'
 import { dirname, resolve } from 'node:path'
 import * as z from 'zod'
 import { isSameJson } from '../../isSameJson.ts'
 import { KeyedSerialQueue } from '../../KeyedSerialQueue.ts'
+import { makeFolder } from './makeFolder.ts'
 import { readRecordFile } from './readRecordFile.ts'
 import { removeFileSafely } from './removeFileSafely.ts'
 import type { WriteCheck } from './writeCheck.ts'
@@ -82,7 +82,7 @@ export class RecordFile<Schema extends z.ZodType> {
   async #save(record: z.output<Schema>, check?: WriteCheck) {
     await check?.()
     // What is wrong with the folder, the write itself tells best.
-    await mkdir(dirname(this.#path), { recursive: true, mode: 0o700 }).catch(() => {})
+    await makeFolder(dirname(this.#path), 0o700).catch(() => {})
     await writeJsonAtomically(this.#path, record, check)
   }
 }

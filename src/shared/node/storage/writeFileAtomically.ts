@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir, open, rm } from 'node:fs/promises'
+import { open, rm } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { replaceFile } from './fileReplacer.ts'
+import { makeFolder } from './makeFolder.ts'
 import { retryStorageStep } from './retryStorageStep.ts'
 import { runSerialByPath } from './runSerialByPath.ts'
 import { saveWithCheck, type WriteCheck } from './writeCheck.ts'
@@ -19,7 +20,7 @@ export function writeFileAtomically(
       // In the target's own folder, because a file can only be moved in one step within a volume.
       const temporary = `${target}.tmp-${randomUUID()}`
       await check()
-      await mkdir(dirname(target), { recursive: true })
+      await makeFolder(dirname(target))
       const file = await open(temporary, 'wx', 0o600)
       try {
         try {
