@@ -8,6 +8,7 @@ import { makeTestFolder } from '../../../test/support/makeTestFolder.ts'
 import { runBundled } from '../../../test/support/runBundled.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { DiagnosticPreview } from '../../shared/records/diagnostics.ts'
+import { FinalExitWatchdog } from '../start/FinalExitWatchdog.ts'
 import { exportFileName } from './registerDiagnosticsChannels.ts'
 import { startDiagnostics } from './startDiagnostics.ts'
 
@@ -33,11 +34,20 @@ test('the crash of the main process is in its log', async () => {
 test('the first attempt to quit waits until everything is written', async () => {
   const folder = await makeTestFolder()
   const { application, user } = await start(folder)
+  // It would end the process of this test.
+  const arm = vi.spyOn(FinalExitWatchdog.prototype, 'arm').mockResolvedValue()
+  // On a busy computer, writing may take longer than a quit has patience.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => {
+    arm.mockRestore()
+    vi.useRealTimers()
+  })
   const refuse = vi.fn()
   application.emit('willQuit', { refuse })
   await expect.poll(() => user.quits).toBe(1)
   application.emit('willQuit', { refuse })
   expect(refuse).toHaveBeenCalledTimes(1)
+  expect(arm).toHaveBeenCalledOnce()
 
   const { diagnostics } = await start(folder)
   const { records } = await diagnostics.logger.read()
@@ -73,6 +83,9 @@ test('the window looks through an export and saves it', async () => {
 
 test('a window’s records come in whole calls, a hundred a second at most', async () => {
   const { ask, openWindow, diagnostics } = await start()
+  // This second lasts until the end of the test.
+  vi.useFakeTimers({ toFake: ['performance'] })
+  onTestFinished(() => void vi.useRealTimers())
   const window = openWindow()
   const send = (count: number, changes = {}) =>
     ask(window, 'diagnostics.record', {

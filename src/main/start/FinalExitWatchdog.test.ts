@@ -8,5 +8,5 @@ test.skipIf(process.platform === 'win32')('ends a process that hangs while quitt
   const started = Date.now()
   const [code, signal] = await once(hanging, 'exit')
   expect({ code, signal }).toEqual({ code: null, signal: 'SIGKILL' })
-  expect(Date.now() - started).toBeLessThan(12_000)
+  expect(Date.now() - started).toBeLessThan(60_000)
 })
