@@ -12,6 +12,7 @@ import {
 import { RoutineWorkRegistry } from '../../src/supervision/turn/RoutineWorkRegistry.ts'
 import { SourceAccessGate } from '../../src/supervision/turn/SourceAccessGate.ts'
 import type { ClaimVerifier } from '../../src/supervision/turn/TurnContext.ts'
+import { countCalls } from './countCalls.ts'
 import { openMemory } from './openMemory.ts'
 import { openScheduler } from './openScheduler.ts'
 import { ScriptedHandler } from './ScriptedHandler.ts'
@@ -38,7 +39,7 @@ export async function openExecutor(options: Options = {}) {
   const { documents, kinds = allKinds, verifier, savedWork, ...rest } = options
   const { path, clock, onRequest, recover, ...services } = rest
   const opened = await openMemory(documents)
-  const { memory } = opened
+  const { memory, holdClock } = countCalls(opened.memory)
   const handler = new ScriptedHandler()
   const handlers = new RoutineHandlerRegistry()
   for (const kind of kinds) handlers.register(kind, handler)
@@ -78,5 +79,6 @@ export async function openExecutor(options: Options = {}) {
         },
     },
   })
-  return { ...opened, ...scheduling, handler, policy, account }
+  holdClock(scheduling.clock)
+  return { ...opened, ...scheduling, memory, handler, policy, account }
 }

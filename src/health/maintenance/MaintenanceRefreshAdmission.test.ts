@@ -63,7 +63,6 @@ async function openRechecks(
     rechecks.push(run)
     return undefined
   }
-  scheduler.start()
   const pass = () => clock.advance(halfMinute)
   return {
     ...{ store, memory, rechecks, pass },
@@ -73,6 +72,8 @@ async function openRechecks(
     },
     /** Lets the scheduler work until so many rechecks have ended. */
     async untilChecked(count: number) {
+      // No sooner: it would find a part of what the test edits.
+      scheduler.start()
       await vi.waitFor(async () => {
         await pass()
         expect(rechecks).toHaveLength(count)

@@ -34,12 +34,7 @@ async function openMaintenance(passes: Pass[], reviews?: MemoryReviews) {
   }
   const ended = async (occurrenceId: string) => {
     scheduler.start()
-    // Real documents take longer than the clock's own turns.
-    for (let tries = 0; tries < 100; tries++) {
-      await clock.advance(100)
-      await new Promise((resolve) => setTimeout(resolve, 10))
-      if ((await store.occurrence(occurrenceId))?.completedAt) break
-    }
+    await clock.advance(10 * second)
     return (await store.occurrence(occurrenceId))!
   }
   const runNow = async (routineId: 'memory-tidy-daily' | 'memory-reconcile-weekly') =>

@@ -152,11 +152,7 @@ test('a tidy that was killed after some changes is undone, and done again once',
   })
   scheduler.start()
   const isOver = async () => (await store.pendingWork('workspace-1')).length === 0
-  // Real documents take longer than the clock's own turns.
-  for (let tries = 0; tries < 100 && !(await isOver()); tries++) {
-    await clock.advance(10_000)
-    await new Promise((resolve) => setTimeout(resolve, 20))
-  }
+  for (let tries = 0; tries < 100 && !(await isOver()); tries++) await clock.advance(10_000)
   expect(await store.pendingWork('workspace-1')).toEqual([])
   expect(tidied).toEqual(['One.'])
   expect(await read('Notes/b.md')).toBe('Two.')
@@ -178,10 +174,8 @@ test('what was being taken back when Tavrin was killed goes back, though the not
   await store.recordOccurrence({ ...failed, occurrenceId: 'run-2', completedAt })
 
   scheduler.start()
-  for (let tries = 0; tries < 100 && (await tidy.workOf()).state !== 'superseded'; tries++) {
-    await clock.advance(10_000)
-    await new Promise((resolve) => setTimeout(resolve, 20))
-  }
+  const isOver = async () => (await tidy.workOf()).state === 'superseded'
+  for (let tries = 0; tries < 100 && !(await isOver()); tries++) await clock.advance(10_000)
   expect(await tidy.workOf()).toMatchObject({
     state: 'superseded',
     effectSummary: { unsettled: 0 },
