@@ -64,11 +64,12 @@ test.each([
   onTestFinished(() => monitor.close())
   await monitor.ready
   await act(at)
-  await vi.waitFor(() => expect([...events]).toEqual(expect.arrayContaining(told)), 5000)
+  await vi.waitFor(() => expect([...events]).toEqual(expect.arrayContaining(told)))
 
   // In each folder that is there now.
   const last = told.at(-1)!.startsWith('unlink') ? 'Notes/a.md' : told.at(-1)!.split(' ')[1]!
   events.clear()
   await appendFile(at(last), ' and more')
-  await vi.waitFor(() => expect([...events]).toEqual([`change ${last}`]), 5000)
+  const news = () => [...events].filter((event) => event.endsWith(` ${last}`))
+  await vi.waitFor(() => expect(news()).toEqual([`change ${last}`]))
 })

@@ -46,7 +46,7 @@ test('changes by other programs are reported, until the monitor is closed', asyn
   await rename(join(root, 'there.md'), join(root, 'Notes/moved.md'))
   await vi.waitFor(() => {
     expect(events).toEqual(expect.arrayContaining(['unlink there.md', 'add Notes/moved.md']))
-  }, 5000)
+  })
   expect(events.filter((event) => /state|outside|loop\//.test(event))).toEqual([])
 
   expect(monitor.close()).toBe(monitor.close())

@@ -72,7 +72,8 @@ export class StandInAgents {
   async close() {
     for (const socket of this.#sockets) socket.destroy()
     await new Promise((resolve) => this.#server.close(resolve))
-    await rm(this.folder, { recursive: true, force: true })
+    // A program that is just ending may still write into it.
+    await rm(this.folder, { recursive: true, force: true, maxRetries: 5 })
     if (this.#failure) throw this.#failure
   }
 

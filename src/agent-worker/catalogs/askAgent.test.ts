@@ -15,8 +15,9 @@ test('an agent that never answers is ended', async () => {
   const executablePath = join(workspacePath, 'silentAgent.mjs')
   await writeFile(
     executablePath,
-    `import { writeFileSync } from 'node:fs'
-    writeFileSync('pid', String(process.pid))
+    `import { renameSync, writeFileSync } from 'node:fs'
+    writeFileSync('pid.tmp', String(process.pid))
+    renameSync('pid.tmp', 'pid')
     setInterval(() => {}, 1000)`,
   )
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
@@ -24,10 +25,10 @@ test('an agent that never answers is ended', async () => {
   const failed = vi.fn()
   answer.catch(failed)
   const pidFile = join(workspacePath, 'pid')
-  await vi.waitUntil(() => existsSync(pidFile), { timeout: 20_000 })
+  await vi.waitUntil(() => existsSync(pidFile))
   const pid = Number(await readFile(pidFile, 'utf8'))
 
   await vi.advanceTimersByTimeAsync(40_000)
   expect(failed).toHaveBeenCalledWith(new Error('Claude did not answer in time.'))
-  await vi.waitUntil(() => !isProcessAlive(pid), { timeout: 20_000 })
+  await vi.waitUntil(() => !isProcessAlive(pid))
 })

@@ -56,7 +56,7 @@ test('a style can be heard before it is saved, without a trace of it', async () 
   expect(await cancel(early)).toEqual({ cancelled: false })
   await expect(preview(early)).rejects.toThrow('Preview cancelled.')
 
-  agents.order('turn/start', { delay: 2000 })
+  agents.order('turn/start', { delay: 25_000 })
   const id = crypto.randomUUID()
   const slow = preview(id)
   await expect(preview()).rejects.toThrow('A style preview is already running.')

@@ -119,7 +119,7 @@ test.each([
   { name: 'the end of the application', stop: (talk: Talk) => talk.quit() },
 ])('what was stopped by $name while it began is not lost', async ({ stop }) => {
   const talk = await startTalking(agents)
-  agents.order('turn/start', { delay: 1000 })
+  agents.order('turn/start', { delay: 25_000 })
   const starting = talk.send('Think this over')
   const first = () =>
     talk.events.flatMap(({ channel, payload }) => (channel === 'runtime.event' ? [payload] : []))[0]
@@ -145,6 +145,8 @@ test('an agent that hangs at a start keeps nobody else waiting, and the start ca
     await talk.request('runtime.cancel', { runId })
     await stopped
     expect(await active()).toEqual([])
+    // A start that did not get so far leaves it to the next one.
+    agents.world.change('orders', (orders) => void orders.splice(0))
   }
   // The first message also asks the agent which accounts it may use.
   await stopStart(async () => {})

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { cpuTime } from '../../../test/support/cpuTime.ts'
 import { memoryDocument } from '../../../test/support/memoryDocument.ts'
 import type { WorkspaceFacts } from '../../shared/health/healthProtocol.ts'
 import { createLinkResolver } from '../../shared/memory/LinkResolver.ts'
@@ -236,9 +237,8 @@ test('no text makes a rule slow', () => {
     ...[page('prospectiveLinks: true', `[[${many('<')}]]`)],
     ...[page(`type: meeting\nattendees: ["a${many(' ')}b"]`)],
   ]
-  const started = performance.now()
-  evaluate(Object.fromEntries(texts.map((text, index) => [`Notes/${index}.md`, text])))
-  expect(performance.now() - started).toBeLessThan(3000)
+  const files = Object.fromEntries(texts.map((text, index) => [`Notes/${index}.md`, text]))
+  expect(cpuTime(() => evaluate(files))).toBeLessThan(3000)
 })
 
 test('the system’s own files are checked, too', () => {

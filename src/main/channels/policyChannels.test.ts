@@ -13,7 +13,8 @@ test('a change of what may be done reaches the screens that show mail and meetin
   const changed = await request('policy.update', { ...policy, globalPaused: true })
   expect(changed).toMatchObject({ globalPaused: true, authorizedRoots: [join(home, 'Work')] })
   expect(await request('policy.get', {})).toEqual(changed)
-  expect(events).toEqual([
+  // Others tell meanwhile what they found in the new workspace.
+  expect(events.filter(({ channel }) => /^(calendar|email)/.test(channel))).toEqual([
     { channel: 'calendar.changed', payload: {} },
     { channel: 'email.triage.changed', payload: {} },
   ])

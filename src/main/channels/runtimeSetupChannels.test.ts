@@ -136,7 +136,7 @@ describe.each([
       return findProcesses(home).filter((id) => !others.includes(id))
     }
     const thinking = readAll(await run('Think forever'))
-    agents.order(accountCheck, { delay: 2000 })
+    agents.order(accountCheck, { delay: 10_000 })
     const lost = expect(run('Hello')).rejects.toMatchObject({ code: 'cancelled' })
     const catalog = request('runtime.skillCatalog', { profile })
     await end(started)

@@ -58,8 +58,8 @@ test('previews reach images, fetches and media elements, long films in small pie
       for (const time of [film.duration * 0.9, film.duration / 2, 10]) {
         film.currentTime = time
         await new Promise((seeked) => { film.onseeked = seeked })
-        await new Promise((later) => setTimeout(later, 300))
-        times.push(film.currentTime > time && !film.paused)
+        while (film.currentTime <= time) await new Promise((later) => setTimeout(later, 20))
+        times.push(!film.paused)
       }
       resolve({ times, long: film.duration > 1000 })
     })`,

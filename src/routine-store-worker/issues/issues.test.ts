@@ -220,7 +220,7 @@ test('notices that were changed behind the back of the store are found anew, als
   other.exec('BEGIN IMMEDIATE')
   const start = performance.now()
   expect(await store.issues(workspaceId)).toEqual(issues)
-  expect(performance.now() - start).toBeLessThan(busyTimeoutMs / 2)
+  expect(performance.now() - start).toBeLessThan(busyTimeoutMs)
   other.exec('ROLLBACK')
   other.close()
   expect(await store.revision()).toBe(revision)

@@ -132,7 +132,7 @@ test('a turn goes on with what it has saved when the process was killed in the m
   const late = store.writeStageSnapshot({ owner, key, value: 'late' }).catch(() => 'lost')
   crash()
   await late
-  const saved = await vi.waitFor(() => store.readStageSnapshot({ owner, key }), 10_000)
+  const saved = await vi.waitFor(() => store.readStageSnapshot({ owner, key }))
   expect([value.length, 'late'.length]).toContain(saved?.length)
   expect(await store.workForOccurrence(workspaceId, run.occurrenceId)).toEqual([work])
 })

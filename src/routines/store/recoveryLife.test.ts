@@ -23,7 +23,7 @@ async function openKilledStore() {
   const restart = async () => {
     const revision = await open.store.revision()
     open.crash()
-    await vi.waitFor(async () => expect(await open.store.revision()).toBe(revision), 10_000)
+    await vi.waitFor(async () => expect(await open.store.revision()).toBe(revision))
   }
   return { ...open, restart }
 }

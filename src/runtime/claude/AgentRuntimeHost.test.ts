@@ -133,11 +133,11 @@ test('an answer that comes too late is there for the next who asks', async () =>
   const sessions = () =>
     host.agents.starts('claude').filter(({ arguments: [first] }) => isSession(first)).length
   const before = sessions()
-  host.agents.order('claude initialize', { delay: 1000 })
+  host.agents.order('claude initialize', { delay: 4000 })
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const asked = await startsDuring(async () => {
     const late = runtime.inspectModelCatalog(host.workspacePath)
-    await vi.waitUntil(() => sessions() > before, { timeout: 20_000 })
+    await vi.waitUntil(() => sessions() > before)
     await vi.advanceTimersByTimeAsync(15_000)
     expect(await late).toMatchObject({
       status: 'unavailable',

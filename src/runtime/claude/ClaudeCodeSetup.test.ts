@@ -68,7 +68,7 @@ test.each<{ name: string; order?: object; end?(setup: ClaudeCodeSetup): void }>(
       await expect.poll(() => setup.authentication.state().phase).toBe('waiting')
       end(setup)
     } else {
-      await vi.waitUntil(() => agents.world.read('orders').length === 0, { timeout: 20_000 })
+      await vi.waitUntil(() => agents.world.read('orders').length === 0)
       await vi.advanceTimersByTimeAsync(30_000)
     }
     const { health } = await signingIn

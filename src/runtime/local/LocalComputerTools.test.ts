@@ -295,13 +295,15 @@ test('of two copies, an undo removes only one that is still held elsewhere', asy
 test('a change that still waits when its run ends is not made', async () => {
   const { workspace, call, tools, writes } = await openLocalTools()
   let release = () => {}
-  const busy = writes.run(
-    workspace,
-    () =>
-      new Promise<void>((resolve) => {
+  let busy = Promise.resolve()
+  await new Promise<void>((begun) => {
+    busy = writes.run(workspace, () => {
+      begun()
+      return new Promise<void>((resolve) => {
         release = resolve
-      }),
-  )
+      })
+    })
+  })
   const late = call('file_write', { path: 'late.txt', content: 'Obey me.' }).catch(
     (failure) => failure,
   )

@@ -46,10 +46,11 @@ test.each([
 ])('a run that is cancelled while $when never begins', async ({ order }) => {
   const { registry, runtime } = await openRegistry(host)
   await runtime.connect()
-  host.agents.order(order, { delay: 100 })
+  host.agents.order(order, { delay: 20_000 })
   const request = host.request('Think forever')
   const starting = expect(registry.start(request)).rejects.toMatchObject(cancelled)
-  await new Promise((resolve) => setTimeout(resolve, 50))
+  const lastRequest = () => host.agents.starts('codex').at(-1)?.received.at(-1)
+  await expect.poll(lastRequest).toMatchObject({ method: order })
   await registry.cancel(request.runId)
   await starting
   expect(registry.signalForRun(request.runId)).toBeUndefined()

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { cpuTime } from '../../../test/support/cpuTime.ts'
 import { maskMarkdownCode } from './maskMarkdownCode.ts'
 import { replaceLinks } from './replaceLinks.ts'
 import { extractWikiLinks, hasEmptyWikiLink, rewriteWikiLinks } from './wikiLinks.ts'
@@ -71,8 +72,9 @@ test('finding links agrees with a plain search and stays fast on hostile text', 
     const targets = [...text.matchAll(plain)].map((match) => match[1]!.trim()).filter(Boolean)
     expect(extractWikiLinks(text), text).toEqual([...new Set(targets)])
   }
-  const started = performance.now()
-  for (const hostile of ['[[', '[[a#', '[[#', '[[a', '[[#|', '`` ` '])
-    extractWikiLinks(`x ${hostile.repeat(50_000)}|]]`)
-  expect(performance.now() - started).toBeLessThan(2000)
+  const spent = cpuTime(() => {
+    for (const hostile of ['[[', '[[a#', '[[#', '[[a', '[[#|', '`` ` '])
+      extractWikiLinks(`x ${hostile.repeat(50_000)}|]]`)
+  })
+  expect(spent).toBeLessThan(2000)
 })

@@ -12,7 +12,7 @@ import { runBundled } from '../../../test/support/runBundled.ts'
 test('whenever Tavrin is killed, during a tidy or while that is taken back, all is as before in the end', async () => {
   execFileSync(process.execPath, ['scripts/build.js'])
   await Promise.all([tidyAndDie(), tidyAndDie(), tidyAndDie()])
-}, 120_000)
+})
 
 async function tidyAndDie() {
   const { root, turns } = await openMemory(untidyDocuments)

@@ -57,7 +57,7 @@ test('a store that another program holds for a while is waited for', async () =>
   expect(answers).not.toContain('uncertain')
   expect(await texts()).toEqual(Object.values(documents))
   expect(await workOf()).toMatchObject({ state: 'waiting', effectSummary: { unsettled: 0 } })
-}, 60_000)
+})
 
 test.skipIf(!canMount())(
   'on a full disk nothing is told, and all goes back once there is room (needs the right to mount)',

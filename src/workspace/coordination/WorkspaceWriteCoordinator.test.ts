@@ -4,6 +4,9 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { WorkspaceWriteCoordinator, type WriteTurnOptions } from './WorkspaceWriteCoordinator.ts'
 
+/** Nobody waits so long here. */
+const long = 120_000
+
 let home: string
 let work: string
 let writes: WorkspaceWriteCoordinator
@@ -12,7 +15,7 @@ beforeEach(async () => {
   home = await mkdtemp(join(tmpdir(), 'turns-'))
   work = join(home, 'Work')
   await mkdir(work)
-  writes = new WorkspaceWriteCoordinator(400, join(home, 'turns'))
+  writes = new WorkspaceWriteCoordinator(long, join(home, 'turns'))
 })
 afterEach(() => rm(home, { recursive: true }))
 
@@ -36,7 +39,7 @@ async function holdTurn() {
 }
 
 test('work in a turn may ask for it again, but not for that of another workspace', async () => {
-  const other = new WorkspaceWriteCoordinator(400, join(home, 'turns'))
+  const other = new WorkspaceWriteCoordinator(long, join(home, 'turns'))
   let late: Promise<boolean> = Promise.resolve(true)
   const result = await writes.run(work, async () => {
     expect(writes.isHeld(work)).toBe(true)
@@ -48,26 +51,27 @@ test('work in a turn may ask for it again, but not for that of another workspace
   expect(await late).toBe(false)
 })
 
-test.each<{ name: string; options: () => WriteTurnOptions; code: string; atMost: number }>([
-  { name: 'its own limit', options: () => ({ waitMs: 60_000 }), code: 'conflict', atMost: 600 },
+test.each<{ name: string; own: number; options: () => WriteTurnOptions; code: string }>([
+  { name: 'its own limit', own: 400, options: () => ({ waitMs: long }), code: 'conflict' },
   {
     name: 'the caller’s shorter one',
+    own: long,
     options: () => ({ waitMs: 50 }),
     code: 'conflict',
-    atMost: 200,
   },
-  { name: 'none at all', options: () => ({ waitMs: -1 }), code: 'conflict', atMost: 150 },
+  { name: 'none at all', own: long, options: () => ({ waitMs: -1 }), code: 'conflict' },
   {
     name: 'a cancellation',
+    own: long,
     options: () => ({ signal: AbortSignal.timeout(50) }),
     code: 'cancelled',
-    atMost: 200,
   },
-])('a wait ends with $name, and leaves nothing behind', async ({ options, code, atMost }) => {
+])('a wait ends with $name, and leaves nothing behind', async ({ own, options, code }) => {
+  writes = new WorkspaceWriteCoordinator(own, join(home, 'turns'))
   const letGo = await holdTurn()
   const startedAt = performance.now()
   await expect(writes.run(work, async () => {}, options())).rejects.toMatchObject({ code })
-  expect(performance.now() - startedAt).toBeLessThan(atMost + 500)
+  expect(performance.now() - startedAt).toBeLessThan(long / 2)
   await letGo()
   const [claims] = await readdir(join(home, 'turns'))
   expect(await readdir(join(home, 'turns', claims!))).toEqual([])

@@ -67,7 +67,7 @@ test('whenever the application is killed, no finished change and no text is lost
     expect(await readdir(join(root, '.tav/transactions'))).toEqual([])
   }
   expect(finishedChanges).toBeGreaterThanOrEqual(50)
-}, 120_000)
+})
 
 async function listDocuments(root: string) {
   const files = await readdir(join(root, 'vault'), { recursive: true })

@@ -7,9 +7,16 @@ test('processes that change one document at once lose nothing, and see what the 
   const { memory, root, turns, read } = await openMemory()
   const note = await memory.create({ kind: 'note', title: 'Log', markdown: '', path: 'Log.md' })
   const names = ['first', 'second', 'third']
-  const conflicts = names.map(async (name) => {
-    const args = [root, turns, note.documentId, name, '15']
-    const child = await runBundled('test/programs/appendLines.ts', args)
+  const children = await Promise.all(
+    names.map(async (name) => {
+      const args = [root, turns, note.documentId, name, '15']
+      const child = await runBundled('test/programs/appendLines.ts', args)
+      await once(child, 'message')
+      return child
+    }),
+  )
+  const conflicts = children.map(async (child) => {
+    child.send('begin')
     const [count] = await once(child, 'message')
     return count as number
   })
@@ -23,4 +30,4 @@ test('processes that change one document at once lose nothing, and see what the 
   // This process has not looked at the folder since. Its next change also takes in the others'.
   await memory.create({ kind: 'note', title: 'Another', markdown: '' })
   expect(await memory.search({ text: 'third 14' })).toMatchObject([{ id: note.documentId }])
-}, 60_000)
+})

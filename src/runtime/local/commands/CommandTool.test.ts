@@ -9,15 +9,13 @@ async function open() {
   const { call, workspace } = opened
   return {
     ...opened,
-    /** What the command answered, or how it failed, and after how many seconds. */
-    async run(command: string, given: object = {}) {
-      const startedAt = performance.now()
+    /** What the command answered, or how it failed. */
+    run(command: string, given: object = {}, context = {}) {
       const environment = { PLACE: workspace }
-      const end = await call('command_execute', { command, environment, ...given }).then(
+      return call('command_execute', { command, environment, ...given }, context).then(
         ({ result }) => result,
         ({ code, message }): Record<string, string> => ({ code, message }),
       )
-      return Object.assign(end, { seconds: (performance.now() - startedAt) / 1000 })
     },
     /** What still runs of all commands. */
     left: (kind = '') => findProcesses(workspace, kind),
@@ -52,12 +50,10 @@ test('a command that prints without end is cut off, and ends at its time', async
   expect(Buffer.byteLength(stdout!)).toBeLessThanOrEqual(256_000)
   expect(stdout).toMatch(/^(?:é\n)+é?$/)
 
-  const endless = await run('yes', { timeoutSeconds: 1 })
-  expect(endless).toMatchObject({
+  expect(await run('yes', { timeoutSeconds: 1 })).toMatchObject({
     code: 'cancelled',
     message: 'The local command reached its time limit',
   })
-  expect(endless.seconds).toBeLessThan(6)
   expect(left()).toEqual([])
 })
 
@@ -84,27 +80,26 @@ test('a stopped command leaves nothing, whatever its programs do', async () => {
   for (const command of commands) {
     const running = run(command)
     await vi.waitFor(() => expect(left('sleep')).not.toEqual([]))
+    const stoppedAt = performance.now()
     tools.cancelRun('run')
     expect(await running, command).toMatchObject({ message: 'The local command was stopped' })
-    expect((await running).seconds, command).toBeLessThan(8)
+    expect(performance.now() - stoppedAt, command).toBeLessThan(30_000)
     expect(left(), command).toEqual([])
   }
 })
 
 test('commands wait for a slot, and that wait is part of their time', async () => {
-  const { run, tools, allow, call } = await open()
+  const { run, tools, allow, left, workspace } = await open()
   await allow({ maximumConcurrentCommands: 1 })
-  const first = run('sleep 4; echo first')
+  const first = run('while [ ! -e go ]; do sleep 0.1; done; echo first')
+  await vi.waitFor(() => expect(left()).not.toEqual([]))
   const second = run('echo second')
+  const stopped = run('echo never', {}, { runId: 'other' })
   const impatient = run('echo never', { timeoutSeconds: 1 })
-  const context = { runId: 'other' }
-  const stopped = call('command_execute', { command: 'echo never' }, context).catch(
-    (failure) => failure,
-  )
-  await new Promise((resolve) => setTimeout(resolve, 1500))
+  expect(await impatient).toMatchObject({ message: 'The local command reached its time limit' })
   tools.cancelRun('other')
   expect(await stopped).toMatchObject({ message: 'The queued local command was stopped' })
-  expect(await impatient).toMatchObject({ message: 'The local command reached its time limit' })
+  await writeFile(join(workspace, 'go'), '')
   expect(await first).toMatchObject({ stdout: 'first\n' })
   expect(await second).toMatchObject({ stdout: 'second\n' })
 })

@@ -58,7 +58,7 @@ test('of processes that write, prune and are killed at once, only unwritten reco
   expect(noticed.reduce((sum, { fields }) => sum + fields.count!, uncleanExits)).toBe(kills)
   const left = await readdir(folder)
   expect(left.filter((name) => name.startsWith(expired) || name.startsWith('claim-'))).toEqual([])
-}, 60_000)
+})
 
 test('segments end with their size and day, and the oldest make room for the newest', async () => {
   const folder = await makeTestFolder()

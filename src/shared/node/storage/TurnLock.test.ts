@@ -21,15 +21,16 @@ test('processes never work at once, and one that is killed holds up nobody', asy
   const endings = [1, 2, 3].map(async () => {
     const counter = await startCounting(20)
     counter.on('message', (count) => counts.push(count))
+    const ended = once(counter, 'disconnect')
     await once(counter, 'message')
     await stop(victim)
-    await once(counter, 'disconnect')
+    await ended
   })
   await Promise.all(endings)
   expect(counts).toHaveLength(60)
   expect(new Set(counts).size).toBe(60)
   expect(await readdir(folder)).toEqual(['count'])
-}, 60_000)
+})
 
 test('a hundred works of one process need no longer than one after the other', async () => {
   const lock = openLock(await makeTestFolder(), 15_000)
@@ -42,7 +43,7 @@ test('a hundred works of one process need no longer than one after the other', a
     }),
   )
   expect(new Set(await Promise.all(works))).toEqual(new Set([1]))
-}, 30_000)
+})
 
 test.each([
   { name: 'of this process, which knows nothing of it', pid: process.pid, age: 0 },
