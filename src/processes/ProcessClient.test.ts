@@ -98,11 +98,14 @@ test('a caller that gives up, or waits too long, is free at once, and the proces
   clerk.on('interrupted', (number) => interrupted.push(number))
 
   const stop = new AbortController()
-  const cancelled = clerk.request('count', { to: 100, everyMs: 50 }, { signal: stop.signal })
-  setTimeout(() => stop.abort(new Error('Enough.')), 20)
+  const cancelled = clerk.request(
+    'count',
+    { to: 100, everyMs: 50 },
+    { signal: stop.signal, onProgress: () => stop.abort(new Error('Enough.')) },
+  )
   await expect(cancelled).rejects.toThrow('Enough.')
 
-  const late = clerk.request('count', { to: 100, everyMs: 50 }, { timeLimitMs: 20 })
+  const late = clerk.request('count', { to: 100, everyMs: 50 }, { timeLimitMs: 1000 })
   await expect(late).rejects.toMatchObject({
     code: 'runtime-unavailable',
     problem: 'timed-out',
