@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import Database from 'better-sqlite3'
@@ -7,6 +7,8 @@ import { evaluateMemoryHealth } from '../src/health-worker/rules/evaluateMemoryH
 import { Services } from '../src/platform/system/Services.ts'
 import type { WorkspaceFacts } from '../src/shared/health/healthProtocol.ts'
 import { createLinkResolver } from '../src/shared/memory/LinkResolver.ts'
+import type { DescribedDocument } from '../src/shared/memory/memoryDocument.ts'
+import { memoryRoot } from '../src/shared/memory/workspaceLayout.ts'
 import { sha256Hex } from '../src/shared/node/sha256Hex.ts'
 import { MemoryRepository } from '../src/workspace/repository/MemoryRepository.ts'
 import { makeWorkspace } from './makeWorkspace.ts'
@@ -18,9 +20,12 @@ await makeWorkspace(root, 10_000)
 const repository = new MemoryRepository()
 await repository.open(root)
 // Everybody has links that lead nowhere.
-const documents = repository
-  .snapshot()
-  .map((document, index) => ({ ...document, links: [...document.links, `Missing ${index}`] }))
+const withMissing = <D extends DescribedDocument>(document: D, index: number) => ({
+  ...document,
+  links: [...document.links, `Missing ${index}`],
+})
+const indexed = repository.snapshot().map(withMissing)
+const documents = (await repository.readWhole(repository.snapshot())).map(withMissing)
 const facts: WorkspaceFacts = {
   journalFolder: 'Journal',
   diagnostics: [],
@@ -51,13 +56,14 @@ report('The rules over 10,000 new documents, against resolving and hashing', fir
 const [again, floor] = await medianTimes(7, evaluateAgain, resolveAndHash)
 report('The rules after a change, against resolving and hashing', again, floor, 2)
 
-const health = new MemoryHealthWorkerClient(new Services(resolve('dist')), {
+const place = {
   workspaceRoot: root,
   deviceKey: 'bench',
   snapshotFolder: join(root, 'snapshots'),
-})
+}
+const health = new MemoryHealthWorkerClient(new Services(resolve('dist')), place, repository)
 const scan = () =>
-  health.scan(documents, {
+  health.scan(indexed, {
     runId: crypto.randomUUID(),
     workspaceId: 'bench',
     trigger: 'repair',
@@ -73,8 +79,11 @@ await scan()
 
 let round = 0
 const scanAfterChange = async () => {
-  const document = documents[++round]!
-  documents[round] = { ...document, revision: sha256Hex(`${round}`) }
+  const document = indexed[++round]!
+  const file = join(root, memoryRoot, document.path)
+  const text = `${readFileSync(file, 'utf8')}\nAnother line.\n`
+  writeFileSync(file, text)
+  indexed[round] = { ...document, revision: sha256Hex(text) }
   await scan()
 }
 const [scanning, scanFloor] = await medianTimes(7, scanAfterChange, resolveAndHash)

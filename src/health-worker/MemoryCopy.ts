@@ -2,7 +2,7 @@ import { createLinkResolver, type LinkResolver } from '../shared/memory/LinkReso
 import type { MemoryDocument } from '../shared/memory/memoryDocument.ts'
 import { hasSameLinkKeys } from '../shared/node/memory/hasSameLinkKeys.ts'
 
-/** The documents as the main process last sent them, and what their links mean. */
+/** The documents as the main process last told of them, and what their links mean. */
 export class MemoryCopy {
   #documents = new Map<string, MemoryDocument>()
   /** Kept while it can be: it takes longer to find out what all links mean than to judge them. */

@@ -1,8 +1,12 @@
+import { join } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 import { serveRequests } from '../platform/service/serveRequests.ts'
 import { ProductError } from '../shared/errors/ProductError.ts'
 import { healthProtocol } from '../shared/health/healthProtocol.ts'
+import { KeyedSerialQueue } from '../shared/KeyedSerialQueue.ts'
+import { memoryRoot } from '../shared/memory/workspaceLayout.ts'
 import { sourceSnapshotHash } from '../shared/node/health/sourceSnapshotHash.ts'
+import { readUnchanged } from '../shared/node/memory/readUnchanged.ts'
 import { MemoryCopy } from './MemoryCopy.ts'
 import { evaluateMemoryHealth } from './rules/evaluateMemoryHealth.ts'
 import { HealthReportStore, type StoreLocation } from './store/HealthReportStore.ts'
@@ -12,6 +16,7 @@ import { isDamage } from './store/openHealthDatabase.ts'
 // The process that checks the memory of one workspace and keeps what it finds.
 
 const memory = new MemoryCopy()
+const updates = new KeyedSerialQueue()
 let location: StoreLocation | undefined
 let store: HealthReportStore | undefined
 
@@ -25,9 +30,19 @@ serveRequests('health', {
       return null
     },
 
-    updateDocuments({ changed, removedPaths }) {
-      memory.update(changed, removedPaths)
-      return null
+    updateDocuments({ indexed, whole, removedPaths }) {
+      // In turn: an update of which nobody waits for the end must not undo the next one.
+      return updates.run('memory', async () => {
+        const changed = [...whole]
+        const outdated: string[] = []
+        const root = join(location!.workspaceRoot, memoryRoot)
+        for await (const batch of readUnchanged(root, indexed))
+          for (const document of batch)
+            if ('markdown' in document) changed.push(document)
+            else outdated.push(document.path)
+        memory.update(changed, removedPaths)
+        return outdated
+      })
     },
 
     scan: inStore(async ({ findings, exceptions, snapshots }, scan, { signal, report }) => {

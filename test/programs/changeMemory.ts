@@ -1,5 +1,5 @@
 import { createHash, randomInt, randomUUID } from 'node:crypto'
-import type { MemoryDocument, MemoryMutation } from '../../src/shared/memory/memoryDocument.ts'
+import type { IndexedDocument, MemoryMutation } from '../../src/shared/memory/memoryDocument.ts'
 import { WorkspaceWriteCoordinator } from '../../src/workspace/coordination/WorkspaceWriteCoordinator.ts'
 import { MemoryRepository } from '../../src/workspace/repository/MemoryRepository.ts'
 
@@ -60,13 +60,13 @@ for (;;) {
 }
 
 function ordinary() {
-  const isOwn = ({ kind, path }: MemoryDocument) =>
+  const isOwn = ({ kind, path }: IndexedDocument) =>
     (kind === 'note' && path !== 'Now.md') || kind === 'person'
   return memory.snapshot().filter(isOwn)
 }
 
 function withOne(
-  change: (document: MemoryDocument) => Promise<MemoryMutation>,
+  change: (document: IndexedDocument) => Promise<MemoryMutation>,
 ): [string[], () => Promise<MemoryMutation>] {
   const document = pick(ordinary())
   return [[document.id], () => change(document)]

@@ -12,14 +12,17 @@ import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import type { HealthAdjudication } from '../../shared/records/healthAdjudication.ts'
 import type { AdjudicationFailure, HealthFinding } from '../../shared/records/memoryHealth.ts'
 import type { RunProfile } from '../../shared/records/runProfiles.ts'
+import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
 import { jsonSchemaOfOutput } from './adjudicationJudgment.ts'
 import { buildAdjudicationPrompt } from './buildAdjudicationPrompt.ts'
+import { findPossibleTargets } from './findPossibleTargets.ts'
 import type { ReviewOutcome, ReviewRequest } from './HealthFindingAdjudicator.ts'
 import { isCompletelyPacked, packAdjudicationEvidence } from './packAdjudicationEvidence.ts'
 import { type ParsedAnswer, parseAdjudicationOutput } from './parseAdjudicationOutput.ts'
 import { type Pass, SavedPasses } from './SavedPasses.ts'
 
 interface Place {
+  memory: Pick<MemoryRepository, 'readWhole'>
   registry: RuntimeRegistry
   workspaceId: string
   workspacePath: string
@@ -168,8 +171,8 @@ export class FindingReview {
 
   /** Whether the AI sees the whole documents of a finding when it is asked about all these. */
   #isSeenWhole(finding: HealthFinding, asked: HealthFinding[], isExpanded = true) {
-    const { documents } = this.#request
-    return isCompletelyPacked(finding, packAdjudicationEvidence(asked, documents, isExpanded))
+    const { subjects } = this.#request
+    return isCompletelyPacked(finding, packAdjudicationEvidence(asked, subjects, isExpanded))
   }
 
   #withdraw({ fingerprint }: HealthFinding, rationale: string) {
@@ -179,7 +182,7 @@ export class FindingReview {
 
   /** Takes over the judgments of an answer. */
   #take(pass: Pass, findings: HealthFinding[]): ParsedAnswer {
-    const parsed = parseAdjudicationOutput(pass, findings, this.#request.documents)
+    const parsed = parseAdjudicationOutput(pass, findings, this.#request)
     for (const [fingerprint, judgment] of parsed.judgments) {
       this.#judgments.set(fingerprint, judgment)
       this.#failures.delete(fingerprint)
@@ -191,8 +194,9 @@ export class FindingReview {
   }
 
   async #ask(findings: HealthFinding[], { issues = [] as string[], isExpanded = false } = {}) {
-    const { documents, recovery, deadlineAt, signal } = this.#request
-    const { registry, ...place } = this.#place
+    const { documents, subjects, recovery, deadlineAt, signal } = this.#request
+    const { memory, registry, ...place } = this.#place
+    const targets = await memory.readWhole(findPossibleTargets(findings, documents, isExpanded))
     const stage = issues.length ? 'repair' : 'health'
     const { timeoutMs, maxTurns } = AgentRunBudgets[stage]
     const { text, value, configuration } = await runAiStage(registry, {
@@ -203,7 +207,9 @@ export class FindingReview {
       execution: { maxTurns, toolFree: true },
       outputSchema: jsonSchemaOfOutput,
       acceptsWords: true,
-      prompt: buildAdjudicationPrompt({ findings, documents, issues, isExpanded, recovery }),
+      prompt: buildAdjudicationPrompt({
+        ...{ findings, subjects, targets, issues, isExpanded, recovery },
+      }),
     })
     const pass: Pass = {
       ...{ text, value },

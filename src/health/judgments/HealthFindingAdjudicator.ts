@@ -2,16 +2,18 @@ import type { AiCapacityArbiter } from '../../runtime/registry/AiCapacityArbiter
 import type { RuntimeRegistry } from '../../runtime/registry/RuntimeRegistry.ts'
 import type { StageRetries } from '../../runtime/stages/stageBudgets.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
-import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
+import type { IndexedDocument, MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import type { HealthAdjudication } from '../../shared/records/healthAdjudication.ts'
 import type { AdjudicationFailure, HealthFinding } from '../../shared/records/memoryHealth.ts'
 import type { RunProfile } from '../../shared/records/runProfiles.ts'
+import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
 import { mostFindings } from './adjudicationJudgment.ts'
 import type { RepairRecovery } from './buildAdjudicationPrompt.ts'
 import { FindingReview } from './FindingReview.ts'
 import type { StageStore } from './SavedPasses.ts'
 
 interface Needs {
+  memory: Pick<MemoryRepository, 'readWhole'>
   registry: RuntimeRegistry
   capacity: Pick<AiCapacityArbiter, 'acquireRunCapacity'>
   workspaceId: string
@@ -36,7 +38,9 @@ export interface ReviewOptions {
 export interface ReviewRequest extends ReviewOptions {
   findings: HealthFinding[]
   /** All of the memory. */
-  documents: MemoryDocument[]
+  documents: IndexedDocument[]
+  /** Those that the findings are about, whole. */
+  subjects: MemoryDocument[]
   /** By fingerprint: repairs of the AI that have failed, for which it has to find others. */
   recovery: Map<string, RepairRecovery>
 }
@@ -59,7 +63,7 @@ export class HealthFindingAdjudicator {
 
   /** Judges the first twelve. Fails only when the AI has judged none. */
   async review(request: ReviewRequest): Promise<ReviewOutcome> {
-    const { registry, capacity, workspaceId, workspacePath } = this.#needs
+    const { memory, registry, capacity, workspaceId, workspacePath } = this.#needs
     const findings = request.findings.slice(0, mostFindings)
     const profile = request.runProfile ?? this.#needs.profile()
     if (!findings.length)
@@ -76,7 +80,7 @@ export class HealthFindingAdjudicator {
       throw new ProductError('conflict', message)
     }
     try {
-      const place = { registry, workspaceId, workspacePath, profile }
+      const place = { memory, registry, workspaceId, workspacePath, profile }
       return await new FindingReview(place, { ...request, findings }).run()
     } finally {
       lease?.release()

@@ -1,5 +1,4 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
-import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import { findingBasis, matchesFinding } from '../../shared/node/health/findingIdentity.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import type { WorkspacePolicy } from '../../shared/records/actionPolicy.ts'
@@ -22,6 +21,7 @@ import type {
   HealthFindingAdjudicator,
   ReviewOptions,
   ReviewOutcome,
+  ReviewRequest,
 } from './HealthFindingAdjudicator.ts'
 import { repairPlanIdentity } from './repairPlanIdentity.ts'
 
@@ -110,9 +110,12 @@ export class HealthJudgments {
       findingFingerprint: only,
     })
     const documents = memory.snapshot()
+    const paths = new Set(reviewed.flatMap((finding) => finding.subjects.map(({ path }) => path)))
+    const subjects = await memory.readWhole(documents.filter(({ path }) => paths.has(path)))
     let review: ReviewOutcome
     try {
-      review = await adjudicator.review({ ...options, findings: reviewed, documents, recovery })
+      const request = { findings: reviewed, documents, subjects, recovery }
+      review = await adjudicator.review({ ...options, ...request })
     } catch (failure) {
       const reason = failure instanceof Error && failure.message
       await noteActivity(worker, {
@@ -135,7 +138,7 @@ export class HealthJudgments {
       if (!finding) continue
       options.signal?.throwIfAborted()
       const repairRecovery = recovery.get(finding.fingerprint)
-      const completed = complete({ ...judgment, repairRecovery }, finding, documents)
+      const completed = complete({ ...judgment, repairRecovery }, finding, { documents, subjects })
       await this.#apply(completed, outcome, options)
     }
     await this.#noteEnd(outcome)
@@ -215,16 +218,17 @@ export class HealthJudgments {
 function complete(
   judgment: HealthAdjudication,
   finding: HealthFinding,
-  documents: MemoryDocument[],
+  { documents, subjects }: Pick<ReviewRequest, 'documents' | 'subjects'>,
 ): HealthAdjudication {
-  const byId = (wanted: string) => documents.find(({ id }) => id === wanted)
   const { operations, repairRecovery } = judgment
   const targets = operations.flatMap((operation) => {
-    const target = operation.type === 'link' && byId(operation.targetId)
+    const target =
+      operation.type === 'link' && documents.find(({ id }) => id === operation.targetId)
     return target ? [{ documentId: target.id, path: target.path, revision: target.revision }] : []
   })
   const [operation] = operations
-  const patched = operation?.type === 'patch' ? byId(operation.documentId) : undefined
+  const patched =
+    operation?.type === 'patch' ? subjects.find(({ id }) => id === operation.documentId) : undefined
   const basis = findingBasis(finding)
   return {
     ...judgment,

@@ -1,7 +1,7 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { setFrontmatterFields } from '../../shared/memory/editFrontmatter.ts'
 import { readFrontmatter } from '../../shared/memory/frontmatter.ts'
-import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
+import type { DescribedDocument, MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import { memoryLinkText } from '../../shared/memory/memoryLinkText.ts'
 import type { AdjudicationOperation } from '../../shared/records/healthAdjudication.ts'
 import type { HealthFinding } from '../../shared/records/memoryHealth.ts'
@@ -67,8 +67,8 @@ function withBody(text: string, body: string) {
 /** A meeting is a record of what was said: what is added names its day. */
 export function withRelation(
   text: string,
-  { kind, frontmatter }: MemoryDocument,
-  target: MemoryDocument,
+  { kind, frontmatter }: DescribedDocument,
+  target: DescribedDocument,
 ) {
   const isMeeting = kind === 'meeting'
   const section = [

@@ -1,5 +1,5 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
-import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
+import type { DescribedDocument, MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import type { AdjudicationOperation } from '../../shared/records/healthAdjudication.ts'
 import type { HealthFinding } from '../../shared/records/memoryHealth.ts'
 import { calendarDateSchema } from '../../shared/records/scalars.ts'
@@ -17,7 +17,7 @@ export function checkRepairOperationPolicy(
   { ruleId }: HealthFinding,
   document: MemoryDocument,
   operation: AdjudicationOperation,
-  target?: MemoryDocument,
+  target?: DescribedDocument,
 ) {
   const policy = RepairPolicyTable[ruleId]
   if (policy?.operation !== operation.type) {
@@ -28,7 +28,7 @@ export function checkRepairOperationPolicy(
   if (operation.type === 'patch') checkPatch(policy, document, operation)
 }
 
-function checkLink(ruleId: string, document: MemoryDocument, target?: MemoryDocument) {
+function checkLink(ruleId: string, document: MemoryDocument, target?: DescribedDocument) {
   const isSupported =
     target !== undefined &&
     target.id !== document.id &&

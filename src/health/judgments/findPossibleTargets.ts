@@ -1,10 +1,10 @@
 import { compareTexts } from '../../shared/compareTexts.ts'
 import { textList } from '../../shared/memory/classifyMemoryDocument.ts'
-import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
+import type { DescribedDocument, IndexedDocument } from '../../shared/memory/memoryDocument.ts'
 import type { HealthFinding } from '../../shared/records/memoryHealth.ts'
-import { describeDocument, summarizeRecordFields } from './packAdjudicationEvidence.ts'
+import { summarizeRecordFields } from './packAdjudicationEvidence.ts'
 
-const bounds = { normal: { count: 24, text: 600 }, expanded: { count: 6, text: 16_000 } }
+const most = { normal: 24, expanded: 6 }
 
 /** Words that say nothing about what a document is about. */
 const commonTerms = new Set(
@@ -16,10 +16,9 @@ const commonTerms = new Set(
 /** Documents that the findings may mean or belong to, the likeliest first. */
 export function findPossibleTargets(
   findings: HealthFinding[],
-  documents: MemoryDocument[],
+  documents: IndexedDocument[],
   isExpanded: boolean,
 ) {
-  const { count, text } = isExpanded ? bounds.expanded : bounds.normal
   const paths = new Set(findings.flatMap(({ subjects }) => subjects.map(({ path }) => path)))
   const subjects = documents.filter(({ path }) => paths.has(path))
   const terms = termsOf([
@@ -34,7 +33,7 @@ export function findPossibleTargets(
   const linked = new Set(subjects.flatMap(({ links }) => links))
   const sources = subjects.map(({ frontmatter }) => sourceKeys(frontmatter))
 
-  const score = (document: MemoryDocument) => {
+  const score = (document: IndexedDocument) => {
     const { id, path, title, frontmatter } = document
     const names = [title, path, ...textList(frontmatter.aliases)].join('\n').toLowerCase()
     const isLinked = linked.has(id) || linked.has(path.replace(/\.md$/i, ''))
@@ -50,8 +49,8 @@ export function findPossibleTargets(
     .map((document) => ({ document, score: score(document) }))
     .filter((candidate) => candidate.score > 0)
     .sort((a, b) => b.score - a.score || compareTexts(a.document.path, b.document.path))
-    .slice(0, count)
-    .map(({ document }) => describeDocument(document, text))
+    .slice(0, isExpanded ? most.expanded : most.normal)
+    .map(({ document }) => document)
 }
 
 function termsOf(texts: string[]) {
@@ -63,7 +62,7 @@ function termsOf(texts: string[]) {
 }
 
 /** What names the message or the thread from which a document was made. */
-function sourceKeys(frontmatter: MemoryDocument['frontmatter']) {
+function sourceKeys(frontmatter: DescribedDocument['frontmatter']) {
   return ['sourceId', 'sourceThreadId', 'threadId', 'source']
     .map((field) => frontmatter[field])
     .filter((value) => typeof value === 'string' && value.length >= 8)

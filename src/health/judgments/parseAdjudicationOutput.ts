@@ -1,4 +1,3 @@
-import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import {
   type HealthAdjudication,
   healthAdjudicationSchema,
@@ -17,8 +16,11 @@ import {
   collectJudgments,
   type JudgmentFault,
 } from './collectJudgments.ts'
+import type { ReviewRequest } from './HealthFindingAdjudicator.ts'
 
 export type ParsedAnswer = CollectedJudgments<HealthAdjudication, AdjudicationFailureCode>
+
+type ReviewedMemory = Pick<ReviewRequest, 'documents' | 'subjects'>
 
 type Fault = JudgmentFault<AdjudicationFailureCode>
 
@@ -26,7 +28,7 @@ type Fault = JudgmentFault<AdjudicationFailureCode>
 export function parseAdjudicationOutput(
   answer: AdjudicationAnswer,
   findings: HealthFinding[],
-  documents: MemoryDocument[],
+  memory: ReviewedMemory,
 ): ParsedAnswer {
   const byFingerprint = new Map(findings.map((finding) => [finding.fingerprint, finding]))
   return collectJudgments(answer, {
@@ -34,7 +36,7 @@ export function parseAdjudicationOutput(
     idField: 'findingFingerprint',
     schema: adjudicationJudgmentSchema,
     accept: (given, fingerprint) =>
-      validateJudgmentEvidence(given, byFingerprint.get(fingerprint)!, documents),
+      validateJudgmentEvidence(given, byFingerprint.get(fingerprint)!, memory),
   })
 }
 
@@ -42,13 +44,13 @@ export function parseAdjudicationOutput(
 function validateJudgmentEvidence(
   { evidenceIds, ...judgment }: AdjudicationJudgment,
   finding: HealthFinding,
-  documents: MemoryDocument[],
+  memory: ReviewedMemory,
 ): { accepted: HealthAdjudication } | Fault {
   const items = evidenceItems(finding)
   const cited = items.filter(({ evidenceId }) => evidenceIds.includes(evidenceId))
   if (cited.length < new Set(evidenceIds).size)
     return { code: 'unverifiable-evidence', issue: 'unknown evidenceId' }
-  const fault = validateRepairOperations(judgment, finding, documents)
+  const fault = validateRepairOperations(judgment, finding, memory)
   if (fault) return fault
   const evidence = cited.map(({ evidenceId, ...item }) => item)
   const { data } = healthAdjudicationSchema.safeParse({ ...judgment, evidence })
@@ -61,7 +63,7 @@ function validateJudgmentEvidence(
 function validateRepairOperations(
   { judgment, operations }: Pick<AdjudicationJudgment, 'judgment' | 'operations'>,
   finding: HealthFinding,
-  documents: MemoryDocument[],
+  { documents, subjects }: ReviewedMemory,
 ): Fault | undefined {
   const unsafe = (issue: string): Fault => ({ code: 'unsafe-operation', issue })
   if (judgment === 'repair' && operations.length !== 1)
@@ -84,11 +86,13 @@ function validateRepairOperations(
     const subject = finding.subjects.find((one) => one.documentId === documentId)
     if (subject?.revision !== operation.expectedRevision)
       return { code: 'stale-evidence', issue: 'operation outside current subject revision' }
-    const byId = (wanted: string) => documents.find(({ id }) => id === wanted)
-    const document = byId(documentId)
+    const document = subjects.find(({ id }) => id === documentId)
     try {
       if (document?.revision !== subject.revision) throw new Error('The document has changed.')
-      const target = operation.type === 'link' ? byId(operation.targetId) : undefined
+      const target =
+        operation.type === 'link'
+          ? documents.find(({ id }) => id === operation.targetId)
+          : undefined
       checkRepairOperationPolicy(finding, document, operation, target)
     } catch {
       return unsafe('operation violates the supplied current-rule repair policy')

@@ -1,17 +1,13 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { MaintenanceDecision } from '../../shared/records/maintenanceDecisions.ts'
-import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
-import { checkProposal } from '../reviews/applyProposals.ts'
+import { checkProposal, type DocumentReader } from '../reviews/applyProposals.ts'
 import { findTaskChange } from './taskChange.ts'
 
 /**
  * Fails unless the recommendation can be applied to the memory as it is read here. Answers what it means
  * for a task, if it concerns one.
  */
-export async function checkDecision(
-  decision: MaintenanceDecision,
-  memory: Pick<MemoryRepository, 'read'>,
-) {
+export async function checkDecision(decision: MaintenanceDecision, memory: DocumentReader) {
   const { disposition, proposedOperations, evidenceSubjects } = decision
   if (disposition !== 'pending')
     throw new ProductError('conflict', 'This recommendation has already been handled.')

@@ -1,6 +1,6 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { declaresTask } from '../../shared/memory/documentRoles.ts'
-import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
+import type { DescribedDocument } from '../../shared/memory/memoryDocument.ts'
 import type {
   DecisionTaskUpdate,
   MaintenanceDecision,
@@ -12,11 +12,9 @@ import {
   obligationPatchSchema,
   obligationSchema,
 } from '../../shared/records/tasks.ts'
-import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
+import type { DocumentReader } from '../reviews/applyProposals.ts'
 import type { Resolution } from './MaintenanceDecisionStore.ts'
 import type { TaskControls } from './TaskControls.ts'
-
-type Reader = Pick<MemoryRepository, 'read'>
 
 /** What a recommendation means for a task, which only the tasks themselves may change. */
 type TaskChange = { taskId: string; revision: string } & (
@@ -27,7 +25,7 @@ type TaskChange = { taskId: string; revision: string } & (
 /** Nothing when the recommendation concerns no task. Fails when it can't be done to a task. */
 export async function findTaskChange(
   { proposedOperations }: MaintenanceDecision,
-  memory: Reader,
+  memory: DocumentReader,
 ): Promise<TaskChange | undefined> {
   const documents = await Promise.all(
     proposedOperations.map(({ documentId }) => memory.read(documentId)),
@@ -55,7 +53,7 @@ export async function findTaskChange(
 export async function changeTask(
   change: TaskChange,
   controls: TaskControls | undefined,
-  memory: Reader,
+  memory: DocumentReader,
 ): Promise<Partial<Resolution>> {
   const tasks = requireControls(controls)
   const { taskId: obligationId, revision: expected } = change
@@ -100,7 +98,7 @@ function updateOf(operation: ProposedOperation, { reviewNotes = [], due }: Oblig
   return { patch: { due: date ? { date, time, timezone } : null }, before: { due } }
 }
 
-function readTask({ id, frontmatter }: MemoryDocument) {
+function readTask({ id, frontmatter }: DescribedDocument) {
   const { data: task } = obligationSchema.safeParse(frontmatter.obligation)
   return task?.obligationId === id ? task : undefined
 }

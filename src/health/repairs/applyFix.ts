@@ -68,11 +68,11 @@ const fixes: Record<string, Fix> = {
     const [year, month] = typeof date === 'string' ? date.split('-') : []
     if (!year || !month) throw new ProductError('validation-failed', 'Journal date is invalid')
     const destination = `${memory.manifest.folders.journal}/${year}/${month}/${date}.md`
-    const occupant = memory.snapshot().find(({ path }) => path === destination)
-    if (!occupant) {
+    if (!memory.snapshot().some(({ path }) => path === destination)) {
       await memory.move(entry.id, destination, entry.revision)
       return
     }
+    const occupant = await memory.readByPath(destination)
     const isSameDay = occupant.kind === 'journal' && occupant.frontmatter.date === date
     if (!isSameDay || occupant.id === entry.id) {
       const message = 'The journal destination does not match this day.'

@@ -30,7 +30,7 @@ export async function consolidateCopies(
   if (!retained) throw new ProductError('validation-failed', 'The retained memory is missing.')
   const removed = documents.filter((document) => document !== retained)
   const removedPaths = new Set(removed.map(({ path }) => path))
-  assertNoFileLinks(memory, removed)
+  await assertNoFileLinks(memory, removed)
 
   const referring = new Map<string, MemoryDocument>()
   for (const { id } of removed) {
@@ -68,7 +68,7 @@ export async function consolidateCopies(
 }
 
 /** Only links in double brackets can be led elsewhere: `[the plan](Plan%202.md)` would be broken. */
-function assertNoFileLinks(memory: MemoryRepository, removed: MemoryDocument[]) {
+async function assertNoFileLinks(memory: MemoryRepository, removed: MemoryDocument[]) {
   const names = removed
     .map(({ path }) => path.slice(path.lastIndexOf('/') + 1))
     .flatMap((name) => [name, name.replaceAll(' ', '%20'), encodeURI(name)])
@@ -78,10 +78,12 @@ function assertNoFileLinks(memory: MemoryRepository, removed: MemoryDocument[]) 
       .split('](')
       .slice(1)
       .some((text) => names.some((name) => text.split('\n', 1)[0]!.includes(name)))
-  const linking = memory.snapshot().find(hasFileLink)
-  if (!linking) return
-  const message = `${linking.path} links to the file of a copy. Change that link before you combine the copies.`
-  throw new ProductError('unsupported', message)
+  for await (const batch of memory.readByBatch(memory.snapshot())) {
+    const linking = batch.find(hasFileLink)
+    if (!linking) continue
+    const message = `${linking.path} links to the file of a copy. Change that link before you combine the copies.`
+    throw new ProductError('unsupported', message)
+  }
 }
 
 /** A repair of many documents keeps the user from saving, so it never begins by itself. */

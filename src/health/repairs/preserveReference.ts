@@ -3,6 +3,7 @@ import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import type { HealthFinding } from '../../shared/records/memoryHealth.ts'
 import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
+import { supportChangedError } from './readSubjects.ts'
 import { referringDocuments } from './referringDocuments.ts'
 
 const mostSources = 12
@@ -18,6 +19,10 @@ export async function preserveReference(memory: MemoryRepository, finding: Healt
   const { linkTarget } = finding
   const { documents } = referringDocuments(memory, finding)
   if (!linkTarget || !documents.length) throw new Error('Reference evidence missing')
+  const quoted = documents.slice(0, mostSources)
+  const sources = await memory.readWhole(quoted)
+  if (quoted.some(({ revision }, index) => sources[index]?.revision !== revision))
+    throw supportChangedError()
   const folder = `${memory.manifest.folders.notes}/_references`
   const usual = `${folder}/${sha256Hex(linkTarget).slice(0, 24)}.md`
   const isTaken = memory.snapshot().some(({ path }) => path === usual)
@@ -36,7 +41,7 @@ export async function preserveReference(memory: MemoryRepository, finding: Healt
     markdown: [
       `# ${title}`,
       `Reference recovered from existing memory: \`${withoutLinks(linkTarget)}\`. The original target is unavailable; this record preserves its source context, not verified facts about a new entity.`,
-      ...documents.slice(0, mostSources).map((document) => sourceSection(document, linkTarget)),
+      ...sources.map((document) => sourceSection(document, linkTarget)),
     ].join('\n\n'),
   })
 }

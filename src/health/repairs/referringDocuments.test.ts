@@ -14,8 +14,8 @@ test('a missing target is repaired for the documents that the rule has found', a
     'Tasks/Call.md': '---\nrecordRole: obligation\n---\n[[Acme Corp]]',
     'Templates/Client.md': '[[Acme Corp]]',
   })
-  const documents = memory.snapshot()
-  const facts = await gatherWorkspaceFacts(root, memory, documents)
+  const documents = await memory.readWhole(memory.snapshot())
+  const facts = await gatherWorkspaceFacts(root, memory, memory.snapshot())
   const links = createLinkResolver(documents)
   const missing = evaluateMemoryHealth({ documents, links }, facts, new Date()).filter(
     ({ ruleId }) => ruleId === 'memory.link.unresolved',

@@ -3,7 +3,7 @@ import { isLeftAlone } from '../../shared/health/isLeftAlone.ts'
 import { scopeOfDocuments } from '../../shared/health/scopeOfDocuments.ts'
 import { linkKey } from '../../shared/health/textKeys.ts'
 import { isProspective } from '../../shared/memory/documentRoles.ts'
-import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
+import type { DescribedDocument } from '../../shared/memory/memoryDocument.ts'
 import {
   missingLinkFingerprint,
   referenceGroupRevision,
@@ -16,7 +16,7 @@ import type { MemoryRepository } from '../../workspace/repository/MemoryReposito
  * Fails when they are no longer those that the finding was about.
  */
 export function referringDocuments(memory: MemoryRepository, finding: HealthFinding) {
-  const belongs = (link: string, document: MemoryDocument) =>
+  const belongs = (link: string, document: DescribedDocument) =>
     !memory.resolveLink(link, document) &&
     missingLinkFingerprint(finding.scope, linkKey(link, document.path)) === finding.fingerprint
   // The same that the rule counts.

@@ -2,11 +2,16 @@ import { ProductError, SupportingMemoryChangedError } from '../../shared/errors/
 import { isLeftAlone } from '../../shared/health/isLeftAlone.ts'
 import { isFinalizedMeeting } from '../../shared/memory/documentRoles.ts'
 import { setFrontmatterFields } from '../../shared/memory/editFrontmatter.ts'
-import type { MemoryDocument, MemoryMutation } from '../../shared/memory/memoryDocument.ts'
+import type { DescribedDocument, MemoryMutation } from '../../shared/memory/memoryDocument.ts'
 import type { ProposedOperation } from '../../shared/records/maintenanceDecisions.ts'
 import type { ReadExpectation } from '../../shared/records/memoryChanges.ts'
 import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
 import { lineEndOf, withRelation } from '../judgments/applyOperation.ts'
+
+/** Reads documents as they are now, or as they are indexed. */
+export interface DocumentReader {
+  read(documentId: string): Promise<DescribedDocument>
+}
 
 interface ProposalOptions {
   mostChanges: number
@@ -48,7 +53,7 @@ export async function applyProposals(
 
 /** Fails unless the document is as it was judged, and may be changed in this way. */
 export async function checkProposal(
-  memory: Pick<MemoryRepository, 'read'>,
+  memory: DocumentReader,
   operation: ProposedOperation,
   mayTrash = false,
 ) {
@@ -70,7 +75,7 @@ export async function checkProposal(
 }
 
 async function readCurrent(
-  memory: Pick<MemoryRepository, 'read'>,
+  memory: DocumentReader,
   { documentId, expectedRevision }: ProposedOperation,
 ) {
   const document = await memory.read(documentId).catch((failure) => {
@@ -81,7 +86,7 @@ async function readCurrent(
   return document
 }
 
-function assertMayAlter({ kind, path }: MemoryDocument) {
+function assertMayAlter({ kind, path }: DescribedDocument) {
   if (kind === 'instruction' || !isControlledPath(path))
     throw refusal('Routine judgment cannot alter instructions, policy, or internal state')
 }

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { asMap } from '../../shared/asMap.ts'
 import type { WorkspaceFacts } from '../../shared/health/healthProtocol.ts'
 import { readFrontmatter } from '../../shared/memory/frontmatter.ts'
-import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
+import type { IndexedDocument } from '../../shared/memory/memoryDocument.ts'
 import { renderNowDocument } from '../../shared/memory/renderNowDocument.ts'
 import {
   memoryRoot,
@@ -24,7 +24,7 @@ const longestSaveMs = 60_000
 export async function gatherWorkspaceFacts(
   workspace: string,
   memory: MemoryRepository,
-  documents: MemoryDocument[],
+  documents: IndexedDocument[],
 ): Promise<WorkspaceFacts> {
   const { manifest } = memory
   const unresolvedTransactions = await listOldTransactions(
@@ -34,6 +34,7 @@ export async function gatherWorkspaceFacts(
   // Somebody may save a memory between the two looks of one comparison.
   const indexHealthy =
     (await isIndexCurrent(indexes, memory)) || (await isIndexCurrent(indexes, memory))
+  const now = await memory.readByPath(nowFile).catch(() => undefined)
   const protocolHealthy = await isProtocolCurrent(workspace, manifest)
   return {
     journalFolder: manifest.folders.journal,
@@ -43,12 +44,12 @@ export async function gatherWorkspaceFacts(
     indexHealthy,
     protocolHealthy,
     expectedNow: expectedNow(documents),
-    currentNow: documents.find(({ path }) => path === nowFile)?.markdown || null,
+    currentNow: now?.markdown || null,
   }
 }
 
 /** The text of Now.md without its front matter. */
-export function expectedNow(documents: MemoryDocument[]) {
+export function expectedNow(documents: IndexedDocument[]) {
   const text = renderNowDocument('system', documents, [])
   return text.slice(readFrontmatter(text).bodyOffset)
 }

@@ -30,11 +30,12 @@ async function openTidy(clock = new TestClock()) {
     ...{ clock, maintenance, kinds: [] },
   })
   const { memory, root, policy: settings } = opened
-  const worker = new MemoryHealthWorkerClient(new Services(resolve('dist')), {
+  const place = {
     workspaceRoot: root,
     deviceKey: 'device',
     snapshotFolder: join(root, '../snapshots'),
-  })
+  }
+  const worker = new MemoryHealthWorkerClient(new Services(resolve('dist')), place, memory)
   onTestFinished(() => worker.dispose())
   const policy = async () => settings
   const shared = { workspace: root, deviceKey: 'device', memory, worker, policy, ports: {} }

@@ -1,14 +1,17 @@
 import { execFileSync } from 'node:child_process'
-import { readdir, readFile, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import Database from 'better-sqlite3'
 import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { makeTestFolder } from '../../../test/support/makeTestFolder.ts'
 import { memoryDocument } from '../../../test/support/memoryDocument.ts'
+import { openMemory } from '../../../test/support/openMemory.ts'
 import { Services } from '../../platform/system/Services.ts'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
-import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
+import { toIndexedDocument } from '../../shared/memory/indexedDocument.ts'
+import type { IndexedDocument, MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import { findingBasis, repairAttemptKey } from '../../shared/node/health/findingIdentity.ts'
+import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import type { DiagnosticRecord } from '../../shared/records/diagnostics.ts'
 import type { HealthAdjudication } from '../../shared/records/healthAdjudication.ts'
 import type {
@@ -16,6 +19,7 @@ import type {
   HealthFinding,
   RepairReceipt,
 } from '../../shared/records/memoryHealth.ts'
+import { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
 import { MemoryHealthWorkerClient } from './MemoryHealthWorkerClient.ts'
 
 const facts = {
@@ -31,21 +35,19 @@ const facts = {
 
 beforeAll(() => void execFileSync(process.execPath, ['scripts/build.js']))
 
-async function openHealth() {
+async function openHealth(memory = new MemoryRepository(), folder?: string) {
   const services = new Services(resolve('dist'))
   const forks = vi.spyOn(services, 'fork')
-  const workspaceRoot = await makeTestFolder()
+  const workspaceRoot = folder ?? (await makeTestFolder())
   const start = () => {
-    const health = new MemoryHealthWorkerClient(services, {
-      workspaceRoot,
-      deviceKey: 'device',
-      snapshotFolder: join(workspaceRoot, 'snapshots'),
-    })
+    const snapshotFolder = join(workspaceRoot, 'snapshots')
+    const place = { workspaceRoot, deviceKey: 'device', snapshotFolder }
+    const health = new MemoryHealthWorkerClient(services, place, memory)
     onTestFinished(() => health.dispose())
     return health
   }
   const health = start()
-  const scan = (documents: MemoryDocument[], worker = health) =>
+  const scanIndexed = (documents: IndexedDocument[], worker = health) =>
     worker.scan(documents, {
       runId: crypto.randomUUID(),
       workspaceId: 'workspace',
@@ -56,6 +58,15 @@ async function openHealth() {
       facts,
       invalidation: null,
     })
+  const scan = async (documents: MemoryDocument[], worker = health) => {
+    await mkdir(join(workspaceRoot, 'vault/Notes'), { recursive: true })
+    const indexed = documents.map(async (document) => {
+      const { path, markdown } = document
+      await writeFile(join(workspaceRoot, 'vault', path), markdown)
+      return toIndexedDocument(document, markdown, [])
+    })
+    return scanIndexed(await Promise.all(indexed), worker)
+  }
   /** What became of each finding, by the title of its rule. */
   const lives = async () => {
     const { items } = await health.query({})
@@ -63,7 +74,15 @@ async function openHealth() {
       items.map(({ ruleId, state, delta }) => [ruleId.replace('memory.', ''), [state, delta]]),
     )
   }
-  return { health, start, scan, lives, forks, folder: join(workspaceRoot, '.tav/health') }
+  return {
+    health,
+    start,
+    scan,
+    scanIndexed,
+    lives,
+    forks,
+    folder: join(workspaceRoot, '.tav/health'),
+  }
 }
 
 const lonely = memoryDocument('Notes/Lonely.md', 'No links')
@@ -140,6 +159,26 @@ test('a finding is new, persists, is settled, and comes back; an exception hides
     'now.drift': ['open', 'persisting'],
     'relationship.orphan': ['open', 'persisting'],
   })
+})
+
+test('a document that has changed since it was indexed is judged as it is now', async () => {
+  const { memory, root, write } = await openMemory({ 'Notes/A.md': '[[Now]]', 'Notes/B.md': 'B' })
+  const { health, scanIndexed } = await openHealth(memory, root)
+  const missing = async () => {
+    const { items } = await health.query({ ruleIds: ['memory.link.unresolved'], states: ['open'] })
+    return items.map(({ linkTarget, subjects }) => [linkTarget, subjects[0]!.revision])
+  }
+  const text = '---\ntitle: New\n---\n[[Nobody]] and [[B]]'
+  await write('Notes/A.md', text)
+  await rm(join(root, 'vault/Notes/B.md'))
+  const { scannedDocuments } = await scanIndexed(memory.snapshot())
+  expect(scannedDocuments).toBe(memory.snapshot().length - 1)
+  expect((await missing()).sort()).toEqual(['B', 'Nobody'].map((name) => [name, sha256Hex(text)]))
+
+  await write('Notes/A.md', '[[Now]]')
+  await write('Notes/B.md', 'B')
+  await scanIndexed(memory.snapshot())
+  expect(await missing()).toEqual([])
 })
 
 test('a scan between reading and writing the exceptions hides no change from elsewhere', async () => {

@@ -3,7 +3,7 @@ import { ProcessClient } from '../../processes/ProcessClient.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { type HealthScan, healthProtocol } from '../../shared/health/healthProtocol.ts'
 import { isSourceNote } from '../../shared/memory/documentRoles.ts'
-import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
+import type { DescribedDocument, IndexedDocument } from '../../shared/memory/memoryDocument.ts'
 import { sourceSnapshotHash } from '../../shared/node/health/sourceSnapshotHash.ts'
 import type { HealthAdjudication } from '../../shared/records/healthAdjudication.ts'
 import type {
@@ -14,6 +14,7 @@ import type {
   HealthQuery,
   RepairReceipt,
 } from '../../shared/records/memoryHealth.ts'
+import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
 
 interface Workspace {
   workspaceRoot: string
@@ -29,7 +30,9 @@ interface ScanOptions {
 }
 
 /** To send all documents in one message would hold up the application. */
-const documentsPerMessage = 100
+const documentsPerMessage = 250
+
+type HeldDocument = Pick<IndexedDocument, 'path' | 'revision'>
 
 /**
  * The process that applies the rules of memory health to one workspace and keeps what they find.
@@ -37,10 +40,16 @@ const documentsPerMessage = 100
  */
 export class MemoryHealthWorkerClient {
   #client: ProcessClient<typeof healthProtocol>
+  #memory: Pick<MemoryRepository, 'readWhole'>
   /** What the process holds, by path. */
-  #sent = new Map<string, MemoryDocument>()
+  #sent = new Map<string, HeldDocument>()
 
-  constructor(services: DesktopServices, workspace: Workspace) {
+  constructor(
+    services: DesktopServices,
+    workspace: Workspace,
+    memory: Pick<MemoryRepository, 'readWhole'>,
+  ) {
+    this.#memory = memory
     this.#client = new ProcessClient(services, {
       program: 'health-worker.js',
       title: 'Tavrin Memory Health',
@@ -57,16 +66,19 @@ export class MemoryHealthWorkerClient {
     })
   }
 
-  /** Applies the rules to these documents, all of the workspace, and answers the saved report. */
+  /**
+   * Applies the rules to these documents, all of the workspace, and answers the saved report. One whose
+   * file has changed since it was indexed is judged as it is now.
+   */
   async scan(
-    documents: MemoryDocument[],
+    documents: IndexedDocument[],
     scan: Omit<HealthScan, 'sourceSnapshotHash'>,
     { signal, onSaving }: ScanOptions = {},
   ) {
-    const request = { ...scan, sourceSnapshotHash: sourceSnapshotHash(documents) }
     // The process may have ended since, and with it all that it was sent.
     for (const _ of ['first', 'again']) {
-      await this.#send(documents, signal)
+      const held = await this.#send(documents, signal)
+      const request = { ...scan, sourceSnapshotHash: sourceSnapshotHash(held) }
       const report = await this.#client.request('scan', request, { signal, onProgress: onSaving })
       if (report) return report
     }
@@ -182,21 +194,45 @@ export class MemoryHealthWorkerClient {
     return this.#client.dispose()
   }
 
-  async #send(documents: MemoryDocument[], signal?: AbortSignal) {
-    const paths = new Set(documents.map(({ path }) => path))
-    const removedPaths = [...this.#sent.keys()].filter((path) => !paths.has(path))
+  /** Answers all that the process should hold then. */
+  async #send(documents: IndexedDocument[], signal?: AbortSignal) {
+    const held = new Map<string, HeldDocument>(
+      documents.map((document) => [document.path, document]),
+    )
+    const removedPaths = [...this.#sent.keys()].filter((path) => !held.has(path))
     const changed = documents.filter((document) => this.#sent.get(document.path) !== document)
     while (removedPaths.length || changed.length) {
       const [next, removed] = [changed.splice(0, documentsPerMessage), removedPaths.splice(0)]
-      const update = { changed: next.map(withoutSourceText), removedPaths: removed }
-      await this.#client.request('updateDocuments', update, { signal })
+      const outdated = await this.#client.request(
+        'updateDocuments',
+        {
+          indexed: next.filter((document) => !isSourceNote(document)),
+          whole: next.filter(isSourceNote).map(withoutText),
+          removedPaths: removed,
+        },
+        { signal },
+      )
       for (const path of removed) this.#sent.delete(path)
       for (const document of next) this.#sent.set(document.path, document)
+      if (!outdated.length) continue
+
+      const whole = await this.#memory.readWhole(next.filter(({ path }) => outdated.includes(path)))
+      const update = { indexed: [], whole, removedPaths: outdated }
+      await this.#client.request('updateDocuments', update, { signal })
+      for (const path of outdated) {
+        held.delete(path)
+        this.#sent.delete(path)
+      }
+      for (const { path, revision } of whole) {
+        held.set(path, { path, revision })
+        this.#sent.set(path, { path, revision })
+      }
     }
+    return [...held.values()]
   }
 }
 
 /** The rules need to know of a source only that it is there. Its text may be a whole book. */
-function withoutSourceText(document: MemoryDocument) {
-  return isSourceNote(document) ? { ...document, markdown: '' } : document
+function withoutText(document: DescribedDocument) {
+  return { ...document, markdown: '' }
 }

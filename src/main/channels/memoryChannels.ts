@@ -1,12 +1,7 @@
 import { listIssues } from '../../health/listIssues.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { declaresTask } from '../../shared/memory/documentRoles.ts'
-import { toMemorySummary } from '../../shared/memory/documentText.ts'
-import type {
-  Frontmatter,
-  MemoryDocument,
-  MemorySummary,
-} from '../../shared/memory/memoryDocument.ts'
+import type { Frontmatter } from '../../shared/memory/memoryDocument.ts'
 import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
 import type { ShellState } from '../ShellState.ts'
 import { explainingFolderFailures } from '../workspace/workspaceFailure.ts'
@@ -27,7 +22,7 @@ export function registerMemoryChannels(
     if (frontmatter.recordRole === 'obligation') refuseTask()
   }
 
-  register('memory.list', async ({ kind }) => (await memory.list(kind)).map(summaryOf))
+  register('memory.list', ({ kind }) => memory.list(kind))
   register('memory.read', ({ documentId }) => memory.read(documentId))
   register('memory.search', (query) => memory.search(query))
   register('memory.validate', () => listIssues(shell.workspace.require('health')))
@@ -64,12 +59,4 @@ function refuseTaskFrontmatter(frontmatter?: Frontmatter) {
 
 function refuseTask(): never {
   throw new ProductError('policy-blocked', 'Tasks must be changed through the task controls.')
-}
-
-// The window asks for the whole list again and again, and most documents are still the same ones.
-const summaries = new WeakMap<MemoryDocument, MemorySummary>()
-function summaryOf(document: MemoryDocument) {
-  const summary = summaries.get(document) ?? toMemorySummary(document)
-  summaries.set(document, summary)
-  return summary
 }

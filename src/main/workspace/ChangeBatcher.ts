@@ -1,11 +1,11 @@
 import { WorkspaceBusyError } from '../../shared/errors/ProductError.ts'
-import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import type { MemoryFileChange } from '../../shared/records/memoryRepository.ts'
+import type { PlacedDocument } from '../../workspace/followMovedFolders.ts'
 
 /** What other programs changed in the memory folder, until it is taken into the index. */
 export interface FileChangeBatch {
   /** The memory as it was before the first deletion; empty when nothing was deleted lately. */
-  before: MemoryDocument[]
+  before: PlacedDocument[]
   /** The file that changed last. */
   changedPath: string
   changes: MemoryFileChange[]

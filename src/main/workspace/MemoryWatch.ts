@@ -1,7 +1,7 @@
 import { join, relative, sep } from 'node:path'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
-import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import { memoryRoot } from '../../shared/memory/workspaceLayout.ts'
+import type { PlacedDocument } from '../../workspace/followMovedFolders.ts'
 import { type StartedFileMonitor, startFileMonitor } from '../../workspace/startFileMonitor.ts'
 import type { FileMonitorEvent } from '../../workspace/WorkspaceFileMonitor.ts'
 import {
@@ -34,9 +34,9 @@ export class MemoryWatch {
    * The memory before the first deletion of a burst of changes. A moved folder shows as deletions
    * and, often in a later batch, as additions: only this tells where the documents came from.
    */
-  #memoryBefore: MemoryDocument[] = []
+  #memoryBefore: PlacedDocument[] = []
   /** The memory when collections last followed their folders: these may be moved on, or back again. */
-  #memoryMoved: MemoryDocument[] = []
+  #memoryMoved: PlacedDocument[] = []
   #lastChangeAt = Number.NEGATIVE_INFINITY
   #nextLook: NodeJS.Timeout | undefined
   #isClosed = false

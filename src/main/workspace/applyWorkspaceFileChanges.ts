@@ -1,5 +1,4 @@
 import { isSourceNote } from '../../shared/memory/documentRoles.ts'
-import { toMemorySummary } from '../../shared/memory/documentText.ts'
 import type { MemoryRefreshResult } from '../../shared/records/memoryRepository.ts'
 import type { MemoryChange, WorkspaceEvent } from '../../shared/records/workspaceEvents.ts'
 import type { PlacedDocument } from '../../workspace/followMovedFolders.ts'
@@ -70,6 +69,6 @@ function announcedChanges({ upserted, deletedDocumentIds }: MemoryRefreshResult)
     ...deletedDocumentIds.map((documentId) => ({ type: 'deleted', documentId }) as const),
     ...upserted
       .filter((document) => !isSourceNote(document))
-      .map((document) => ({ type: 'changed', document: toMemorySummary(document) }) as const),
+      .map((document) => ({ type: 'changed', document }) as const),
   ]
 }

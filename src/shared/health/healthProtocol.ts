@@ -1,6 +1,10 @@
 import * as z from 'zod'
 import { nothing, request } from '../contract/channel.ts'
-import { frontmatterDiagnosticSchema, memoryDocumentSchema } from '../memory/memoryDocument.ts'
+import {
+  frontmatterDiagnosticSchema,
+  indexedDocumentSchema,
+  memoryDocumentSchema,
+} from '../memory/memoryDocument.ts'
 import { healthAdjudicationSchema } from '../records/healthAdjudication.ts'
 import {
   assertionFindingSchema,
@@ -67,10 +71,17 @@ export const healthProtocol = {
     z.null(),
   ),
 
-  /** The process keeps the documents, so that a scan sends only those that changed. */
+  /**
+   * The process keeps the documents, so that a scan sends only those that changed. It reads the texts of
+   * the indexed ones itself, and answers the paths of those whose files have another text by now.
+   */
   updateDocuments: request(
-    z.object({ changed: z.array(memoryDocumentSchema), removedPaths: z.array(z.string()) }),
-    z.null(),
+    z.object({
+      indexed: z.array(indexedDocumentSchema),
+      whole: z.array(memoryDocumentSchema),
+      removedPaths: z.array(z.string()),
+    }),
+    z.array(z.string()),
   ),
   /**
    * Applies the rules and saves what they find. Null when the process does not hold the documents

@@ -80,6 +80,14 @@ export type MemoryCollection = z.infer<typeof memoryCollectionSchema>
 export const frontmatterSchema = z.record(z.string(), z.unknown())
 export type Frontmatter = z.infer<typeof frontmatterSchema>
 
+export const frontmatterDiagnosticSchema = z.object({
+  code: z.literal('invalid-frontmatter'),
+  message: z.string().max(500),
+  /** Counted within the front matter, from 1. */
+  line: z.int().min(1).nullable(),
+})
+export type FrontmatterDiagnostic = z.infer<typeof frontmatterDiagnosticSchema>
+
 const titleSchema = z.string().min(1).max(500)
 const documentPathSchema = z.string().min(1)
 
@@ -102,6 +110,9 @@ export const memoryDocumentSchema = z.object({
 })
 export type MemoryDocument = z.infer<typeof memoryDocumentSchema>
 
+/** What whole documents and those without their text have in common. */
+export type DescribedDocument = Omit<MemoryDocument, 'markdown'>
+
 const projectSummarySchema = z.object({
   status: z.string().max(240).optional(),
   nextStep: z.string().max(240).optional(),
@@ -119,14 +130,15 @@ export type MemorySummary = z.infer<typeof memorySummarySchema>
  * What the index holds of a document in place of its text: all that lists, ranks and links need of it.
  * Plain data that is the same after a trip through JSON.
  */
-export interface IndexedDocument extends MemorySummary {
+export const indexedDocumentSchema = memorySummarySchema.extend({
   /** Where the text after the front matter begins in the file's text. */
-  bodyOffset: number
+  bodyOffset: countSchema,
   /** Whether it records a decision. */
-  isDecision: boolean
+  isDecision: z.boolean(),
   /** Only where something is wrong with the front matter. */
-  frontmatterProblems?: FrontmatterDiagnostic[]
-}
+  frontmatterProblems: z.array(frontmatterDiagnosticSchema).optional(),
+})
+export type IndexedDocument = z.infer<typeof indexedDocumentSchema>
 
 const memoryRelationshipItemSchema = z.object({
   documentId: recordIdSchema,
@@ -222,11 +234,3 @@ export const memoryArtifactReferenceSchema = z.object({
   operation: z.enum(['created', 'updated', 'shown']),
 })
 export type MemoryArtifactReference = z.infer<typeof memoryArtifactReferenceSchema>
-
-export const frontmatterDiagnosticSchema = z.object({
-  code: z.literal('invalid-frontmatter'),
-  message: z.string().max(500),
-  /** Counted within the front matter, from 1. */
-  line: z.int().min(1).nullable(),
-})
-export type FrontmatterDiagnostic = z.infer<typeof frontmatterDiagnosticSchema>

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { memoryDocument } from '../../../test/support/memoryDocument.ts'
+import { indexedDocument } from '../../../test/support/memoryDocument.ts'
 import { renderNowDocument } from './renderNowDocument.ts'
 
 const picture = {
@@ -26,23 +26,23 @@ const picture = {
 }
 
 const documents = [
-  memoryDocument('Projects/Zeta.md', '---\nstatus: at-risk\npriority: High\n---\n'),
-  memoryDocument('Projects/Alpha.md', '---\nstatus: active\npriority: 0.5\n---\n'),
-  memoryDocument('Projects/Old.md', '---\nstatus: Active\narchived: true\n---\n'),
-  memoryDocument('Projects/Other.md', '---\nstatus: Active\npriority: " high"\n---\n'),
-  memoryDocument('Notes/Hire.md', '---\ntitle: HIRE\npriority: critical\n---\n'),
-  memoryDocument(
+  indexedDocument('Projects/Zeta.md', '---\nstatus: at-risk\npriority: High\n---\n'),
+  indexedDocument('Projects/Alpha.md', '---\nstatus: active\npriority: 0.5\n---\n'),
+  indexedDocument('Projects/Old.md', '---\nstatus: Active\narchived: true\n---\n'),
+  indexedDocument('Projects/Other.md', '---\nstatus: Active\npriority: " high"\n---\n'),
+  indexedDocument('Notes/Hire.md', '---\ntitle: HIRE\npriority: critical\n---\n'),
+  indexedDocument(
     'Notes/Call.md',
     '---\nfollow_up: 2030-06-01\nupdatedAt: 2030-05-02T09:00:00Z\n---\n',
   ),
-  memoryDocument('Notes/Bill.md', '---\ndue: 7\nfollowUpDate: 2030-01-01\n---\n'),
-  memoryDocument('Notes/Lease.md', 'Text\n## DECISIONS \nSigned'),
-  memoryDocument(
+  indexedDocument('Notes/Bill.md', '---\ndue: 7\nfollowUpDate: 2030-01-01\n---\n'),
+  indexedDocument('Notes/Lease.md', 'Text\n## DECISIONS \nSigned'),
+  indexedDocument(
     'Notes/Priorities.md',
     `---\nworkingPicture: true\nrecordRole: planning\npicture: ${JSON.stringify(picture)}\n---\n`,
   ),
-  memoryDocument('Instructions/custom.md', '---\npriority: 0\n---\n'),
-  memoryDocument('Sources/Report.pdf.source.md', '---\npriority: 0\n---\n'),
+  indexedDocument('Instructions/custom.md', '---\npriority: 0\n---\n'),
+  indexedDocument('Sources/Report.pdf.source.md', '---\npriority: 0\n---\n'),
 ]
 
 test('the page shows what matters now, the same whatever the order of the documents', () => {
@@ -103,7 +103,7 @@ artifactRole: summary
 - Broken — [[Notes/Call]]
 - Perhaps
 `)
-  expect(renderNowDocument('system', [memoryDocument('Now.md', page)], [])).toBe(
+  expect(renderNowDocument('system', [indexedDocument('Now.md', page)], [])).toBe(
     renderNowDocument('system', [], []),
   )
 })

@@ -2,8 +2,8 @@ import { compareTexts } from '../compareTexts.ts'
 import type { MemoryValidationIssue } from '../records/memoryRepository.ts'
 import type { TimezonePreference } from '../records/timezones.ts'
 import { workingPictureSchema } from '../records/workingPicture.ts'
-import { classifyArtifactRole, isDecision, memoryLifecycle } from './documentRoles.ts'
-import type { MemoryDocument } from './memoryDocument.ts'
+import { classifyArtifactRole, memoryLifecycle } from './documentRoles.ts'
+import type { IndexedDocument } from './memoryDocument.ts'
 
 /** How many lines each section of the page has at most. */
 export const NowSectionLimits = {
@@ -25,7 +25,7 @@ type HealthException = Pick<MemoryValidationIssue, 'severity' | 'id' | 'message'
  */
 export function renderNowDocument(
   timezone: TimezonePreference,
-  documents: MemoryDocument[],
+  documents: IndexedDocument[],
   healthExceptions: HealthException[],
   limits = NowSectionLimits,
 ) {
@@ -41,7 +41,7 @@ export function renderNowDocument(
     section('Due follow-ups', followUpLines(eligible), limits.dueFollowUps),
     section(
       'Recent decisions',
-      recent.filter(recordsDecision).map(documentLine),
+      recent.filter(({ isDecision }) => isDecision).map(documentLine),
       limits.recentDecisions,
     ),
     section(
@@ -76,7 +76,7 @@ function section(heading: string, lines: string[], limit: number, none = '_None 
   return `## ${heading}\n\n${lines.slice(0, limit).join('\n') || none}`
 }
 
-function isOrienting(document: MemoryDocument) {
+function isOrienting(document: IndexedDocument) {
   const { kind, path, frontmatter } = document
   return (
     kind !== 'instruction' &&
@@ -87,7 +87,7 @@ function isOrienting(document: MemoryDocument) {
 }
 
 /** What the user's working picture puts first, then the documents that have a priority. */
-function priorityLines(documents: MemoryDocument[]) {
+function priorityLines(documents: IndexedDocument[]) {
   const stated = documents.flatMap((document) => {
     const { workingPicture, picture } = document.frontmatter
     const priorities =
@@ -107,14 +107,14 @@ function priorityLines(documents: MemoryDocument[]) {
   ]
 }
 
-function rank({ frontmatter: { priority } }: MemoryDocument) {
+function rank({ frontmatter: { priority } }: IndexedDocument) {
   if (typeof priority === 'number') return Number.isFinite(priority) ? priority : undefined
   if (typeof priority !== 'string') return undefined
   const position = ['critical', 'high', 'medium', 'low'].indexOf(priority.toLowerCase())
   return position === -1 ? undefined : position
 }
 
-function followUpLines(documents: MemoryDocument[]) {
+function followUpLines(documents: IndexedDocument[]) {
   return documents
     .filter(({ frontmatter: { due, followUpDate, follow_up } }) =>
       [due, followUpDate, follow_up].some((value) => typeof value === 'string'),
@@ -126,18 +126,9 @@ function followUpLines(documents: MemoryDocument[]) {
     })
 }
 
-function dueText({ frontmatter: { due, followUpDate, follow_up } }: MemoryDocument) {
+function dueText({ frontmatter: { due, followUpDate, follow_up } }: IndexedDocument) {
   const text = due ?? followUpDate ?? follow_up
   return typeof text === 'string' ? text : ''
-}
-
-/** Memory health renders the page with each check, and most documents are still the same ones. */
-const decisions = new WeakMap<MemoryDocument, boolean>()
-
-function recordsDecision(document: MemoryDocument) {
-  const known = decisions.get(document) ?? isDecision(document)
-  decisions.set(document, known)
-  return known
 }
 
 function exceptionLines(exceptions: HealthException[]) {
@@ -151,7 +142,7 @@ function exceptionLines(exceptions: HealthException[]) {
     .map(({ message, path }) => `- ${message}${path ? ` — [[${linkPath(path)}]]` : ''}`)
 }
 
-function documentLine({ path, title }: MemoryDocument) {
+function documentLine({ path, title }: IndexedDocument) {
   return `- [[${linkPath(path)}|${title}]]`
 }
 
@@ -167,11 +158,11 @@ function escapeMarkdown(text: string) {
 }
 
 /** One language for every computer, else two of them would write the page in turn for ever. */
-function byPath(a: MemoryDocument, b: MemoryDocument) {
+function byPath(a: IndexedDocument, b: IndexedDocument) {
   return comparePaths(a.path, b.path)
 }
 const comparePaths = new Intl.Collator('en').compare
 
-function latestTime({ updatedAt, createdAt }: MemoryDocument) {
+function latestTime({ updatedAt, createdAt }: IndexedDocument) {
   return updatedAt ?? createdAt ?? ''
 }

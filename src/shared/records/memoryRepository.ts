@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import type { MemoryDocument } from '../memory/memoryDocument.ts'
+import type { IndexedDocument } from '../memory/memoryDocument.ts'
 import { hexDigestSchema, recordIdSchema, utcDateTimeSchema } from './scalars.ts'
 
 /** A file below the memory root that changed. */
@@ -11,7 +11,7 @@ export type MemoryFileChange = z.infer<typeof memoryFileChangeSchema>
 
 /** What a refresh brought into the index and what left it. */
 export interface MemoryRefreshResult {
-  upserted: MemoryDocument[]
+  upserted: IndexedDocument[]
   deletedDocumentIds: string[]
 }
 

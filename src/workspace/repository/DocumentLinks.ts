@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
 import { createLinkResolver, type LinkResolver } from '../../shared/memory/LinkResolver.ts'
-import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
+import type { DescribedDocument, IndexedDocument } from '../../shared/memory/memoryDocument.ts'
 import { LongWork } from '../../shared/node/LongWork.ts'
 import { hasSameLinkKeys } from '../../shared/node/memory/hasSameLinkKeys.ts'
 import type { DocumentChanges, DocumentTable } from './DocumentTable.ts'
@@ -12,7 +12,7 @@ import { pathKey } from './memoryPaths.ts'
  */
 export class DocumentLinks {
   #table: DocumentTable
-  #resolver: LinkResolver | undefined
+  #resolver: LinkResolver<IndexedDocument> | undefined
   /** The keys of the documents that link to each document. */
   #backlinks: Promise<Map<string, Set<string>>> | undefined
 
@@ -20,7 +20,7 @@ export class DocumentLinks {
     this.#table = table
   }
 
-  resolve(link: string, source: MemoryDocument) {
+  resolve(link: string, source: DescribedDocument) {
     this.#resolver ??= createLinkResolver(this.#table.all())
     const found = this.#resolver.resolve(link, source)
     // The resolver may be older than the document's latest text.
@@ -28,7 +28,7 @@ export class DocumentLinks {
   }
 
   /** The documents that link to this one. */
-  async backlinks({ path }: MemoryDocument) {
+  async backlinks({ path }: DescribedDocument) {
     this.#backlinks ??= this.#findBacklinks()
     const keys = (await this.#backlinks).get(pathKey(path)) ?? []
     return Array.from(keys).flatMap((key) => this.#table.get(key) ?? [])

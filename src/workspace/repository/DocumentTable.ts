@@ -1,13 +1,13 @@
 import { textList } from '../../shared/memory/classifyMemoryDocument.ts'
-import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
+import type { IndexedDocument } from '../../shared/memory/memoryDocument.ts'
 import { pathKey } from './memoryPaths.ts'
 
 /** Documents by the keys of their paths; nothing stands for a document that is gone. */
-export type DocumentChanges = Map<string, MemoryDocument | undefined>
+export type DocumentChanges = Map<string, IndexedDocument | undefined>
 
 /** Finds documents by path and by id. */
 export class DocumentTable {
-  #documents = new Map<string, MemoryDocument>()
+  #documents = new Map<string, IndexedDocument>()
   #keysById = new Map<string, Set<string>>()
   /** By the ids of documents that were merged into others. */
   #keysByMergedId = new Map<string, Set<string>>()
@@ -93,7 +93,7 @@ function removeKey(keysById: Map<string, Set<string>>, id: string, key: string) 
   if (keys?.size === 0) keysById.delete(id)
 }
 
-function mergedIds({ frontmatter }: MemoryDocument) {
+function mergedIds({ frontmatter }: IndexedDocument) {
   return Array.isArray(frontmatter.consolidatedIds)
     ? textList(frontmatter.consolidatedIds).filter(Boolean)
     : []

@@ -1,15 +1,19 @@
 import { expect, test } from 'vitest'
-import { memoryDocument } from '../../../test/support/memoryDocument.ts'
+import { indexedDocument, memoryDocument } from '../../../test/support/memoryDocument.ts'
 import { DocumentTable } from './DocumentTable.ts'
 import { DocumentWords } from './DocumentWords.ts'
 
 test('searches wait for the words of many documents, and for what changes while these are learned', async () => {
   const table = new DocumentTable()
-  const words = new DocumentWords(table)
+  const texts = new Map<string, string>()
+  const words = new DocumentWords(table, async function* (documents) {
+    yield documents.map(({ path }) => memoryDocument(path, texts.get(path)))
+  })
   const change = (numbers: number[], text?: string) => {
     const documents = numbers.map((number) => {
       const path = `${number}.md`
-      return [path, text === undefined ? undefined : memoryDocument(path, text)] as const
+      texts.set(path, text ?? '')
+      return [path, text === undefined ? undefined : indexedDocument(path, text)] as const
     })
     words.learn(new Map(documents))
     table.apply(new Map(documents))

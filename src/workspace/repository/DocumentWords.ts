@@ -1,12 +1,17 @@
 import { recordStorageFailure } from '../../shared/diagnostics/recordStorageFailure.ts'
 import { isSourceNote } from '../../shared/memory/documentRoles.ts'
+import type { IndexedDocument, MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import { LongWork } from '../../shared/node/LongWork.ts'
 import type { DocumentChanges, DocumentTable } from './DocumentTable.ts'
+import { pathKey } from './memoryPaths.ts'
 import { type SearchField, searchFields, searchFieldWeights } from './searchFields.ts'
 import { WordIndex } from './WordIndex.ts'
 
 /** A window that opens shows its list of documents first, which takes some seconds on a busy computer. */
 const restMs = 4000
+
+/** Gives the whole documents by the batch, and leaves out those that cannot be read. */
+type ReadWhole = (documents: IndexedDocument[]) => AsyncIterable<MemoryDocument[]>
 
 /**
  * Finds documents by their words. To learn those of a large memory takes a while, so it happens beside
@@ -14,6 +19,7 @@ const restMs = 4000
  */
 export class DocumentWords {
   #table: DocumentTable
+  #read: ReadWhole
   #index = new WordIndex<SearchField>(searchFieldWeights)
   /** What has yet to be learned. */
   #changes: DocumentChanges = new Map()
@@ -21,12 +27,15 @@ export class DocumentWords {
   #learned = Promise.resolve()
   #endRest = () => {}
 
-  constructor(table: DocumentTable) {
+  constructor(table: DocumentTable, read: ReadWhole) {
     this.#table = table
+    this.#read = read
   }
 
   /** The documents that have words of the text, best first, made as far as they are wanted. */
   async search(text: string) {
+    // Another try for what could not be read before.
+    if (this.#changes.size) this.learn(new Map())
     this.#endRest()
     await this.#learned
     return this.#search(text)
@@ -39,26 +48,54 @@ export class DocumentWords {
 
   async #learnAll() {
     this.#isLearning = true
-    try {
-      await new Promise<void>((resolve) => {
-        this.#endRest = resolve
-        setTimeout(resolve, restMs).unref()
-      })
-      const work = new LongWork()
-      // This also comes to what changes meanwhile.
-      for (const key of this.#changes.keys()) {
-        if (work.isPauseDue) await work.pause()
-        const document = this.#changes.get(key)
-        this.#changes.delete(key)
-        // No search gives notes about sources, and a library brings thousands of long ones.
-        if (document && !isSourceNote(document)) this.#index.set(key, searchFields(document))
-        else this.#index.delete(key)
-      }
-    } catch (failure) {
+    await new Promise<void>((resolve) => {
+      this.#endRest = resolve
+      setTimeout(resolve, restMs).unref()
+    })
+    const waiting: DocumentChanges = new Map()
+    // This also comes to what changes meanwhile.
+    while (this.#changes.size) {
+      for (const [key, document] of this.#changes) waiting.set(key, document)
+      this.#changes.clear()
       // Documents that search does not find are better than none at all.
-      recordStorageFailure(failure)
-    } finally {
-      this.#isLearning = false
+      await this.#learnTexts(waiting).catch(recordStorageFailure)
+      await this.#learnNames(waiting)
+    }
+    this.#changes = waiting
+    this.#isLearning = false
+  }
+
+  /** Leaves the changes whose documents cannot be read now. */
+  async #learnTexts(changes: DocumentChanges) {
+    const documents: IndexedDocument[] = []
+    const work = new LongWork()
+    for (const [key, document] of changes) {
+      if (work.isPauseDue) await work.pause()
+      // No search gives notes about sources, and a library brings thousands of long ones.
+      if (document && !isSourceNote(document)) documents.push(document)
+      else {
+        this.#index.delete(key)
+        changes.delete(key)
+      }
+    }
+    if (!documents.length) return
+    for await (const batch of this.#read(documents)) {
+      for (const document of batch) {
+        if (work.isPauseDue) await work.pause()
+        const key = pathKey(document.path)
+        this.#index.set(key, searchFields(document))
+        changes.delete(key)
+      }
+    }
+  }
+
+  /** Lets documents that cannot be read now be found by what is known of them. */
+  async #learnNames(changes: DocumentChanges) {
+    const work = new LongWork()
+    for (const [key, document] of changes) {
+      if (work.isPauseDue) await work.pause()
+      if (document && !this.#index.has(key))
+        this.#index.set(key, searchFields({ ...document, markdown: document.preview }))
     }
   }
 

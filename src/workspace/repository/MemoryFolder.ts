@@ -2,7 +2,10 @@ import { access, lstat, readdir, readFile, realpath, rm } from 'node:fs/promises
 import { join, relative, sep } from 'node:path'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
+import type { IndexedDocument } from '../../shared/memory/memoryDocument.ts'
 import { productFolder } from '../../shared/memory/workspaceLayout.ts'
+import { readUnchanged } from '../../shared/node/memory/readUnchanged.ts'
+import { readTexts } from '../../shared/node/readTexts.ts'
 import { isTemporaryFile } from '../../shared/node/storage/unfinishedWrites.ts'
 import { WorkspacePathGuard } from '../../shared/node/storage/WorkspacePathGuard.ts'
 import type { WorkspaceManifest } from '../../shared/records/workspaceManifest.ts'
@@ -15,7 +18,6 @@ import {
   normalizeMemoryPath,
   pathKey,
 } from './memoryPaths.ts'
-import { readTexts } from './readTexts.ts'
 
 export interface DocumentFile {
   /** In the letter case that the file has. */
@@ -96,6 +98,11 @@ export class MemoryFolder {
       yield files
     }
     await this.assertPresent()
+  }
+
+  /** The whole documents by the batch, as far as their files have the texts that were indexed. */
+  readUnchanged(documents: IndexedDocument[]) {
+    return readUnchanged(this.#root, documents)
   }
 
   /** The paths of the documents below a folder. */

@@ -2,6 +2,7 @@ import { mkdir, rename, rm, symlink, truncate, writeFile } from 'node:fs/promise
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openMemory } from '../../../test/support/openMemory.ts'
+import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import { WorkspaceWriteCoordinator } from '../coordination/WorkspaceWriteCoordinator.ts'
 import { MemoryRepository } from './MemoryRepository.ts'
 
@@ -100,6 +101,32 @@ test('whatever stands in the place of a document, the others stay up to date', a
   expect(upserted.map(({ path }) => path)).toEqual(['New.md'])
   expect((await memory.read('plan')).path).toBe('Plan.md')
   expect(memory.snapshot().map(({ path }) => path)).not.toContain('Gone.md')
+})
+
+test('whole documents are as their files are now, and searches come to texts that were away', async () => {
+  const { memory, root, write } = await openMemory({
+    'Old.md': '---\nid: old\n---\nSame',
+    'New.md': 'Before',
+    'Gone.md': 'Gone',
+  })
+  const documents = memory.snapshot().filter(({ path }) => /^(Old|New|Gone)/.test(path))
+  const text = '---\nid: new\n---\nAfter'
+  await write('New.md', text)
+  await rm(join(root, 'vault/Gone.md'))
+  const whole = await memory.readWhole(documents)
+  expect(whole.map(({ id, markdown, revision }) => [id, markdown, revision]).sort()).toEqual([
+    ['new', 'After', sha256Hex(text)],
+    ['old', 'Same', documents.find(({ id }) => id === 'old')!.revision],
+  ])
+
+  const long = `${'Giraffe and lion. '.repeat(100)} zebra`
+  await write('Long.md', long)
+  await memory.refreshFilesystemChanges([{ type: 'added', relativePath: 'Long.md' }])
+  await rename(join(root, 'vault/Long.md'), join(root, 'Long.md'))
+  const find = async (text: string) => (await memory.search({ text })).map(({ path }) => path)
+  expect([await find('giraffe'), await find('zebra')]).toEqual([['Long.md'], []])
+  await rename(join(root, 'Long.md'), join(root, 'vault/Long.md'))
+  expect(await find('zebra')).toEqual(['Long.md'])
 })
 
 test('a workspace that cannot be read leaves the present one open', async () => {

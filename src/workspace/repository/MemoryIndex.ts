@@ -5,7 +5,8 @@ import { KeyedSerialQueue } from '../../shared/KeyedSerialQueue.ts'
 import { memoryKindForPath } from '../../shared/memory/classifyMemoryDocument.ts'
 import { isSourceNote } from '../../shared/memory/documentRoles.ts'
 import { isPathWithin } from '../../shared/memory/folderPaths.ts'
-import type { FrontmatterDiagnostic, MemoryDocument } from '../../shared/memory/memoryDocument.ts'
+import { toIndexedDocument, withText } from '../../shared/memory/indexedDocument.ts'
+import type { IndexedDocument, MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import { readMemoryDocument } from '../../shared/node/memory/readMemoryDocument.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import type {
@@ -31,14 +32,12 @@ export class MemoryIndex {
   revision: string = randomUUID()
   readonly documents = new DocumentTable()
   readonly links = new DocumentLinks(this.documents)
-  readonly words = new DocumentWords(this.documents)
+  readonly words = new DocumentWords(this.documents, (documents) => this.readByBatch(documents))
   fileProblems = new FileProblems()
   #folder: MemoryFolder
   #files: IndexFiles
   #identities = new DocumentIdentities()
-  #lists: { memories: MemoryDocument[]; sources: MemoryDocument[] } | undefined
-  /** What was wrong with the front matter of the few documents where anything was. */
-  #problems = new WeakMap<MemoryDocument, FrontmatterDiagnostic[]>()
+  #lists: { memories: IndexedDocument[]; sources: IndexedDocument[] } | undefined
   /** Ids of documents that the application has changed itself since the last refresh. */
   #saved = new Set<string>()
   #publishing = new KeyedSerialQueue()
@@ -61,21 +60,32 @@ export class MemoryIndex {
     return this.#lists
   }
 
-  /** What is wrong with the front matter of a document that this index has read. */
-  diagnostics(document: MemoryDocument) {
-    return this.#problems.get(document) ?? []
-  }
-
-  /** Whether the front matter can be written anew without losing what the user wrote there. */
-  isRewritable(document: MemoryDocument) {
-    return !this.#problems.has(document)
-  }
-
   /** The document that this text makes at this path, whether it is indexed yet or not. */
   async parse({ path, text }: DocumentFile) {
     const document = this.#read(this.#folder, path, text)
     await this.#nameDocuments(this.#folder, new Map([[pathKey(path), document]]))
-    return document
+    return withText(document, text)
+  }
+
+  /**
+   * The whole documents, by the batch and as their files are now: a text may be newer than what was
+   * indexed, and then has another revision. What is gone or cannot be read is left out.
+   */
+  async *readByBatch(documents: IndexedDocument[]): AsyncGenerator<MemoryDocument[]> {
+    const folder = this.#folder
+    for await (const batch of folder.readUnchanged(documents)) {
+      const whole: MemoryDocument[] = []
+      for (const document of batch) {
+        if ('markdown' in document) {
+          whole.push(document)
+          continue
+        }
+        const file = await folder.readUnlinked(document.path).catch(() => undefined)
+        if (file) whole.push(await this.parse(file))
+      }
+      yield whole
+    }
+    await folder.assertPresent()
   }
 
   /**
@@ -101,7 +111,7 @@ export class MemoryIndex {
   }
 
   async #readAll(folder: MemoryFolder, identities: MemoryIdentityRecord[]) {
-    const documents = new Map<string, MemoryDocument>()
+    const documents = new Map<string, IndexedDocument>()
     const problems = new FileProblems()
     for await (const files of folder.readAll((path) => problems.unreadable.add(path))) {
       for (const { path, text } of files) {
@@ -179,7 +189,7 @@ export class MemoryIndex {
       else spellings.set(pathKey(path), new Set([path]))
     }
     const changes: DocumentChanges = new Map()
-    const before: MemoryDocument[] = []
+    const before: IndexedDocument[] = []
     // The file itself tells whether it is there: notices of other programs' changes come late and
     // in any order, also those of a file that only got capital letters.
     await inParallel([...spellings], async ([key, paths]) => {
@@ -208,7 +218,7 @@ export class MemoryIndex {
     const indexed = this.documents.withKey(key)
     const known = nameClashes.get(key) ?? (indexed ? [indexed.path] : [])
     const found = new Set<string>()
-    let document: MemoryDocument | undefined
+    let document: IndexedDocument | undefined
     for (const path of new Set([...known, ...changed.sort()])) {
       try {
         const file = await this.#folder.readUnlinked(path)
@@ -249,17 +259,15 @@ export class MemoryIndex {
   }
 
   /** The document of a text, still without an id when the text names none. */
-  #read(folder: MemoryFolder, path: string, text: string): MemoryDocument {
+  #read(folder: MemoryFolder, path: string, text: string): IndexedDocument {
     const { collections, folders } = folder.manifest
     const known = this.documents.get(path)
     if (known?.path === path && known.revision === sha256Hex(text)) {
       const kind = memoryKindForPath(path, known.frontmatter, collections, folders)
       if (kind === known.kind) return known
     }
-    const { document, parsed } = readMemoryDocument(path, text, folder.manifest, copyOf)
-    document.links = document.links.map(copyOf)
-    if (!parsed.complete) this.#problems.set(document, parsed.diagnostics)
-    return document
+    const { document, parsed } = readMemoryDocument(path, text, folder.manifest, (id = '') => id)
+    return toIndexedDocument(document, text, parsed.diagnostics)
   }
 
   /** Lets readers see the changes. */
@@ -298,10 +306,7 @@ export class MemoryIndex {
       for (const holder of this.documents.withId(document.id)) {
         const key = pathKey(holder.path)
         if (changes.has(key) || holder.frontmatter.id === holder.id) continue
-        const unnamed = { ...holder, id: '' }
-        changes.set(key, unnamed)
-        const problems = this.#problems.get(holder)
-        if (problems) this.#problems.set(unnamed, problems)
+        changes.set(key, { ...holder, id: '' })
       }
     }
   }
@@ -318,7 +323,7 @@ export class MemoryIndex {
       return holder !== undefined && (await folder.exists(holder))
     }
     // A document that stayed where it was keeps its id, whatever else now has the same text.
-    const isAtHome = ({ path }: MemoryDocument) => this.#identities.atPath(path) !== undefined
+    const isAtHome = ({ path }: IndexedDocument) => this.#identities.atPath(path) !== undefined
     unnamed.sort((a, b) => Number(isAtHome(b!)) - Number(isAtHome(a!)))
     for (const document of unnamed) {
       const { workspaceId } = folder.manifest
@@ -329,8 +334,3 @@ export class MemoryIndex {
 }
 
 const compareTexts = new Intl.Collator().compare
-
-/** A part of a text keeps the whole text in memory, a copy doesn't. */
-function copyOf(text = '') {
-  return Buffer.from(text).toString()
-}

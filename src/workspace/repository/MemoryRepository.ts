@@ -3,7 +3,9 @@ import { hostname } from 'node:os'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { KeyedSerialQueue } from '../../shared/KeyedSerialQueue.ts'
 import type {
+  DescribedDocument,
   FrontmatterDiagnostic,
+  IndexedDocument,
   MemoryDocument,
   MemoryKind,
   MemoryMutation,
@@ -122,6 +124,21 @@ export class MemoryRepository {
     return readDocumentByPath(this.#opened(), path)
   }
 
+  /**
+   * The whole documents, by the batch and as their files are now: a text may be newer than what was
+   * indexed, and then has another revision. What is gone or cannot be read is left out.
+   */
+  readByBatch(documents: IndexedDocument[]) {
+    return this.#opened().index.readByBatch(documents)
+  }
+
+  /** The same for whoever needs a few together. */
+  async readWhole(documents: IndexedDocument[]) {
+    const whole: MemoryDocument[] = []
+    for await (const batch of this.readByBatch(documents)) whole.push(...batch)
+    return whole
+  }
+
   /** The document as it was indexed, for whoever looks at many and writes none. */
   async readIndexed(documentId: string) {
     return findDocument(this.#opened(), documentId)
@@ -154,11 +171,12 @@ export class MemoryRepository {
 
   /** What is wrong with the front matter of documents, by their paths. */
   frontmatterProblems() {
-    const { index } = this.#opened()
-    return index.documents.all().flatMap((document): [string, FrontmatterDiagnostic[]][] => {
-      const problems = index.diagnostics(document)
-      return problems.length ? [[document.path, problems]] : []
-    })
+    const { documents } = this.#opened().index
+    return documents
+      .all()
+      .flatMap(({ path, frontmatterProblems }): [string, FrontmatterDiagnostic[]][] =>
+        frontmatterProblems ? [[path, frontmatterProblems]] : [],
+      )
   }
 
   async listRelationships(documentId: string) {
@@ -171,7 +189,7 @@ export class MemoryRepository {
     return this.#memory ? searchMemory(this.#memory.index, query) : []
   }
 
-  resolveLink(link: string, source: MemoryDocument) {
+  resolveLink(link: string, source: DescribedDocument) {
     return this.#memory?.index.links.resolve(link, source)
   }
 

@@ -1,6 +1,6 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { KeyedSerialQueue } from '../../shared/KeyedSerialQueue.ts'
-import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
+import type { DescribedDocument, IndexedDocument } from '../../shared/memory/memoryDocument.ts'
 import type { MemoryFolder } from './MemoryFolder.ts'
 import type { MemoryIndex } from './MemoryIndex.ts'
 import type { MutationHistory } from './MutationHistory.ts'
@@ -31,7 +31,7 @@ export async function readDocument(memory: OpenMemory, documentId: string) {
 }
 
 /** The document as it was indexed. */
-export function findDocument({ index }: OpenMemory, documentId: string): MemoryDocument {
+export function findDocument({ index }: OpenMemory, documentId: string): IndexedDocument {
   const [document, ...copies] = index.documents.withId(documentId)
   if (copies.length) {
     const paths = [document!, ...copies].map(({ path }) => path)
@@ -49,8 +49,10 @@ export function findDocument({ index }: OpenMemory, documentId: string): MemoryD
 }
 
 /** Refuses a change that was made on an older version of the document. */
-export function assertExpectedRevision(document: MemoryDocument, expectedRevision: string) {
-  const { revision: currentRevision, path } = document
+export function assertExpectedRevision(
+  { revision: currentRevision, path }: DescribedDocument,
+  expectedRevision: string,
+) {
   if (currentRevision === expectedRevision) return
   const message = 'The document changed outside this edit'
   throw new ProductError('conflict', message, { expectedRevision, currentRevision, path })

@@ -54,6 +54,10 @@ export class WordIndex<Field extends string> {
     )
   }
 
+  has(id: string) {
+    return this.#texts.has(id)
+  }
+
   set(id: string, text: Record<Field, string>) {
     this.delete(id)
     const number = this.#unusedNumbers.pop() ?? this.#ids.length

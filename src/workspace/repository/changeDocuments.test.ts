@@ -31,7 +31,9 @@ test('journals only grow, and finalized meetings only get addenda', async () => 
   expect(markdown).toMatch(/We met\.\n\n## Addendum — 20\d\d-.*Z\n\nLate\n$/)
 
   // The meeting also stands in the journal of the day, once.
-  const journal = memory.snapshot().find((document) => document.markdown.includes(documentId))!
+  const journal = (await memory.readWhole(memory.snapshot())).find(({ markdown }) =>
+    markdown.includes(documentId),
+  )!
   expect(journal.kind).toBe('journal')
   const { items } = await memory.listRelationships(journal.id)
   expect(items.map(({ document }) => document.id)).toEqual([documentId])

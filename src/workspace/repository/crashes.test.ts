@@ -46,7 +46,8 @@ test('whenever the application is killed, no finished change and no text is lost
 
     const newRecords = records.slice(checkedRecords)
     const latest = new Map(newRecords.map((record) => [record.documentId, record]))
-    const documents = new Map(memory.snapshot().map((document) => [document.id, document]))
+    const whole = await memory.readWhole(memory.snapshot())
+    const documents = new Map(whole.map((document) => [document.id, document]))
     for (const { markdown, kind, path } of documents.values())
       if (['note', 'person', 'meeting'].includes(kind) && path !== 'Now.md') expectWhole(markdown)
     for (const [id, record] of latest) {

@@ -1,6 +1,7 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { renderFrontmatterDocument } from '../../shared/memory/frontmatter.ts'
 import type { Frontmatter, MemoryDocument } from '../../shared/memory/memoryDocument.ts'
+import { parseFrontmatter } from '../../shared/node/memory/parseFrontmatter.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import { readTextFile } from '../readTextFile.ts'
 import { finishAll } from './finishAll.ts'
@@ -30,7 +31,7 @@ export async function editDocument(
     const editable = await readEditable(memory, path)
     const { document } = editable
     assertExpectedRevision(document, expectedRevision)
-    assertRewritable(memory, document)
+    assertRewritable(editable)
     return rewriteDocument(memory, editable, renew(document))
   })
 }
@@ -42,8 +43,8 @@ export async function readEditable(memory: OpenMemory, path: string): Promise<Ed
 }
 
 /** Front matter that was read only in part would lose the rest when it is written anew. */
-export function assertRewritable({ index }: OpenMemory, document: MemoryDocument) {
-  if (index.isRewritable(document)) return
+export function assertRewritable({ document, text }: EditableDocument) {
+  if (parseFrontmatter(text).complete) return
   const message =
     'The front matter of this memory has mistakes. Correct it before changing this memory here.'
   throw new ProductError('validation-failed', message, { path: document.path })

@@ -1,5 +1,9 @@
 import { inParallel } from '../../shared/inParallel.ts'
-import type { MemoryDocument, MemoryRelationshipItem } from '../../shared/memory/memoryDocument.ts'
+import type {
+  IndexedDocument,
+  MemoryDocument,
+  MemoryRelationshipItem,
+} from '../../shared/memory/memoryDocument.ts'
 import type { MemoryIndex } from './MemoryIndex.ts'
 
 type Direction = MemoryRelationshipItem['directions'][number]
@@ -14,10 +18,10 @@ export interface RelatedDocuments {
 export async function listRelationships(
   index: MemoryIndex,
   source: MemoryDocument,
-  read: (document: MemoryDocument) => Promise<MemoryDocument>,
+  read: (document: IndexedDocument) => Promise<MemoryDocument>,
 ): Promise<RelatedDocuments> {
   const backlinks = await index.links.backlinks(source)
-  const directions = new Map<MemoryDocument, Direction[]>()
+  const directions = new Map<IndexedDocument, Direction[]>()
   const unresolved = new Set<string>()
   for (const link of source.links) {
     const target = index.links.resolve(link, source)

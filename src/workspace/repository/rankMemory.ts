@@ -1,8 +1,8 @@
 import { firstText } from '../../shared/memory/documentRoles.ts'
-import type { MemoryDocument, MemoryKind } from '../../shared/memory/memoryDocument.ts'
+import type { IndexedDocument, MemoryKind } from '../../shared/memory/memoryDocument.ts'
 
 export interface Ranked {
-  document: MemoryDocument
+  document: IndexedDocument
   fields: string[]
   score: number
   timestamp: number
@@ -22,7 +22,7 @@ const endedStatuses = ['closed', 'completed', 'cancelled', 'canceled', 'archived
 
 /** How much a document deserves to be suggested. Its rank is its place among the text's matches. */
 export function memoryRankScore(
-  document: MemoryDocument,
+  document: IndexedDocument,
   rank: number | undefined,
   isOnlyRecency: boolean,
   now: number,
@@ -34,7 +34,7 @@ export function memoryRankScore(
 }
 
 /** When the document last changed, in milliseconds; 0 when nothing tells. */
-export function memoryTimestamp({ createdAt, updatedAt, frontmatter }: MemoryDocument) {
+export function memoryTimestamp({ createdAt, updatedAt, frontmatter }: IndexedDocument) {
   const text = updatedAt ?? createdAt ?? firstText(frontmatter, ['updatedAt', 'updated', 'date'])
   return (text && Date.parse(text)) || 0
 }

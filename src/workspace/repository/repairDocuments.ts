@@ -84,13 +84,14 @@ async function patchTogether(
     const path = paths[position]!
     if ((await readDocument(memory, item.documentId)).path !== path)
       throw new ProductError('conflict', 'Memory moved while preparing repairs.', { path })
-    const { document, text } = await readEditable(memory, path)
+    const editable = await readEditable(memory, path)
+    const { document, text } = editable
     assertExpectedRevision(document, item.expectedRevision)
     const isOrdinary =
       ['person', 'project', 'note'].includes(document.kind) && !isSourceNote(document)
     if (!isOrdinary || item.addendum)
       throw new ProductError('unsupported', 'Batched repairs require ordinary memory patches.')
-    assertRewritable(memory, document)
+    assertRewritable(editable)
     const afterContent = documentText(patchedFrontmatter(document, item.frontmatter), item.markdown)
     await history.retain(document.revision, text)
     planned.push({

@@ -1,9 +1,8 @@
 import { textList } from '../../shared/memory/classifyMemoryDocument.ts'
 import { cutText } from '../../shared/memory/cutText.ts'
 import { isSourceNote, memoryLifecycle } from '../../shared/memory/documentRoles.ts'
-import { memoryPreview } from '../../shared/memory/documentText.ts'
 import {
-  type MemoryDocument,
+  type IndexedDocument,
   type MemorySearchQuery,
   type MemorySearchRequest,
   type MemorySearchResult,
@@ -36,7 +35,7 @@ export async function searchMemory(index: MemoryIndex, request: MemorySearchRequ
 
 /** What the user may want to open now: close to the context, recent or still under way. */
 async function suggestMemory(index: MemoryIndex, query: MemorySearchQuery) {
-  const ranks = new Map<MemoryDocument, { rank: number; fields: string[] }>()
+  const ranks = new Map<IndexedDocument, { rank: number; fields: string[] }>()
   const context = query.contextText?.trim()
   const hits = context ? await index.words.search(context) : []
   for (const { document, fields } of hits) ranks.set(document, { rank: ranks.size, fields })
@@ -55,7 +54,7 @@ async function suggestMemory(index: MemoryIndex, query: MemorySearchQuery) {
 }
 
 function searchResult({ document, score, fields }: Hit): MemorySearchResult {
-  const { id, path, title, kind, updatedAt, createdAt, markdown } = document
+  const { id, path, title, kind, updatedAt, createdAt, preview } = document
   return {
     id,
     path,
@@ -63,12 +62,12 @@ function searchResult({ document, score, fields }: Hit): MemorySearchResult {
     kind,
     updatedAt: updatedAt ?? createdAt ?? null,
     score,
-    preview: cutText(memoryPreview(markdown), 240),
+    preview: cutText(preview, 240),
     matchedFields: fields,
   }
 }
 
-function matchesSearchFilter(document: MemoryDocument, query: MemorySearchQuery) {
+function matchesSearchFilter(document: IndexedDocument, query: MemorySearchQuery) {
   const { kind, frontmatter } = document
   const { kinds, statuses, tags, personIds, projectIds, dateFrom, dateTo } = query
   const { status, date } = frontmatter

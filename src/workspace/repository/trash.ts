@@ -5,7 +5,7 @@ import * as z from 'zod'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
 import { isSameJson } from '../../shared/isSameJson.ts'
-import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
+import type { DescribedDocument } from '../../shared/memory/memoryDocument.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import { pathExists } from '../../shared/node/storage/pathExists.ts'
 import { assertPathIsFree } from './documentPlaces.ts'
@@ -39,7 +39,7 @@ export async function trash(memory: OpenMemory, documentId: string, expectedRevi
 
 export async function trashFile(
   memory: OpenMemory,
-  document: MemoryDocument,
+  document: DescribedDocument,
   expectedRevision: string,
 ) {
   const mutation = await trashWithoutRebuild(memory, document, expectedRevision)
@@ -50,7 +50,7 @@ export async function trashFile(
 /** Moves the document's file to the trash. The index still has to take it out. */
 export function trashWithoutRebuild(
   memory: OpenMemory,
-  { path }: MemoryDocument,
+  { path }: DescribedDocument,
   expectedRevision: string,
 ) {
   return memory.edits.run(pathKey(path), async () => {

@@ -1,4 +1,4 @@
-import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
+import type { IndexedDocument } from '../../shared/memory/memoryDocument.ts'
 import type { MemoryValidationIssue } from '../../shared/records/memoryRepository.ts'
 import { obligationSchema } from '../../shared/records/tasks.ts'
 import type { MemoryIndex } from './MemoryIndex.ts'
@@ -39,7 +39,7 @@ function brokenLink(id: string, link: string): Problem {
   return { id: `broken:${id}:${link}`, code: 'broken-link', message }
 }
 
-function documentProblems({ id, path, kind, frontmatter, links }: MemoryDocument): Problem[] {
+function documentProblems({ id, path, kind, frontmatter, links }: IndexedDocument): Problem[] {
   const { date, recordRole, obligation } = frontmatter
   const isTask = recordRole === 'obligation'
   const problems: Problem[] = []

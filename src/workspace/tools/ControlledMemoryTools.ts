@@ -2,6 +2,7 @@ import type * as z from 'zod'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import {
+  type DescribedDocument,
   type MemoryDocument,
   memoryArtifactReferenceSchema,
   memoryRelationshipsSchema,
@@ -188,7 +189,7 @@ export class ControlledMemoryTools {
     assertNoInstructions(document.path, this.#memory.manifest)
   }
 
-  #checkLinks(text: string, document: MemoryDocument) {
+  #checkLinks(text: string, document: DescribedDocument) {
     return assertNewLinksResolve(text, document, () => this.#memory.list())
   }
 

@@ -1,12 +1,12 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { declaresTask, isProspective } from '../../shared/memory/documentRoles.ts'
 import { createLinkResolver } from '../../shared/memory/LinkResolver.ts'
-import type { Frontmatter, MemoryDocument } from '../../shared/memory/memoryDocument.ts'
+import type { DescribedDocument, Frontmatter } from '../../shared/memory/memoryDocument.ts'
 import { extractWikiLinks } from '../../shared/memory/wikiLinks.ts'
 import type { CreationRequest } from '../repository/createDocuments.ts'
 
 /** Tasks have rules of their own, which a change of their document would get around. */
-export function assertNoTask({ frontmatter }: MemoryDocument) {
+export function assertNoTask({ frontmatter }: DescribedDocument) {
   if (frontmatter.recordRole === 'obligation') refuseTask()
 }
 
@@ -25,8 +25,8 @@ function refuseTask(): never {
  */
 export async function assertNewLinksResolve(
   text: string,
-  document: MemoryDocument,
-  listTargets: () => Promise<MemoryDocument[]>,
+  document: DescribedDocument,
+  listTargets: () => Promise<DescribedDocument[]>,
 ) {
   if (isProspective(document)) return
   const links = extractWikiLinks(text).filter((link) => !document.links.includes(link))
@@ -42,8 +42,8 @@ export async function assertNewLinksResolve(
 }
 
 /** The document that a request is about to create, as far as links can mean it. */
-export function pendingDocument(request: CreationRequest): MemoryDocument {
-  const { kind, title, markdown, frontmatter = {}, path = '' } = request
+export function pendingDocument(request: CreationRequest): DescribedDocument {
+  const { kind, title, frontmatter = {}, path = '' } = request
   return {
     schemaVersion: 1,
     id: 'pending-memory',
@@ -52,7 +52,6 @@ export function pendingDocument(request: CreationRequest): MemoryDocument {
     path,
     revision: '',
     frontmatter,
-    markdown,
     links: [],
   }
 }

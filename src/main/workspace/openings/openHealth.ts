@@ -36,11 +36,12 @@ export async function openHealth(opening: WorkspaceOpening): Promise<WorkspaceHe
   const { desktop, deviceKey, memory, memoryTools, manager, userData, sendToWindow } = application
   const { runtime, shell } = application
   const { workspaceId } = manifest
-  const worker = new MemoryHealthWorkerClient(desktop.services, {
+  const place = {
     workspaceRoot: workspace,
     deviceKey,
     snapshotFolder: join(userData('health-snapshots'), sha256Hex(workspaceId)),
-  })
+  }
+  const worker = new MemoryHealthWorkerClient(desktop.services, place, memory)
   opening.onEnd(() => worker.dispose())
   const ports: HealthPorts = {}
   const policy = () => opening.require('policy').authority.readPolicy()
@@ -65,6 +66,7 @@ export async function openHealth(opening: WorkspaceOpening): Promise<WorkspaceHe
     ports,
   })
   const adjudicator = new HealthFindingAdjudicator({
+    memory,
     registry: runtime.registry,
     capacity: runtime.capacity,
     workspaceId,

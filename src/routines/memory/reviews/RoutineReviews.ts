@@ -32,7 +32,7 @@ import {
 import { selectReviewTargets } from './selectReviewTargets.ts'
 
 interface Needs {
-  memory: Pick<MemoryRepository, 'list' | 'snapshot' | 'withMutationJournal'>
+  memory: Pick<MemoryRepository, 'list' | 'snapshot' | 'readWhole' | 'withMutationJournal'>
   store: Pick<RoutineStore, 'readCursor' | 'writeCursor'>
   reviewer: MemoryReviewer
   apply: ApplyProposals
@@ -129,7 +129,7 @@ export class RoutineReviews implements MemoryReviews {
     }
     const plan: Plan = {
       routine,
-      targets: selection.documents,
+      targets: await memory.readWhole(selection.documents),
       nextCursor: saved.nextCursor,
       settled: isContinued ? continuation.failures : [],
       earlierReads: reviewConnectorReads(run, id),

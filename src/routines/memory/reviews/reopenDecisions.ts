@@ -1,4 +1,4 @@
-import type { MemoryDocument } from '../../../shared/memory/memoryDocument.ts'
+import type { DescribedDocument } from '../../../shared/memory/memoryDocument.ts'
 import type { MaintenanceDecision } from '../../../shared/records/maintenanceDecisions.ts'
 import type { HealthFinding } from '../../../shared/records/memoryHealth.ts'
 import { isMemoryReview } from '../../../shared/records/routines.ts'
@@ -10,7 +10,7 @@ interface Sources {
   decisions: ReviewDecisions
   /** What a check of the memory has found and nobody has settled. */
   findings: HealthFinding[]
-  documents: MemoryDocument[]
+  documents: DescribedDocument[]
   now: string
 }
 

@@ -1,21 +1,21 @@
 import { isReviewable } from '../../../shared/health/isReviewable.ts'
-import type { Frontmatter, MemoryDocument } from '../../../shared/memory/memoryDocument.ts'
+import type { Frontmatter, IndexedDocument } from '../../../shared/memory/memoryDocument.ts'
 import type { RoutineDefinition } from '../../../shared/records/routines.ts'
 
 interface Selection {
-  documents: MemoryDocument[]
+  documents: IndexedDocument[]
   /** Where the next review begins, so that each document has its turn. */
   nextCursor: number
 }
 
 /** The documents for one review: the most important first, going on where the last one has ended. */
 export function selectReviewTargets(
-  documents: MemoryDocument[],
+  documents: IndexedDocument[],
   { id, budgets }: Pick<RoutineDefinition, 'id' | 'budgets'>,
   cursor: number,
   today: string,
 ): Selection {
-  const rank = (document: MemoryDocument) =>
+  const rank = (document: IndexedDocument) =>
     id === 'memory-reconcile-weekly'
       ? weeklyRank(document.frontmatter, today)
       : monthlyRank(document)
@@ -42,6 +42,6 @@ function weeklyRank({ due, owed, role }: Frontmatter, today: string) {
   return named === 'commitment' ? 1 : named === 'decision' ? 2 : 3
 }
 
-function monthlyRank({ kind }: MemoryDocument) {
+function monthlyRank({ kind }: IndexedDocument) {
   return kind === 'project' ? 0 : kind === 'note' ? 1 : 2
 }
