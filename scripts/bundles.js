@@ -87,7 +87,6 @@ export function processOptions(name, entry, outfile = `dist/${name}.js`) {
         { platform: 'browser', format: 'iife', target: 'chrome120', minify: true }
       : {
           platform: 'node',
-          format: 'esm',
           target: 'node20.19',
           // Packages with a native part or other files find them beside their own. The agent SDK is one
           // big file, which a process that only waits for work must not read at its start.
@@ -98,12 +97,31 @@ export function processOptions(name, entry, outfile = `dist/${name}.js`) {
             'pdfjs-dist',
             '@anthropic-ai/claude-agent-sdk',
           ],
-          // Older packages in the bundle still call `require` for Node's modules.
-          banner: {
-            js: "import { createRequire as bundleRequire } from 'node:module'; const require = bundleRequire(import.meta.url);",
-          },
+          ...(name === 'main' ? plainScript : moduleWithRequire),
         }),
   }
+}
+
+// Older packages in the bundles still call `require` for Node's modules.
+const moduleWithRequire = {
+  format: 'esm',
+  banner: {
+    js: "import { createRequire as bundleRequire } from 'node:module'; const require = bundleRequire(import.meta.url);",
+  },
+}
+
+/** Runs as a module too, but V8 keeps compiled code only of scripts: see `runProgram.js`. */
+const plainScript = {
+  format: 'cjs',
+  define: { 'import.meta.url': 'programUrl' },
+  supported: { 'dynamic-import': false },
+  banner: {
+    js: `(() => { 'use strict'
+const { createRequire } = process.getBuiltinModule('node:module')
+const programUrl = process.getBuiltinModule('node:url').pathToFileURL(process.argv[1]).href
+const require = createRequire(programUrl)`,
+  },
+  footer: { js: '})()' },
 }
 
 async function buildProcess(name, entry) {
@@ -203,7 +221,9 @@ function readNotes() {
 
 function noteInputs(files) {
   const always = ['scripts/bundles.js', 'package-lock.json']
-  return Object.fromEntries([...always, ...files].map((file) => [file, stateOf(file)]))
+  // The lock file stands for the packages, whose thousands of files every start would look at.
+  const own = files.filter((file) => !file.startsWith('node_modules/'))
+  return Object.fromEntries([...always, ...own].map((file) => [file, stateOf(file)]))
 }
 
 function isFresh(inputs) {

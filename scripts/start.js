@@ -1,7 +1,7 @@
 import { join } from 'node:path'
-import { pathToFileURL } from 'node:url'
 import { buildChanged } from './bundles.js'
 import { preparePackages, projectFolder } from './prepare.js'
+import { runProgram } from './runProgram.js'
 
 const folder = process.cwd()
 preparePackages()
@@ -9,6 +9,4 @@ await buildChanged()
 process.chdir(folder)
 
 // The application runs in this very process: a second start of Node.js would only cost time.
-const program = join(projectFolder, 'dist', 'main.js')
-process.argv[1] = program
-await import(pathToFileURL(program).href)
+runProgram(join(projectFolder, 'dist', 'main.js'))
