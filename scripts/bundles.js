@@ -119,7 +119,8 @@ const plainScript = {
     js: `(() => { 'use strict'
 const { createRequire } = process.getBuiltinModule('node:module')
 const programUrl = process.getBuiltinModule('node:url').pathToFileURL(process.argv[1]).href
-const require = createRequire(programUrl)`,
+const require = createRequire(programUrl)
+const module = {}`,
   },
   footer: { js: '})()' },
 }
