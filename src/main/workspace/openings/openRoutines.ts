@@ -20,6 +20,9 @@ import { createScheduler } from './createScheduler.ts'
 import { createVerifier } from './createVerifier.ts'
 import { reportOutcomes } from './reportOutcomes.ts'
 
+/** The first pass goes through the whole memory, while the window still draws it. */
+const restMs = 4000
+
 export interface WorkspaceRoutines {
   /** What the routines must not lose. */
   client: RoutineStoreClient
@@ -57,7 +60,10 @@ export async function openRoutines(opening: WorkspaceOpening): Promise<Workspace
     await works.reconcileCompletedRoots(workspaceId, store)
   }
   inBackground(gates.execution.ensure(), 'routine.failed')
-  if (!opening.application.residentMode()?.routinesPaused) scheduler.start()
+  const begin = () => {
+    if (!opening.application.residentMode()?.routinesPaused) scheduler.start()
+  }
+  opening.onEnd(clock.after(restMs, begin))
   return { client, gates, scheduler, changes: createChangesView(opening, store) }
 }
 
