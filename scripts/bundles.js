@@ -110,7 +110,7 @@ const moduleWithRequire = {
   },
 }
 
-/** Runs as a module too, but V8 keeps compiled code only of scripts: see `runProgram.js`. */
+/** Holds no `import`, so that it can run as a script too: only of scripts, compiled code can be kept. */
 const plainScript = {
   format: 'cjs',
   define: { 'import.meta.url': 'programUrl' },
