@@ -1,14 +1,5 @@
 import { Undo2, Wrench, X } from 'lucide-react'
-import {
-  Fragment,
-  type KeyboardEvent,
-  type RefObject,
-  useEffect,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from 'react'
-import type { MemoryDocument } from '../../../shared/memory/memoryDocument.ts'
+import { Fragment, type KeyboardEvent, type RefObject, useLayoutEffect, useRef } from 'react'
 import type { HealthFinding } from '../../../shared/records/memoryHealth.ts'
 import { BridgeClient } from '../shell/client/BridgeClient.ts'
 import { Button } from '../shell/elements/Button.tsx'
@@ -17,6 +8,7 @@ import { IconButton } from '../shell/elements/IconButton.tsx'
 import { Notice } from '../shell/elements/Notice.tsx'
 import { MemoryDocumentViewer } from '../shell/memory/MemoryDocumentViewer.tsx'
 import { useAppStore } from '../shell/state/AppStore.ts'
+import { useRefreshed } from '../shell/state/useRefreshed.ts'
 import styles from './FindingDetail.module.css'
 import { FindingException } from './FindingException.tsx'
 import { HealthResolutionPanel } from './HealthResolutionPanel.tsx'
@@ -183,25 +175,15 @@ function EvidencePlace({ name, finding }: { name: string | null; finding: Health
 const isDigest = (text: string) => /^[\da-f]{64}$/.test(text)
 
 function FindingMemory({ finding }: { finding: HealthFinding }) {
-  const id = finding.subjects.find(({ documentId }) => documentId)?.documentId
-  const [document, setDocument] = useState<MemoryDocument | null>(null)
-  const revision = finding.subjects[0]?.revision
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another revision has another text.
-  useEffect(() => {
-    let isWanted = true
-    const take = (read: MemoryDocument | null) => {
-      if (isWanted) setDocument(read)
-    }
-    if (id)
-      BridgeClient.readMemory(id).then(take, () => {
-        // Two files with one id can't be read by it; the evidence names them.
-        take(null)
-      })
-    return () => {
-      isWanted = false
-    }
-  }, [id, revision])
-  if (!id || document?.id !== id) return null
+  const subject = finding.subjects.find(({ documentId }) => documentId)
+  const id = subject?.documentId
+  const { value: document, failure } = useRefreshed(
+    id ? `memory of a finding ${id}` : null,
+    () => BridgeClient.readMemory(id!),
+    { revision: subject?.revision },
+  )
+  // Two files with one id can't be read by it; the evidence names them.
+  if (!document || failure) return null
   return (
     <Disclosure title="Memory" note={document.path}>
       {() => <MemoryDocumentViewer markdown={document.markdown} />}

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import type { MemoryDocument } from '../../../shared/memory/memoryDocument.ts'
 import type { HealthFinding, HealthResolutionChoice } from '../../../shared/records/memoryHealth.ts'
 import { BridgeClient } from '../shell/client/BridgeClient.ts'
@@ -7,6 +7,7 @@ import { Disclosure } from '../shell/elements/Disclosure.tsx'
 import { LoadingPanel } from '../shell/elements/LoadingPanel.tsx'
 import { Notice } from '../shell/elements/Notice.tsx'
 import { MemoryDocumentViewer } from '../shell/memory/MemoryDocumentViewer.tsx'
+import { useRefreshed } from '../shell/state/useRefreshed.ts'
 import styles from './HealthResolutionPanel.module.css'
 import { userFields } from './userFields.ts'
 
@@ -98,19 +99,11 @@ function actionFor({ ruleId, state, fixId }: HealthFinding): Action | undefined 
 
 /** The chosen memory as it is now. */
 function usePreview(fingerprint: string, path: string | null) {
-  const [loaded, setLoaded] = useState<{ path: string; result: MemoryDocument | 'failed' }>()
-  useEffect(() => {
-    if (!path) return
-    let isWanted = true
-    const take = (result: MemoryDocument | 'failed') => {
-      if (isWanted) setLoaded({ path, result })
-    }
-    BridgeClient.memoryHealthSubject(fingerprint, path).then(take, () => take('failed'))
-    return () => {
-      isWanted = false
-    }
-  }, [fingerprint, path])
-  return loaded?.path === path ? loaded?.result : undefined
+  const { value, failure } = useRefreshed(
+    path && `chosen memory ${JSON.stringify([fingerprint, path])}`,
+    () => BridgeClient.memoryHealthSubject(fingerprint, path!),
+  )
+  return value ?? (failure ? 'failed' : undefined)
 }
 
 function Preview({ document }: { document: MemoryDocument }) {

@@ -1,4 +1,4 @@
-import { useDeferredValue, useEffect, useState } from 'react'
+import { useDeferredValue, useState } from 'react'
 import { useNavigate, useSearchParams } from 'react-router'
 import { BridgeClient } from '../shell/client/BridgeClient.ts'
 import { Button } from '../shell/elements/Button.tsx'
@@ -8,6 +8,7 @@ import { Notice } from '../shell/elements/Notice.tsx'
 import { PageFrame } from '../shell/elements/PageFrame.tsx'
 import { TabPanel, Tabs } from '../shell/elements/Tabs.tsx'
 import { AppRoutes } from '../shell/state/AppRoutes.ts'
+import { useRefreshed } from '../shell/state/useRefreshed.ts'
 import { useTimeFormat } from '../shell/state/useTimeFormat.ts'
 import { AssertionIntegrity } from './AssertionIntegrity.tsx'
 import { FindingDetail } from './FindingDetail.tsx'
@@ -249,19 +250,9 @@ function reviewText({ running, cleanup, resolved, waitsFor }: MemoryHealth) {
 
 /** How many findings the user has dismissed. */
 function useExceptionCount(runId: string | undefined) {
-  const [count, setCount] = useState(0)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each change of them ends with a check.
-  useEffect(() => {
-    let isWanted = true
-    BridgeClient.memoryHealthExceptions().then(
-      ({ length }) => {
-        if (isWanted) setCount(length)
-      },
-      () => {},
-    )
-    return () => {
-      isWanted = false
-    }
-  }, [runId])
-  return count
+  // Each change of them ends with a check.
+  const { value } = useRefreshed('memory health exceptions', BridgeClient.memoryHealthExceptions, {
+    revision: runId,
+  })
+  return value?.length ?? 0
 }

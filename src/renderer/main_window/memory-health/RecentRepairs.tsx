@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useState } from 'react'
 import type { RepairReceiptSummary } from '../../../shared/records/memoryHealth.ts'
 import { BridgeClient } from '../shell/client/BridgeClient.ts'
 import { Button } from '../shell/elements/Button.tsx'
@@ -7,6 +7,7 @@ import { LoadingPanel } from '../shell/elements/LoadingPanel.tsx'
 import { Notice } from '../shell/elements/Notice.tsx'
 import { useAppStore } from '../shell/state/AppStore.ts'
 import { useAction } from '../shell/state/useAction.ts'
+import { useRefreshed } from '../shell/state/useRefreshed.ts'
 import { useTimeFormat } from '../shell/state/useTimeFormat.ts'
 import { findingMeaning } from './plainFindings.ts'
 import styles from './RecentRepairs.module.css'
@@ -30,40 +31,30 @@ export function RecentRepairs({ revision, onUndone }: Props) {
 }
 
 function RepairList({ revision, onUndone }: Props) {
-  const [repairs, setRepairs] = useState<RepairReceiptSummary[] | null>(null)
-  const [problem, setProblem] = useState<string | null>(null)
+  const {
+    value: repairs,
+    failure: isUnavailable,
+    take,
+  } = useRefreshed('recent repairs', BridgeClient.recentMemoryHealthRepairs, { revision })
+  const [undoFailure, setUndoFailure] = useState<string | null>(null)
   const { run, running, failure } = useAction<string>()
   const { list, onFocus } = useRowFocus(repairs)
-  const read = useEffectEvent(async (isWanted: () => boolean) => {
-    try {
-      const latest = await BridgeClient.recentMemoryHealthRepairs()
-      if (isWanted()) setRepairs(latest)
-    } catch {
-      if (isWanted()) setProblem('Repair history is unavailable. Close and reopen to retry.')
-    }
-  })
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each revision has a list of its own.
-  useEffect(() => {
-    let isWanted = true
-    read(() => isWanted)
-    return () => {
-      isWanted = false
-    }
-  }, [revision])
 
   const undo = (receiptId: string) => {
-    setProblem(null)
+    setUndoFailure(null)
     run(receiptId, async (signal) => {
       const { status, message } = await BridgeClient.undoMemoryHealthRepair(receiptId)
       if (signal.aborted) return
-      if (status === 'failed') setProblem(message)
+      if (status === 'failed') setUndoFailure(message)
       await onUndone(status !== 'failed')
-      await read(() => !signal.aborted)
+      take(await BridgeClient.recentMemoryHealthRepairs())
     })
   }
+  const unavailable = isUnavailable && 'Repair history is unavailable. Close and reopen to retry.'
+  const problem = failure ?? undoFailure ?? unavailable
   return (
     <>
-      {(failure || problem) && <Notice tone="danger">{failure ?? problem}</Notice>}
+      {problem && <Notice tone="danger">{problem}</Notice>}
       {!repairs && !problem && <LoadingPanel>Loading repairs…</LoadingPanel>}
       {repairs?.length === 0 && <p className={styles.none}>No recent repairs.</p>}
       <ul ref={list} className={styles.repairs} onFocus={onFocus}>

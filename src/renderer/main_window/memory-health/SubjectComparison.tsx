@@ -1,4 +1,3 @@
-import { useEffect, useState } from 'react'
 import type { MemoryDocument } from '../../../shared/memory/memoryDocument.ts'
 import type { HealthFinding } from '../../../shared/records/memoryHealth.ts'
 import { BridgeClient } from '../shell/client/BridgeClient.ts'
@@ -6,6 +5,7 @@ import { Disclosure } from '../shell/elements/Disclosure.tsx'
 import { LoadingPanel } from '../shell/elements/LoadingPanel.tsx'
 import { Notice } from '../shell/elements/Notice.tsx'
 import { TextComparison } from '../shell/memory/TextComparison.tsx'
+import { useRefreshed } from '../shell/state/useRefreshed.ts'
 import { userFields } from './userFields.ts'
 
 /** Where two memories may be one, or be meant by one link: how they differ. */
@@ -33,23 +33,16 @@ interface ComparisonProps {
 }
 
 function Comparison({ fingerprint, paths: [first, second] }: ComparisonProps) {
-  const [texts, setTexts] = useState<string[] | 'failed' | null>(null)
-  useEffect(() => {
-    let isWanted = true
-    const take = (read: string[] | 'failed') => {
-      if (isWanted) setTexts(read)
-    }
-    const read = async (path: string) =>
-      textOf(await BridgeClient.memoryHealthSubject(fingerprint, path))
-    Promise.all([read(first), read(second)]).then(take, () => take('failed'))
-    return () => {
-      isWanted = false
-    }
-  }, [fingerprint, first, second])
-  if (!texts) return <LoadingPanel>Comparing…</LoadingPanel>
-  if (texts === 'failed')
+  const read = async (path: string) =>
+    textOf(await BridgeClient.memoryHealthSubject(fingerprint, path))
+  const { value: texts, failure } = useRefreshed(
+    `compared memories ${JSON.stringify([fingerprint, first, second])}`,
+    () => Promise.all([read(first), read(second)]),
+  )
+  if (!texts && failure)
     return <Notice tone="danger">They could not be read. Close the finding and try again.</Notice>
-  const [before = '', after = ''] = texts
+  if (!texts) return <LoadingPanel>Comparing…</LoadingPanel>
+  const [before, after] = texts
   return (
     <TextComparison
       before={{ name: `Only in ${first}`, text: before }}

@@ -19,6 +19,12 @@ interface Readings {
 /** Of the open workspace only, so that a page begins with what it showed when it was left. */
 const useReadings = create<Readings>()(() => ({ workspace: undefined, readings: {} }))
 
+interface Options {
+  stateIntervalMs?: number
+  /** Reads again when this is another one; the last answer stays in sight meanwhile. */
+  revision?: string | null
+}
+
 const nothingYet: Reading = { failure: null }
 
 /**
@@ -29,7 +35,7 @@ const nothingYet: Reading = { failure: null }
 export function useRefreshed<Value>(
   name: string | null,
   read: (signal: AbortSignal) => Promise<Value>,
-  { stateIntervalMs = 0 } = {},
+  { stateIntervalMs = 0, revision }: Options = {},
 ) {
   const workspace = useAppStore(({ manifest }) => manifest?.workspaceId)
   const reading = useReadings((known) =>
@@ -40,6 +46,7 @@ export function useRefreshed<Value>(
   const taken = useRef(0)
   const readNow = useEffectEvent(read)
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another revision has another answer.
   useEffect(() => {
     if (name === null) return
     let request = new AbortController()
@@ -59,7 +66,7 @@ export function useRefreshed<Value>(
     }
     scheduler.current = createRefreshScheduler(load, endLastRequest, { stateIntervalMs })
     return scheduler.current.dispose
-  }, [workspace, name, stateIntervalMs])
+  }, [workspace, name, stateIntervalMs, revision])
 
   return {
     ...((reading ?? nothingYet) as Reading & { value?: Value }),
