@@ -1,3 +1,4 @@
+import { findingReviewVersion } from '../../shared/records/healthAdjudication.ts'
 import type {
   HealthCounts,
   HealthEvidenceClass,
@@ -35,7 +36,7 @@ const groupsQuery = `
     count(*) AS count
   FROM findings LEFT JOIN adjudications
     ON finding_fingerprint = fingerprint AND adjudications.basis = findings.basis
-    AND (review_version = 4 OR (review_version = 3 AND state = 'resolved'))
+    AND (review_version = ${findingReviewVersion} OR (review_version = 3 AND state = 'resolved'))
   GROUP BY 1, 2, 3, 4, 5, 6`
 
 export function countFindings(database: HealthDatabase): FindingCounts {

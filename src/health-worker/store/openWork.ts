@@ -1,4 +1,5 @@
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
+import { findingReviewVersion } from '../../shared/records/healthAdjudication.ts'
 import type { HealthDatabase } from './openHealthDatabase.ts'
 
 const isOpen = "state = 'open'"
@@ -23,7 +24,7 @@ export const repairable = [
 const isJudged = `EXISTS (
   SELECT 1 FROM adjudications
   WHERE finding_fingerprint = fingerprint AND adjudications.basis = findings.basis
-    AND review_version = 4
+    AND review_version = ${findingReviewVersion}
     AND NOT (adjudications.judgment = 'repair' AND EXISTS (
       SELECT 1 FROM repairs
       WHERE receipt_id = adjudications.json ->> 'repairReceiptId' AND attempt_key IS NULL)))`

@@ -2,7 +2,10 @@ import { ProductError } from '../../shared/errors/ProductError.ts'
 import { findingBasis, matchesFinding } from '../../shared/node/health/findingIdentity.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import type { WorkspacePolicy } from '../../shared/records/actionPolicy.ts'
-import type { HealthAdjudication } from '../../shared/records/healthAdjudication.ts'
+import {
+  findingReviewVersion,
+  type HealthAdjudication,
+} from '../../shared/records/healthAdjudication.ts'
 import type {
   AdjudicationFailure,
   AdjudicationFailureCode,
@@ -232,8 +235,8 @@ function complete(
   const basis = findingBasis(finding)
   return {
     ...judgment,
-    reviewVersion: 4,
-    reviewKey: sha256Hex(JSON.stringify(['health-resolution-v4', basis])),
+    reviewVersion: findingReviewVersion,
+    reviewKey: sha256Hex(JSON.stringify([`health-resolution-v${findingReviewVersion}`, basis])),
     findingBasis: basis,
     reviewedSubjects: finding.subjects.flatMap(({ path, revision }) =>
       revision ? [{ path, revision }] : [],

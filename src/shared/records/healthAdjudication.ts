@@ -45,9 +45,12 @@ export type AdjudicationOperation = z.infer<typeof adjudicationOperationSchema>
 
 const repairPlanSchema = z.object({ identity: hexDigestSchema, summary: z.string().max(4000) })
 
+/** Rises when earlier judgments no longer count. */
+export const findingReviewVersion = 4
+
 /** The AI's judgment of one finding. */
 export const healthAdjudicationSchema = z.object({
-  reviewVersion: z.literal([3, 4]).optional(),
+  reviewVersion: z.literal([3, findingReviewVersion]).optional(),
   /** The review must be done again. */
   reviewIncomplete: z.boolean().optional(),
   findingFingerprint: hexDigestSchema,
