@@ -38,6 +38,10 @@ export function stopLinkedWork(
   for (const dependencyKey of dependencies) endIncident(database, dependencyKey, settledAt)
 }
 
+/**
+ * Ends an incident for which nothing waits any more. Needs that were due by a time stay in it: who stops
+ * a run still has them, other than who switches its routine off.
+ */
 function endIncident(database: RoutineDatabase, dependencyKey: string, settledAt: string) {
   const { supervision } = database
   const isOpen = findRecords(database, 'episode', { dependencyKey }).some(
