@@ -12,7 +12,7 @@ import type { ApplicationMenu } from './ApplicationMenu.ts'
 import { answerRequests } from './answerRequests.ts'
 import type { ProtocolSession } from './BrowserPipe.ts'
 import type { OpenedPage } from './BrowserProcess.ts'
-import { pageOrigin } from './browserSwitches.ts'
+import { firstAddress, pageOrigin } from './browserSwitches.ts'
 import type { Channels } from './Channels.ts'
 import type { PageSource } from './PageFiles.ts'
 import { PageLink } from './PageLink.ts'
@@ -272,7 +272,7 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
     })
     page.on('Page.loadEventFired', () => {
       // The blank page of a new window loads too.
-      if (this.#url.startsWith(pageOrigin)) this.#pageLoaded()
+      if (this.#url.startsWith(pageOrigin) && this.#url !== firstAddress) this.#pageLoaded()
     })
     page.on('Page.javascriptDialogOpening', ({ type, hasBrowserHandler }) => {
       if (type === 'beforeunload') this.#answerLeaving()

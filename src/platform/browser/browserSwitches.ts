@@ -27,10 +27,8 @@ export function browserSwitches(options: { profileFolder: string; headless: bool
     '--disable-renderer-backgrounding',
     '--disable-background-timer-throttling',
     `--disable-features=${unwantedFeatures.join(',')}`,
-    // These are no one's on any network, so nothing that passes the layer may find them.
-    `--host-resolver-rules=${[pageOrigin, firstAddress]
-      .map((address) => `MAP ${new URL(address).hostname} ~NOTFOUND`)
-      .join()}`,
+    // It is no one's on any network, so nothing that passes the layer may find it.
+    `--host-resolver-rules=MAP ${new URL(pageOrigin).hostname} ~NOTFOUND`,
     ...(options.headless
       ? ['--headless', '--hide-scrollbars=false', '--screen-info={1920x1080}']
       : []),
@@ -40,8 +38,11 @@ export function browserSwitches(options: { profileFolder: string; headless: bool
 }
 
 export const pageOrigin = 'https://tavrin.internal'
-/** Of the blank page in a new window, which at first bears its host's name. */
-export const firstAddress = 'https://tavrin/'
+/**
+ * Of the blank page in a new window, which at first bears its host's name. After one of another
+ * site, the real page would wait for a process of its own, and the window flash white.
+ */
+export const firstAddress = `${pageOrigin}/`
 
 const unwantedFeatures = [
   'AutofillServerCommunication',
