@@ -15,7 +15,7 @@ import { isDamage } from './store/openHealthDatabase.ts'
 
 // The process that checks the memory of one workspace and keeps what it finds.
 
-const memory = new MemoryCopy()
+let memory = new MemoryCopy()
 const updates = new KeyedSerialQueue()
 let location: StoreLocation | undefined
 let store: HealthReportStore | undefined
@@ -47,7 +47,10 @@ serveRequests('health', {
 
     scan: inStore(async ({ findings, exceptions, snapshots }, scan, { signal, report }) => {
       const { documents } = memory
-      if (sourceSnapshotHash(documents) !== scan.sourceSnapshotHash) return null
+      if (sourceSnapshotHash(documents) !== scan.sourceSnapshotHash) {
+        memory = new MemoryCopy()
+        return null
+      }
       const known = await exceptions.read()
       const found = evaluateMemoryHealth(memory, scan.facts, new Date())
       // Only now can the process hear that the user has stopped the scan.

@@ -175,8 +175,13 @@ test('a document that has changed since it was indexed is judged as it is now', 
   expect(scannedDocuments).toBe(memory.snapshot().length - 1)
   expect((await missing()).sort()).toEqual(['B', 'Nobody'].map((name) => [name, sha256Hex(text)]))
 
-  await write('Notes/A.md', '[[Now]]')
+  // Whatever was cut off, the next scan has the documents that it is meant for.
+  await write('Notes/A.md', '[[Somebody]]')
+  vi.spyOn(memory, 'readWhole').mockRejectedValueOnce(new Error('The drive is away.'))
+  await expect(scanIndexed(memory.snapshot())).rejects.toThrow('away')
+  await rm(join(root, 'vault/Notes/A.md'))
   await write('Notes/B.md', 'B')
+  await memory.refreshFilesystemChanges([{ type: 'deleted', relativePath: 'Notes/A.md' }])
   await scanIndexed(memory.snapshot())
   expect(await missing()).toEqual([])
 })

@@ -75,12 +75,13 @@ export class MemoryHealthWorkerClient {
     scan: Omit<HealthScan, 'sourceSnapshotHash'>,
     { signal, onSaving }: ScanOptions = {},
   ) {
-    // The process may have ended since, and with it all that it was sent.
+    // The process may have ended since, or an update may have been cut off: then it begins anew.
     for (const _ of ['first', 'again']) {
       const held = await this.#send(documents, signal)
       const request = { ...scan, sourceSnapshotHash: sourceSnapshotHash(held) }
       const report = await this.#client.request('scan', request, { signal, onProgress: onSaving })
       if (report) return report
+      this.#sent.clear()
     }
     const message = 'The memory changed while it was being checked. Start the check again.'
     throw new ProductError('conflict', message)
@@ -214,15 +215,15 @@ export class MemoryHealthWorkerClient {
       )
       for (const path of removed) this.#sent.delete(path)
       for (const document of next) this.#sent.set(document.path, document)
+      for (const path of outdated) {
+        held.delete(path)
+        this.#sent.delete(path)
+      }
       if (!outdated.length) continue
 
       const whole = await this.#memory.readWhole(next.filter(({ path }) => outdated.includes(path)))
       const update = { indexed: [], whole, removedPaths: outdated }
       await this.#client.request('updateDocuments', update, { signal })
-      for (const path of outdated) {
-        held.delete(path)
-        this.#sent.delete(path)
-      }
       for (const { path, revision } of whole) {
         held.set(path, { path, revision })
         this.#sent.set(path, { path, revision })
