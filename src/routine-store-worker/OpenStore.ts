@@ -1,4 +1,4 @@
-import { copyFileSync } from 'node:fs'
+import { copyFileSync, existsSync } from 'node:fs'
 import { SqliteError } from 'better-sqlite3'
 import type { RoutineStoreOperations } from '../shared/node/routineStore/RoutineStoreOperations.ts'
 import type { StoreAnswer } from '../shared/node/routineStore/routineStoreProtocol.ts'
@@ -78,7 +78,11 @@ function isDamage(failure: unknown) {
 
 /** The damaged file stays beside the new one: somebody may still find in it what the new one lacks. */
 function rebuilt(path: string) {
-  copyFileSync(path, `${path}-damaged`)
+  removeDatabase(`${path}-damaged`)
+  // Its last changes may still stand beside it.
+  for (const end of ['', '-wal']) {
+    if (existsSync(path + end)) copyFileSync(path + end, `${path}-damaged${end}`)
+  }
   try {
     rebuildDatabase(path)
   } catch (failure) {
