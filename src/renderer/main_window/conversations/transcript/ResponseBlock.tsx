@@ -43,7 +43,11 @@ export function ResponseBlock(props: Props) {
       </header>
       <MarkdownView markdown={cutText(text, shownLength)} onLibraryItem={onOpenLibraryItem} />
       {text.length > shownLength && (
-        <Button small onClick={() => setShownLength(shownLength + longestPart)}>
+        <Button
+          small
+          className={styles.more}
+          onClick={() => setShownLength(shownLength + longestPart)}
+        >
           Show more
         </Button>
       )}
