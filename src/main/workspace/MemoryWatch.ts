@@ -4,6 +4,7 @@ import { memoryRoot } from '../../shared/memory/workspaceLayout.ts'
 import type { PlacedDocument } from '../../workspace/followMovedFolders.ts'
 import { type StartedFileMonitor, startFileMonitor } from '../../workspace/startFileMonitor.ts'
 import type { FileMonitorEvent } from '../../workspace/WorkspaceFileMonitor.ts'
+import { inBackground } from '../inBackground.ts'
 import {
   type ApplyNeeds,
   applyWorkspaceFileChanges,
@@ -14,6 +15,8 @@ import { sendWorkspaceEvent } from './sendWorkspaceEvent.ts'
 
 const burstPauseMs = 2000
 const unreadableRetryMs = 10_000
+/** The window and then the search come first. */
+const restMs = 15_000
 
 interface Needs extends ApplyNeeds {
   /** Called whenever the memory's problems may have changed, and when changes are missed from now on. */
@@ -39,6 +42,7 @@ export class MemoryWatch {
   #memoryMoved: PlacedDocument[] = []
   #lastChangeAt = Number.NEGATIVE_INFINITY
   #nextLook: NodeJS.Timeout | undefined
+  #rest: NodeJS.Timeout | undefined
   #isClosed = false
 
   constructor(workspace: string, needs: Needs) {
@@ -82,11 +86,14 @@ export class MemoryWatch {
     this.#earlyChanges = null
     for (const [event, path] of changes) this.#noteChange(event, path)
     this.#lookAfterProblems()
+    const saveCache = () => inBackground(this.#needs.memory.saveCache(), 'storage.failed')
+    this.#rest = setTimeout(saveCache, restMs).unref()
   }
 
   async close() {
     this.#isClosed = true
     clearTimeout(this.#nextLook)
+    clearTimeout(this.#rest)
     await Promise.all([this.#monitor.close(), this.#batcher.stop()])
   }
 

@@ -9,7 +9,10 @@ import type { FileChangeBatch } from './ChangeBatcher.ts'
 import { sendWorkspaceEvent } from './sendWorkspaceEvent.ts'
 
 export interface ApplyNeeds {
-  memory: Pick<MemoryRepository, 'open' | 'snapshot' | 'refreshFilesystemChanges' | 'problems'>
+  memory: Pick<
+    MemoryRepository,
+    'open' | 'snapshot' | 'refreshFilesystemChanges' | 'problems' | 'saveCache'
+  >
   manager: Pick<WorkspaceManager, 'reconcileCollectionFolderMoves'>
   sendToWindow: SendToWindow
 }

@@ -18,6 +18,7 @@ import {
   normalizeMemoryPath,
   pathKey,
 } from './memoryPaths.ts'
+import { readStamps } from './readStamps.ts'
 
 export interface DocumentFile {
   /** In the letter case that the file has. */
@@ -83,9 +84,17 @@ export class MemoryFolder {
     return this.#read(path, readTextFile)
   }
 
-  /** All documents, by the batch. What cannot be read keeps none of the others away. */
-  async *readAll(onUnreadable: (path: string) => void): AsyncGenerator<DocumentFile[]> {
-    const paths = await this.listDocuments('', onUnreadable)
+  /** The stamps of these documents, by their paths. */
+  async readStamps(paths: string[]) {
+    const stamps = await readStamps(paths.map((path) => this.#fileOf(path)))
+    return new Map(paths.map((path, index) => [path, stamps[index]!]))
+  }
+
+  /** The texts of these documents, by the batch. One that cannot be read keeps none of the others away. */
+  async *readAll(
+    paths: string[],
+    onUnreadable: (path: string) => void,
+  ): AsyncGenerator<DocumentFile[]> {
     let index = 0
     for await (const texts of readTexts(paths.map((path) => this.#fileOf(path)))) {
       const files: DocumentFile[] = []

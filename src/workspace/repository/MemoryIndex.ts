@@ -14,6 +14,7 @@ import type {
   MemoryIdentityRecord,
   MemoryRefreshResult,
 } from '../../shared/records/memoryRepository.ts'
+import type { DocumentCache } from './DocumentCache.ts'
 import { DocumentIdentities } from './DocumentIdentities.ts'
 import { DocumentLinks } from './DocumentLinks.ts'
 import { type DocumentChanges, DocumentTable } from './DocumentTable.ts'
@@ -36,6 +37,7 @@ export class MemoryIndex {
   fileProblems = new FileProblems()
   #folder: MemoryFolder
   #files: IndexFiles
+  #cache: DocumentCache
   #identities = new DocumentIdentities()
   #lists: { memories: IndexedDocument[]; sources: IndexedDocument[] } | undefined
   /** Ids of documents that the application has changed itself since the last refresh. */
@@ -43,8 +45,14 @@ export class MemoryIndex {
   #publishing = new KeyedSerialQueue()
   #onMemoryChange: () => void
 
-  constructor(folder: MemoryFolder, deviceKey: string, onMemoryChange = () => {}) {
+  constructor(
+    folder: MemoryFolder,
+    deviceKey: string,
+    cache: DocumentCache,
+    onMemoryChange = () => {},
+  ) {
     this.#folder = folder
+    this.#cache = cache
     this.#onMemoryChange = onMemoryChange
     this.#files = new IndexFiles(deviceKey)
   }
@@ -113,8 +121,14 @@ export class MemoryIndex {
   async #readAll(folder: MemoryFolder, identities: MemoryIdentityRecord[]) {
     const documents = new Map<string, IndexedDocument>()
     const problems = new FileProblems()
-    for await (const files of folder.readAll((path) => problems.unreadable.add(path))) {
-      for (const { path, text } of files) {
+    const found = this.#cache.readAll(
+      folder,
+      ({ path, text }) => this.#read(folder, path, text),
+      (path) => problems.unreadable.add(path),
+    )
+    for await (const batch of found) {
+      for (const document of batch) {
+        const { path } = document
         const key = pathKey(path)
         const rival = documents.get(key)
         if (rival) {
@@ -126,10 +140,16 @@ export class MemoryIndex {
           problems.nameClashes.set(key, stays ? [...rivals, path] : [path, ...rivals])
           if (stays) continue
         }
-        documents.set(key, this.#read(folder, path, text))
+        documents.set(key, this.#known(document) ?? document)
       }
     }
     return { documents, problems }
+  }
+
+  /** Lets the next opening of this workspace read only what has changed. */
+  async saveCache() {
+    const { memories, sources } = this.lists()
+    await this.#cache.save(this.#folder, [...memories, ...sources])
   }
 
   /**
@@ -256,6 +276,13 @@ export class MemoryIndex {
       paths.push(...known.filter((known) => isPathWithin(path, known)))
     }
     return paths
+  }
+
+  /** This document as readers know it already, since they keep what they derived from it. */
+  #known({ path, revision, kind }: IndexedDocument) {
+    const known = this.documents.get(path)
+    const isSame = known?.path === path && known.revision === revision && known.kind === kind
+    return isSame ? known : undefined
   }
 
   /** The document of a text, still without an id when the text names none. */

@@ -38,6 +38,7 @@ import {
   createGeneratedSources,
   createWithoutRebuild,
 } from './createDocuments.ts'
+import { DocumentCache } from './DocumentCache.ts'
 import { MemoryFolder } from './MemoryFolder.ts'
 import { MemoryIndex } from './MemoryIndex.ts'
 import { MutationHistory } from './MutationHistory.ts'
@@ -62,6 +63,8 @@ interface Needs {
   writes?: Pick<WorkspaceWriteCoordinator, 'isHeld' | 'run'>
   /** Reads trash records for the daily tidy; may give up on a drive that hangs. */
   retentionReader?: { read(path: string): Promise<string> }
+  /** Keeps documents from one opening to the next one. */
+  cache?: DocumentCache
 }
 
 /**
@@ -80,8 +83,9 @@ export class MemoryRepository {
     deviceKey = sha256Hex(hostname()).slice(0, 16),
     writes = sharedWriteCoordinator,
     retentionReader = { read: readTextFile },
+    cache = new DocumentCache(),
   }: Needs = {}) {
-    this.#needs = { timezone, deviceKey, writes, retentionReader }
+    this.#needs = { timezone, deviceKey, writes, retentionReader, cache }
   }
 
   /**
@@ -217,8 +221,17 @@ export class MemoryRepository {
     return this.#readInTurn(folder.workspace, refresh, options)
   }
 
+  /** For a quiet moment after an opening: lets the next one read only what has changed. */
+  async saveCache() {
+    await this.#memory?.index.saveCache()
+  }
+
+  /** Reads everything anew, for whoever has reason to doubt what is known. */
   rebuildDerivedState() {
-    return this.#change(({ index }) => index.build())
+    return this.#change(async ({ index }) => {
+      await this.#needs.cache.forget()
+      return index.build()
+    })
   }
 
   // Changes.
@@ -423,9 +436,10 @@ export class MemoryRepository {
   }
 
   #connect(folder: MemoryFolder): OpenMemory {
+    const { deviceKey, cache } = this.#needs
     return {
       folder,
-      index: new MemoryIndex(folder, this.#needs.deviceKey, () => this.#notices.emit('changed')),
+      index: new MemoryIndex(folder, deviceKey, cache, () => this.#notices.emit('changed')),
       history: new MutationHistory(folder),
       edits: new KeyedSerialQueue(),
       interruptedChanges: [],

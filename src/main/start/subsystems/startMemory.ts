@@ -3,10 +3,12 @@ import { setFileReplacer } from '../../../shared/node/storage/fileReplacer.ts'
 import { RequiredFileReader } from '../../../shared/node/storage/RequiredFileReader.ts'
 import { LocalFileOperationsHelper } from '../../../workspace/coordination/LocalFileOperationsHelper.ts'
 import { protectedFileReplacer } from '../../../workspace/coordination/protectedFileReplacer.ts'
+import { DocumentCache } from '../../../workspace/repository/DocumentCache.ts'
 import { MemoryRepository } from '../../../workspace/repository/MemoryRepository.ts'
 import { ControlledMemoryTools } from '../../../workspace/tools/ControlledMemoryTools.ts'
 import { WorkspaceManager } from '../../../workspace/WorkspaceManager.ts'
 import type { Foundations } from '../../ApplicationServices.ts'
+import { describeEnvironment } from '../../diagnostics/describeEnvironment.ts'
 import { WorkspaceWatchers } from '../../workspace/WorkspaceWatchers.ts'
 
 export interface ApplicationMemory {
@@ -18,13 +20,14 @@ export interface ApplicationMemory {
 
 /** The one memory, which is pointed at each workspace that opens. */
 export async function startMemory(foundations: Foundations): Promise<ApplicationMemory> {
-  const { desktop, shell, shutDown, writes, deviceKey, sendToWindow } = foundations
+  const { desktop, shell, shutDown, writes, deviceKey, userData, sendToWindow } = foundations
   const { isPackaged, folders } = desktop.application
   if (isPackaged && process.platform === 'darwin') {
     const helper = join(folders.resources, 'local-file-operations', 'tav-local-file-operations')
     setFileReplacer(protectedFileReplacer(new LocalFileOperationsHelper(helper)))
   }
   const { workspace } = shell
+  const { buildId } = describeEnvironment(desktop.application)
   const manager = new WorkspaceManager(writes)
   const retentionReader = new RequiredFileReader(2000)
   shutDown.onEnd(() => retentionReader.close())
@@ -33,6 +36,11 @@ export async function startMemory(foundations: Foundations): Promise<Application
     deviceKey,
     timezone: () => workspace.timezone(),
     retentionReader,
+    // A build that cannot tell itself from others reads everything at each start.
+    cache:
+      buildId === 'unavailable'
+        ? undefined
+        : new DocumentCache({ folder: userData('memory-cache'), buildId }),
   })
   const watchers = new WorkspaceWatchers({ workspace, memory, manager, sendToWindow })
   return { manager, memory, memoryTools: new ControlledMemoryTools(memory), watchers }
