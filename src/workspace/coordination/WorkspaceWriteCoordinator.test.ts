@@ -67,10 +67,10 @@ test.each<{ name: string; own: number; options: () => WriteTurnOptions; code: st
     code: 'cancelled',
   },
 ])('a wait ends with $name, and leaves nothing behind', async ({ own, options, code }) => {
-  writes = new WorkspaceWriteCoordinator(own, join(home, 'turns'))
   const letGo = await holdTurn()
+  const other = new WorkspaceWriteCoordinator(own, join(home, 'turns'))
   const startedAt = performance.now()
-  await expect(writes.run(work, async () => {}, options())).rejects.toMatchObject({ code })
+  await expect(other.run(work, async () => {}, options())).rejects.toMatchObject({ code })
   expect(performance.now() - startedAt).toBeLessThan(long / 2)
   await letGo()
   const [claims] = await readdir(join(home, 'turns'))
