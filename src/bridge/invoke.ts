@@ -7,19 +7,18 @@ import { listenTo, requestRecords } from './contract.ts'
 
 const { request } = globalThis.pageMessaging
 
-/**
- * Asks the main process. Only what the contract allows gets through: requests are checked here and
- * there, answers right before they leave there, and nothing changes them on their way.
- */
+/** Asks the main process. Only what the contract allows gets through, in either direction. */
 export async function invoke<C extends RequestChannel>(
   channel: C,
   payload: RequestInput<C>,
 ): Promise<ResponseOf<C>> {
-  const asked = (await requestRecords(channel)).request.parse(payload)
+  const records = await requestRecords(channel)
+  const asked = records.request.parse(payload)
   const operationId = crypto.randomUUID()
   const start = performance.now()
   try {
-    return (await request(channel, asked, { operationId })) as ResponseOf<C>
+    const answer = await request(channel, asked, { operationId })
+    return records.response.parse(answer) as ResponseOf<C>
   } finally {
     if (Date.now() < debugUntil && !channel.startsWith('diagnostics.')) {
       const durationMs = performance.now() - start
