@@ -125,8 +125,9 @@ export function isMeant(when: When, asked: Asked) {
   return when.test(wanted)
 }
 
+/** With its label, which is the title: the first words of the conversation. */
 const toldHistory =
-  /^READ-ONLY (IMPORTED )?CONVERSATION HISTORY$.*?(?=^<\/(tavrin|untrusted)_context>)/gms
+  /^<(\w+_context) [^\n]*\nREAD-ONLY (IMPORTED )?CONVERSATION HISTORY\n.*?^<\/\1>/gms
 
 /** Lets the model do what a rule says. */
 export async function follow(does: Does, asked: Asked, take: TakeStep): Promise<Ending> {

@@ -8,9 +8,14 @@ export const useRuntimeStatusStore = create<Readonly<Record<string, RuntimeDescr
 )
 
 /** Without an id, each of these means the selected provider. */
-export const inspectRuntime = keepingStatus(BridgeClient.runtimeSetup)
-export const signInToRuntime = keepingStatus(BridgeClient.authenticateRuntime)
-export const signOutOfRuntime = keepingStatus(BridgeClient.signOutRuntime)
+export const inspectRuntime = async (providerId?: string) => {
+  const question = ++questions
+  return keep(await BridgeClient.runtimeSetup(providerId), question)
+}
+export const signInToRuntime = async (providerId?: string) =>
+  keep(await BridgeClient.authenticateRuntime(providerId), ++questions)
+export const signOutOfRuntime = async (providerId?: string) =>
+  keep(await BridgeClient.signOutRuntime(providerId), ++questions)
 
 /** Lets the user choose the program, and fails with the reason when the chosen one can't be used. */
 export async function chooseRuntimeProgram(providerId: string) {
@@ -22,10 +27,17 @@ export async function chooseRuntimeProgram(providerId: string) {
 
 export const isHealthy = (status: RuntimeDescriptor) => status.health.status === 'healthy'
 
-function keepingStatus(ask: (providerId?: string) => Promise<RuntimeDescriptor>) {
-  return async (providerId?: string) => {
-    const status = await ask(providerId)
-    useRuntimeStatusStore.setState({ [status.providerId]: status })
-    return status
+/** Counts what was asked, and each change of an account when it has come about. */
+let questions = 0
+/** By provider, the question whose answer is kept. */
+const answered = new Map<string, number>()
+
+/** A late answer must not take the place of a newer one. */
+function keep(status: RuntimeDescriptor, question: number) {
+  const { providerId } = status
+  if (question > (answered.get(providerId) ?? 0)) {
+    answered.set(providerId, question)
+    useRuntimeStatusStore.setState({ [providerId]: status })
   }
+  return status
 }
