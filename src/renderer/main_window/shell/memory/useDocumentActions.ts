@@ -25,7 +25,9 @@ export function useDocumentActions({ document, editing, reload, undoToken, onUnd
   /** The user may have gone on to another document while an answer was awaited. */
   const isInSight = () => useAppStore.getState().selectedId === id
 
-  const perform = (action: NonNullable<typeof running>, work: () => Promise<void>, advice = '') =>
+  const perform = (action: NonNullable<typeof running>, work: () => Promise<void>, advice = '') => {
+    // It would change the document as it was before the action under way.
+    if (running !== null) return
     run(
       action,
       async () => {
@@ -39,6 +41,7 @@ export function useDocumentActions({ document, editing, reload, undoToken, onUnd
       },
       (error) => describeBridgeError(error) + advice,
     )
+  }
 
   const save = async () => {
     const { text: markdown, isAddendum: addendum } = editing
