@@ -69,6 +69,7 @@ beforeAll(async () => {
     shell,
     settings: new SettingsStore(join(folder, 'settings.json')),
     maker: {},
+    conversations: {},
     runtime: {},
     trace,
     requestQuit,
