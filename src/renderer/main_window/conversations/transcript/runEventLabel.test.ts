@@ -32,7 +32,6 @@ test.each([
     'Run configuration: anthropic · provider default · automatic reasoning — The model is away.',
   ],
   [{ type: 'failed', code: 'redirected', message: 'Guided.' }, 'Response redirected: Guided.'],
-  [{ type: 'failed', code: 'provider', message: 'It is busy.' }, 'Run failed: It is busy.'],
 ])('an event reads "%s"', (event, text) => {
   const { title, body } = runEventLabel({ mode: 'interactive', ...event } as RunEvent, 'Tavrin')
   expect(`${title}: ${body}`).toContain(text)

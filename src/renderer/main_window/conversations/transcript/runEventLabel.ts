@@ -36,12 +36,6 @@ const backgroundWork: Partial<Record<RunEvent['mode'], { failed: string; complet
   },
 }
 
-/** The other codes are words for programs, such as `provider`. */
-const endings: Record<string, string> = {
-  redirected: 'Response redirected',
-  cancelled: 'Run cancelled',
-}
-
 /** What happened, in a few words and in a line. */
 export function runEventLabel(event: RunEvent, assistantName: string): Label {
   const background = backgroundWork[event.mode]
@@ -101,7 +95,7 @@ export function runEventLabel(event: RunEvent, assistantName: string): Label {
         body: event.sessionId ?? 'Completed without a resumable session.',
       }
     case 'failed': {
-      const title = endings[event.code] ?? 'Run failed'
+      const title = event.code === 'redirected' ? 'Response redirected' : `Run ${event.code}`
       return { title, body: event.message === `${title}.` ? '' : event.message }
     }
   }

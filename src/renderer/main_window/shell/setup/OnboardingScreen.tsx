@@ -9,6 +9,7 @@ import { TextField } from '../elements/TextField.tsx'
 import { LegalAgreementCheckbox } from '../service/legal/LegalAgreementCheckbox.tsx'
 import { CommunicationStyleField } from './CommunicationStyleField.tsx'
 import styles from './OnboardingScreen.module.css'
+import { SetupRail } from './SetupRail.tsx'
 import { type OnboardingProps, useOnboarding } from './useOnboarding.ts'
 import { WorkspaceOptions } from './WorkspaceOptions.tsx'
 
@@ -25,6 +26,7 @@ export function OnboardingScreen(props: OnboardingProps) {
           <p className={styles.product}>Tavrin</p>
           <p className={styles.line}>Your work, understood.</p>
         </div>
+        <SetupRail index={0} />
       </header>
       <div className={styles.page}>
         <div className={styles.content}>
