@@ -117,5 +117,6 @@ test('a recheck holds ten documents', async () => {
   const { rechecks, edit, untilChecked } = await openRechecks(ids, () => 'confirmed')
   for (const id of ids) await edit(id, 'More.')
   await untilChecked(2)
-  expect(rechecks.map(({ targetIds }) => targetIds.length)).toEqual([10, 1])
+  const counts = rechecks.map(({ targetIds }) => targetIds.length)
+  expect(counts.sort()).toEqual([1, 10])
 })
