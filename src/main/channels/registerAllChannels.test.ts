@@ -10,6 +10,7 @@ test('every request of the window has exactly one handler', () => {
     desktop: { channels: { handle: (channel: string) => handled.push(channel) } },
     shell: new ShellState(),
     maker: {},
+    conversations: {},
     runtime: {},
   }
   registerAllChannels(services as unknown as ApplicationServices)
