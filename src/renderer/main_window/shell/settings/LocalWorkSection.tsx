@@ -14,7 +14,7 @@ const switches = [
 
 /** What the agent may do on this computer. */
 export function LocalWorkSection({ settings }: { settings: ReturnType<typeof usePolicySettings> }) {
-  const { policy, failure, savePolicyChange } = settings
+  const { policy, isBusy, failure, savePolicyChange } = settings
   return (
     <SettingsSection title="Local work" summary="Files and commands">
       <h3 className={styles.heading}>Local tools</h3>
@@ -27,7 +27,7 @@ export function LocalWorkSection({ settings }: { settings: ReturnType<typeof use
           key={name}
           label={label}
           checked={policy?.localTools[name] ?? true}
-          disabled={!policy}
+          disabled={isBusy}
           onChange={({ target }) => {
             if (policy) {
               savePolicyChange({ localTools: { ...policy.localTools, [name]: target.checked } })

@@ -32,13 +32,14 @@ export function MemoryMaintenance({
 }: {
   settings: ReturnType<typeof usePolicySettings>
 }) {
-  const { policy, failure, savePolicyChange } = settings
+  const { policy, isBusy, failure, savePolicyChange } = settings
   const maintenance = policy?.memoryMaintenance
   const change = (changed: Partial<WorkspacePolicy['memoryMaintenance']>) => {
-    if (maintenance) savePolicyChange({ memoryMaintenance: { ...maintenance, ...changed } })
+    if (maintenance && !isBusy)
+      savePolicyChange({ memoryMaintenance: { ...maintenance, ...changed } })
   }
   return (
-    <section className={styles.maintenance} aria-busy={!maintenance}>
+    <section className={styles.maintenance} aria-busy={isBusy}>
       <h3>Memory maintenance</h3>
       <div className={styles.modes}>
         {modes.map(({ mode, ...texts }) => (
@@ -53,7 +54,7 @@ export function MemoryMaintenance({
       <Checkbox
         label="Pause automatic Memory Health scans, repairs, and adjudication."
         checked={maintenance?.paused ?? false}
-        disabled={!maintenance}
+        disabled={isBusy}
         onChange={({ target }) => change({ paused: target.checked })}
       />
       {failure && <Notice tone="danger">{failure}</Notice>}

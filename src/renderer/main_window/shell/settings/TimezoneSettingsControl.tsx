@@ -1,8 +1,9 @@
+import { useRef, useState } from 'react'
 import { BridgeClient } from '../client/BridgeClient.ts'
 import { Notice } from '../elements/Notice.tsx'
 import { SettingsSection } from '../elements/SettingsSection.tsx'
 import { timeZoneDisplayName } from '../helpers/timeZoneDisplayName.ts'
-import { useSavedChoice } from '../state/useSavedChoice.ts'
+import { useAction } from '../state/useAction.ts'
 import { setWorkspaceTimezone, useWorkspaceTimezone } from '../state/workspaceTimezone.ts'
 import styles from './settings.module.css'
 import { TimezoneSelect } from './TimezoneSelect.tsx'
@@ -10,9 +11,7 @@ import { TimezoneSelect } from './TimezoneSelect.tsx'
 /** The zone in which the workspace's days begin and end. */
 export function TimezoneSettingsControl() {
   const timezone = useWorkspaceTimezone()
-  const { chosen, failure, choose } = useSavedChoice(async (preference: string) =>
-    setWorkspaceTimezone(await BridgeClient.updateWorkspaceTimezone(preference)),
-  )
+  const { chosen, error, choose } = useTimezoneChoice()
 
   const zoneName = timezone && timeZoneDisplayName(timezone.effectiveTimezone)
   return (
@@ -36,9 +35,33 @@ export function TimezoneSettingsControl() {
             />
             <p role="status">{chosen && 'Saving…'}</p>
           </div>
-          {failure && <Notice tone="danger">{failure}</Notice>}
+          {error && <Notice tone="danger">{error}</Notice>}
         </>
       )}
     </SettingsSection>
   )
+}
+
+/** Another zone may be chosen while one is saved; only the latest is saved next. */
+function useTimezoneChoice() {
+  const [chosen, setChosen] = useState<string | null>(null)
+  const { run, failure } = useAction()
+  const latest = useRef('')
+
+  const choose = (preference: string) => {
+    latest.current = preference
+    setChosen(preference)
+    return run('save', async () => {
+      try {
+        let saved: string
+        do {
+          saved = latest.current
+          setWorkspaceTimezone(await BridgeClient.updateWorkspaceTimezone(saved))
+        } while (saved !== latest.current)
+      } finally {
+        setChosen(null)
+      }
+    })
+  }
+  return { chosen, error: failure, choose }
 }

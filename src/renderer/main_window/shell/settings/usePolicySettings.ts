@@ -1,7 +1,8 @@
+import { useState } from 'react'
 import type { WorkspacePolicy } from '../../../../shared/records/actionPolicy.ts'
 import { BridgeClient } from '../client/BridgeClient.ts'
+import { useAction } from '../state/useAction.ts'
 import { useRefreshed } from '../state/useRefreshed.ts'
-import { useSavedChoice } from '../state/useSavedChoice.ts'
 
 type PolicyChange = Partial<Pick<WorkspacePolicy, 'localTools' | 'memoryMaintenance'>>
 
@@ -11,22 +12,33 @@ type PolicyChange = Partial<Pick<WorkspacePolicy, 'localTools' | 'memoryMaintena
  */
 export function usePolicySettings() {
   const { value, failure: readFailure, take } = useRefreshed('policy', BridgeClient.policy)
-  const { chosen, choose, failure } = useSavedChoice(async (change: PolicyChange) => {
-    const { allowedRecipients, allowedDomains, globalPaused, ...policy } = { ...value!, ...change }
-    const { communicationDailyLimit, calendarMutationDailyLimit } = policy
-    const { memoryMaintenance, localTools } = policy
-    take(
-      await BridgeClient.updatePolicy({
-        ...{ allowedRecipients, allowedDomains, globalPaused },
-        ...{ communicationDailyLimit, calendarMutationDailyLimit },
-        ...{ memoryMaintenance, localTools },
-      }),
-    )
-  })
+  const { run, running, failure } = useAction<'save'>()
+  /** The choice that is being saved, shown before it holds. */
+  const [pending, setPending] = useState<PolicyChange>({})
 
   return {
-    policy: value && { ...value, ...chosen },
+    policy: value && { ...value, ...pending },
+    isBusy: !value || running !== null,
     failure: failure ?? readFailure,
-    savePolicyChange: (change: PolicyChange) => choose({ ...chosen, ...change }),
+    async savePolicyChange(change: PolicyChange) {
+      if (!value) return
+      setPending(change)
+      await run('save', async () => {
+        const { allowedRecipients, allowedDomains, globalPaused, ...policy } = {
+          ...value,
+          ...change,
+        }
+        const { communicationDailyLimit, calendarMutationDailyLimit } = policy
+        const { memoryMaintenance, localTools } = policy
+        take(
+          await BridgeClient.updatePolicy({
+            ...{ allowedRecipients, allowedDomains, globalPaused },
+            ...{ communicationDailyLimit, calendarMutationDailyLimit },
+            ...{ memoryMaintenance, localTools },
+          }),
+        )
+      })
+      setPending({})
+    },
   }
 }
