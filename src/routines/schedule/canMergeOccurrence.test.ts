@@ -45,14 +45,14 @@ test.each<{ name: string; existing?: Fields; added?: Fields; merges: boolean }>(
   },
   { name: 'a wider check', existing: refresh(['a', 'b']), added: refresh(['a']), merges: true },
   { name: 'a narrower check', existing: refresh(['a']), added: refresh(['a', 'b']), merges: false },
-  ...(['queued', 'running'] as const).map((state) => ({
-    name: `a review that has begun and is ${state}`,
+  ...[0, 1].map((turn) => ({
+    name: `a review after ${turn} turns`,
     existing: {
-      ...{ routineIds: ['memory-reconcile-weekly' as const], state, targetIds: ['c'] },
-      dispatch: { queuedAt: '2030-05-01T08:00:00.000Z', startedAt: null, turn: 1 },
+      routineIds: ['memory-reconcile-weekly' as const],
+      dispatch: { queuedAt: '2030-05-01T08:00:00.000Z', startedAt: null, turn },
     },
-    added: { routineIds: ['memory-reconcile-weekly' as const], targetIds: [] },
-    merges: state === 'queued',
+    added: { routineIds: ['memory-reconcile-weekly' as const] },
+    merges: turn === 0,
   })),
   {
     name: 'a whole memory review',

@@ -1,12 +1,12 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import type { MaintenanceRefresh } from '../../shared/records/routineProgress.ts'
-import { isMemoryReview, type RoutineId } from '../../shared/records/routines.ts'
+import type { RoutineId } from '../../shared/records/routines.ts'
 import { sameRunProfile } from '../../shared/records/runProfiles.ts'
 import { isActiveOccurrence } from '../../shared/routines/occurrenceAdmission.ts'
 import { sameTargets } from './sameTargets.ts'
 
-/** The routines of which another run, asked for while one is at work, would do nothing more. */
+/** The routines of which another run, asked for while one has begun, would do nothing more. */
 const MergeableRoutines: readonly RoutineId[] = [
   'email-triage',
   'calendar-refresh',
@@ -35,12 +35,10 @@ export function canMergeOccurrence(existing: RoutineOccurrence, added: RoutineOc
       includesDecisions(done, asked)
     )
   }
-  const routineId = added.routineIds[0]!
   return (
     !done &&
-    (MergeableRoutines.includes(routineId) || existing.state !== 'running') &&
-    // A review chooses its documents by itself, and names them once it has begun.
-    (isMemoryReview(routineId) || sameTargets(existing.targetIds, added.targetIds))
+    (MergeableRoutines.includes(added.routineIds[0]!) || !hasBegun(existing)) &&
+    sameTargets(existing.targetIds, added.targetIds)
   )
 }
 
@@ -60,6 +58,11 @@ function hasSameProfile(existing: RoutineOccurrence, { requestedProfile }: Routi
     !requestedProfile?.accountScope &&
     sameRunProfile(selection, requestedProfile)
   )
+}
+
+/** What has begun may have passed over what is new since; what only waits will see all of it. */
+function hasBegun({ state, dispatch }: RoutineOccurrence) {
+  return state === 'running' || (dispatch?.turn ?? 0) > 0
 }
 
 /** Whether a run has a scope of its own, which no other run shares. */
