@@ -1,7 +1,7 @@
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import type { RoutineIssue } from '../../shared/records/routineOverview.ts'
 import type { RoutinePreference } from '../../shared/records/routines.ts'
-import { isBeyondRecovery } from '../../shared/routines/isBeyondRecovery.ts'
+import { isBeyondRecovery } from '../../shared/routines/automaticRetries.ts'
 import type { SupervisedRetryPlan } from '../RoutineRecovery.ts'
 import type { RoutinePolicy } from '../scheduler/SchedulerNeeds.ts'
 import type { Scheduling } from '../scheduler/Scheduling.ts'

@@ -1,6 +1,7 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import type { RoutineIssue } from '../../shared/records/routineOverview.ts'
+import { RetrySchedule } from '../../shared/routines/automaticRetries.ts'
 import { accessScopeKey } from '../../shared/routines/issueKeys.ts'
 import { narrowIssueTargets } from '../../shared/routines/narrowIssueTargets.ts'
 import { pendingTargetFailureReceipts } from '../../shared/routines/pendingTargetFailureReceipts.ts'
@@ -8,9 +9,6 @@ import { receiptsWithProblems } from '../../shared/routines/stepReceipts.ts'
 import type { SupervisedRetryPlan } from '../RoutineRecovery.ts'
 import { newRun } from '../scheduler/newRun.ts'
 import type { Scheduling } from '../scheduler/Scheduling.ts'
-
-/** Recovery goes on after these, but more seldom, and as often as it takes. */
-const countedAttempts = 3
 
 /** The same plan made again has the same retry. */
 export function retryId({ identity }: SupervisedRetryPlan) {
@@ -38,8 +36,7 @@ export async function queueRetry(
 
   const preference = await settings.ensureFor(issue.routineId)
   const narrowed = plan.targetIds.length ? narrowIssueTargets(issue, plan.targetIds) : issue
-  const attempts = (narrowed.automaticRetryAttempts ?? 0) + 1
-  const attempt = Math.min(attempts, countedAttempts)
+  const attempt = Math.min((narrowed.automaticRetryAttempts ?? 0) + 1, RetrySchedule.length)
   const { workIds, strategy, scheduledFor } = plan
   const occurrenceId = retryId(plan)
   const retry = await newRun(scheduling, preference, {
@@ -60,10 +57,7 @@ export async function queueRetry(
       attempt,
       supervision: { workIds, strategy },
     },
-    message:
-      attempts > countedAttempts
-        ? 'Retrying automatically.'
-        : `Retrying automatically · attempt ${attempt} of ${countedAttempts}.`,
+    message: `Retrying automatically · attempt ${attempt} of ${RetrySchedule.length}.`,
     ...evidenceOf(source),
     ...reviewPlaceOf(source, issue, occurrenceId),
   })

@@ -1,8 +1,8 @@
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
+import { isBeyondRecovery } from '../../shared/routines/automaticRetries.ts'
 import { newDispatch } from '../../shared/routines/dispatchTurns.ts'
-import { isBeyondRecovery } from '../../shared/routines/isBeyondRecovery.ts'
 import type { Scheduling } from '../scheduler/Scheduling.ts'
 import { assertNotStopped, queueRetry } from './queueRetry.ts'
 

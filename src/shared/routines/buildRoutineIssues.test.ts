@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest'
 import { makeOccurrence, makeStepReceipt } from '../../../test/support/routineRuns.ts'
 import type { RoutineOccurrence } from '../records/routineOccurrence.ts'
-import { routineIssueSchema } from '../records/routineOverview.ts'
+import { type RoutineIssue, routineIssueSchema } from '../records/routineOverview.ts'
 import type { RoutineProblem, StepReceipt } from '../records/routineProgress.ts'
 import { defaultRunProfile } from '../records/runProfiles.ts'
 import type { SourceAccess } from '../records/sources.ts'
+import { isAutomaticallyRetryable } from './automaticRetries.ts'
 import { buildRoutineIssues } from './buildRoutineIssues.ts'
 import { accessScopeKey } from './issueKeys.ts'
 
@@ -240,6 +241,29 @@ test('a retired failure is shown again only when it is seen later', () => {
     { ...retirement, targetId: 'b' },
   ])
   expect(issues.map(({ targetIds }) => targetIds)).toEqual([['b']])
+})
+
+test.each<[string, RoutineOccurrence, Partial<RoutineIssue>, boolean]>([
+  ['failed for a while', runAt(1, failing('a')), {}, true],
+  ['was retried three times', runAt(1, failing('a')), { automaticRetryAttempts: 3 }, false],
+  [
+    'was retried three times for its only target',
+    runAt(1, failing('a'), { retry: { ...retryOf('a'), attempt: 3 } }),
+    {},
+    false,
+  ],
+  ['changed something', runAt(1, { ...failing('a'), actionReceiptIds: ['action-1'] }), {}, false],
+  ['failed as a whole step', runAt(1, wholeStep), {}, false],
+  [
+    'failed as a whole step that says that a retry helps',
+    runAt(1, { ...wholeStep, problem: { ...timeout, automaticRetry: true } }),
+    {},
+    true,
+  ],
+  ['was dismissed', runAt(1, failing('a')), { dismissed: true }, false],
+])('whether work is retried by itself that %s', (_name, run, change, expected) => {
+  const [issue] = build(run)
+  expect(issue && isAutomaticallyRetryable({ ...issue, ...change })).toBe(expected)
 })
 
 test('the key of an access scope is stored and must not change', () => {

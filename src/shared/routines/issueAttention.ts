@@ -3,7 +3,7 @@ import { ProductError } from '../errors/ProductError.ts'
 import type { RoutineIssue } from '../records/routineOverview.ts'
 import type { RoutineProblem } from '../records/routineProgress.ts'
 import type { IssueDismissal, SavedDismissal } from '../records/routineStorage.ts'
-import { isBeyondRecovery } from './isBeyondRecovery.ts'
+import { isBeyondRecovery } from './automaticRetries.ts'
 
 type MaybeProblem = RoutineProblem | null | undefined
 

@@ -4,7 +4,7 @@ import type { RecoveryEpisode } from '../../shared/node/supervision/recoveryEpis
 import type { WorkRecord } from '../../shared/node/supervision/workRecord.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import type { RoutineIssue } from '../../shared/records/routineOverview.ts'
-import { isBeyondRecovery } from '../../shared/routines/isBeyondRecovery.ts'
+import { isBeyondRecovery } from '../../shared/routines/automaticRetries.ts'
 import { strategyOf } from '../recovery/decideRecovery.ts'
 import { acknowledgeIncident, claimNotice } from '../recovery/escalations.ts'
 import { episodeOf, incidentOf } from '../recovery/RecoveryBooks.ts'
