@@ -1,4 +1,4 @@
-import { copyFileSync, existsSync } from 'node:fs'
+import { copyFileSync, existsSync, renameSync } from 'node:fs'
 import { SqliteError } from 'better-sqlite3'
 import type { RoutineStoreOperations } from '../shared/node/routineStore/RoutineStoreOperations.ts'
 import type { StoreAnswer } from '../shared/node/routineStore/routineStoreProtocol.ts'
@@ -76,19 +76,21 @@ function isDamage(failure: unknown) {
   )
 }
 
-/** The damaged file stays beside the new one: somebody may still find in it what the new one lacks. */
+/**
+ * The damaged file stays beside the new one: somebody may still find in it what the new one lacks. One
+ * that gives nothing stays where it is, for an empty one in its place would hide that all is lost.
+ */
 function rebuilt(path: string) {
-  removeDatabase(`${path}-damaged`)
+  const kept = `${path}-damaged`
+  removeDatabase(kept)
   // Its last changes may still stand beside it.
-  for (const end of ['', '-wal']) {
-    if (existsSync(path + end)) copyFileSync(path + end, `${path}-damaged${end}`)
-  }
+  const ends = ['', '-wal'].filter((end) => existsSync(path + end))
+  for (const end of ends) copyFileSync(path + end, kept + end)
   try {
     rebuildDatabase(path)
   } catch (failure) {
-    if (!isUnreadableFile(failure)) throw failure
-    // Routines would stand still for good.
-    removeDatabase(path)
+    if (isUnreadableFile(failure)) for (const end of ends) renameSync(kept + end, path + end)
+    throw failure
   }
   return new RoutineDatabase(path)
 }

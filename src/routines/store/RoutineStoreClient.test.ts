@@ -1,4 +1,4 @@
-import { rm, writeFile } from 'node:fs/promises'
+import { readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import { expect, onTestFinished, test, vi } from 'vitest'
@@ -81,28 +81,19 @@ test.skipIf(!canMount())(
   },
 )
 
-test('a store that is damaged on both sides is not opened again until somebody asks for it', async () => {
+test('a file that is no database is not opened again until somebody asks for it', async () => {
   const onUnavailable = vi.fn()
   const { client, store, path } = await openStoreClient(undefined, { onUnavailable })
   await store.writeCursor(workspaceId, 'reviews', 1)
   await client.dispose()
-  const database = new Database(path)
-  onTestFinished(() => void database.close())
-  const copy = database
-    .prepare(`SELECT record FROM routine_record_committed WHERE id = 'revision'`)
-    .pluck()
-    .get()
-  const setCopy = database.prepare(
-    `UPDATE routine_record_committed SET record = ? WHERE id = 'revision'`,
-  )
-  database.exec(`UPDATE config SET payload = 'x' WHERE key = 'revision'`)
-  setCopy.run('')
+  const intact = await damage(path)
 
   const again = await openStoreClient(path, { onUnavailable })
-  const damaged = { code: 'uncertain-outcome', detail: { routineStorageScope: 'configuration' } }
+  const damaged = { code: 'uncertain-outcome', detail: { routineStorageScope: 'store' } }
   await expect(again.store.revision()).rejects.toMatchObject(damaged)
   expect(onUnavailable).toHaveBeenCalledWith(expect.objectContaining(damaged))
-  setCopy.run(copy)
+  expect(await readFile(path, 'utf8')).toBe('Something else')
+  await intact()
   await expect(again.store.revision()).rejects.toMatchObject(damaged)
   await again.client.restart()
   expect(await again.store.readCursor(workspaceId, 'reviews')).toBe(1)
@@ -110,6 +101,15 @@ test('a store that is damaged on both sides is not opened again until somebody a
   await again.client.dispose()
   await expect(again.store.revision()).rejects.toThrow('Routine storage has stopped.')
 })
+
+/** Leaves nothing of a database; answers how to take that back. */
+async function damage(path: string) {
+  // Whoever closes the database last takes its changes into the file.
+  new Database(path).pragma('journal_mode=DELETE')
+  const content = await readFile(path)
+  await writeFile(path, 'Something else')
+  return () => writeFile(path, content)
+}
 
 test('a turn goes on with what it has saved when the process was killed in the middle', async () => {
   const { store, crash } = await openStoreClient()

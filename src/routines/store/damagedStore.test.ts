@@ -168,15 +168,6 @@ test('without the pages that tell where the tables lie nothing is lost', async (
   }
 })
 
-test('a file that is no database any more is kept beside a new one', async () => {
-  const { path } = await makeFile()
-  await writeFile(path, 'Something else')
-  const { store } = await openStoreClient(path)
-  expect(await store.activeOccurrences(workspaceId)).toEqual([])
-  await store.recordOccurrence(run)
-  expect(await readFile(`${path}-damaged`, 'utf8')).toBe('Something else')
-})
-
 test.each([
   ['text', policyVersion],
   ['due time', marks.run],
