@@ -49,8 +49,6 @@ export function commitSupervision(database: RoutineDatabase, commit: Supervision
   const { work, episode, incident } = records
   // Whether an announced change of memory was made, or taken back, is found in the document as well.
   const isDurable = commit.effectChange?.action !== 'commit' && !commit.effectRollback
-  // Nobody reads of a change before it is made.
-  const isShown = commit.effectChange?.action !== 'prepare'
 
   return database.transaction(
     () => {
@@ -77,7 +75,7 @@ export function commitSupervision(database: RoutineDatabase, commit: Supervision
       if (prioritized) saveOccurrence(database, prioritized)
       return true
     },
-    { isDurable, isShown },
+    { isDurable },
   )
 }
 
