@@ -32,10 +32,7 @@ import { valueMetricChannels } from './valueMetricChannels.ts'
 import { workingPictureChannels } from './workingPictureChannels.ts'
 import { workspaceChannels } from './workspaceChannels.ts'
 
-/**
- * Every channel between the window and the main process. Requests are checked against it on both sides,
- * answers when they leave the main process, events when they reach the bridge.
- */
+/** Every channel between the window and the main process. Both sides check payloads against it. */
 export const ChannelContract = {
   ...startChannels,
   ...applicationChannels,
