@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { crc32 } from 'node:zlib'
 import type { IndexedDocument } from '../../shared/memory/memoryDocument.ts'
 import { LongWork } from '../../shared/node/LongWork.ts'
+import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import { removeUnfinishedWrites } from '../../shared/node/storage/unfinishedWrites.ts'
 import { writeFileAtomically } from '../../shared/node/storage/writeFileAtomically.ts'
 import type { DocumentFile, MemoryFolder } from './MemoryFolder.ts'
@@ -23,14 +24,14 @@ const lineFeed = 0x0a
  * workspace that was opened last; without it, an opening only takes longer.
  *
  * Nothing stale comes out of it. A document counts only while its file has the stamp that it had before
- * it was read, and `readStamps` tells why no change escapes that. All of them count only if the same
+ * its text was read, and `readStamps` tells why no change escapes that. All of them count only if the same
  * build made them for the same folders and collections, for nothing else decides what is made of a
  * text, and if no byte of the cache has changed. Ids that no text names are given at each opening.
  * What changes after an opening is read by the next one, so nothing has to be saved in time.
  */
 export class DocumentCache {
   #place: CachePlace | undefined
-  /** What the last opening has seen of the file at each path. */
+  /** By path: the text that a file was seen to have, and the stamp that it had just before. */
   #seen = new Map<string, { stamp: string; revision: string }>()
   /** Whether the cache holds just that. */
   #isCurrent = false
@@ -47,10 +48,11 @@ export class DocumentCache {
     onUnreadable: (path: string) => void,
   ) {
     const paths = await memory.listDocuments('', onUnreadable)
-    const [stamps, lines] = await Promise.all([
-      this.#place ? memory.readStamps(paths) : new Map<string, string>(),
-      this.#load(memory),
-    ])
+    const body = await this.#load(memory)
+    // Without a cache, nobody waits for stamps: `save` takes them.
+    const [stamps, lines] = body
+      ? await Promise.all([memory.readStamps(paths), parseLines(body)])
+      : [new Map<string, string>(), []]
     this.#seen.clear()
     const see = (document: IndexedDocument) => {
       const { path, revision } = document
@@ -61,14 +63,15 @@ export class DocumentCache {
     const unchanged = lines.filter(([stamp, { path }]) => stamp === stamps.get(path))
     yield unchanged.map(([, document]) => see(document))
     const others = paths.filter((path) => !this.#seen.has(path))
-    this.#isCurrent = !others.length && unchanged.length === lines.length
+    this.#isCurrent = body !== undefined && !others.length && unchanged.length === lines.length
     for await (const files of memory.readAll(others, onUnreadable))
       yield files.map((file) => see(read(file)))
   }
 
-  /** Keeps those of the documents that are still as the last opening has seen them. */
+  /** Keeps those of the documents that are as their files were seen. */
   async save(memory: MemoryFolder, documents: IndexedDocument[]) {
     if (!this.#place || this.#isCurrent) return
+    if (!this.#seen.size) await this.#look(memory, documents)
     const lines: Buffer[] = []
     const work = new LongWork()
     for (const document of documents) {
@@ -91,21 +94,27 @@ export class DocumentCache {
     if (this.#place) await rm(this.#file, { force: true })
   }
 
+  /** Reads the texts once more, now that their files have stamps. */
+  async #look(memory: MemoryFolder, documents: IndexedDocument[]) {
+    const paths = documents.map(({ path }) => path)
+    const stamps = await memory.readStamps(paths)
+    const work = new LongWork()
+    for await (const files of memory.readAll(paths, () => {})) {
+      for (const { path, text } of files) {
+        if (work.isPauseDue) await work.pause()
+        const stamp = stamps.get(path)
+        if (stamp) this.#seen.set(path, { stamp, revision: sha256Hex(text) })
+      }
+    }
+  }
+
+  /** The lines, if they count. */
   async #load(memory: MemoryFolder) {
-    const lines: Line[] = []
-    if (!this.#place) return lines
+    if (!this.#place) return undefined
     const bytes = await readFile(this.#file).catch(() => Buffer.alloc(0))
     const body = bytes.subarray(bytes.indexOf(lineFeed))
     const head = bytes.subarray(0, -body.length)
-    if (!head.equals(this.#headOf(memory, body))) return lines
-    const work = new LongWork()
-    for (let start = 1, end = 0; start < body.length; start = end + 1) {
-      if (work.isPauseDue) await work.pause()
-      end = body.indexOf(lineFeed, start)
-      if (end < 0) end = body.length
-      lines.push(JSON.parse(body.toString('utf8', start, end)))
-    }
-    return lines
+    return head.equals(this.#headOf(memory, body)) ? body : undefined
   }
 
   get #file() {
@@ -116,4 +125,16 @@ export class DocumentCache {
   #headOf({ manifest: { collections, folders } }: MemoryFolder, body: Buffer) {
     return Buffer.from(JSON.stringify([this.#place!.buildId, collections, folders, crc32(body)]))
   }
+}
+
+async function parseLines(body: Buffer) {
+  const lines: Line[] = []
+  const work = new LongWork()
+  for (let start = 1, end = 0; start < body.length; start = end + 1) {
+    if (work.isPauseDue) await work.pause()
+    end = body.indexOf(lineFeed, start)
+    if (end < 0) end = body.length
+    lines.push(JSON.parse(body.toString('utf8', start, end)))
+  }
+  return lines
 }
