@@ -86,6 +86,8 @@ export function useRefreshed<Value>(
 }
 
 function keep(workspace: string | undefined, name: string, news: Reading) {
+  // What an action brings late would take the place of all that is shown of the next workspace.
+  if (useAppStore.getState().manifest?.workspaceId !== workspace) return
   useReadings.setState((known) => {
     const readings = known.workspace === workspace ? known.readings : {}
     return { workspace, readings: { ...readings, [name]: { ...readings[name], ...news } } }
