@@ -27,7 +27,7 @@ interface Waiting {
 /** The window tells each letter, but each write has to reach the disk. */
 const writeDelay = 500
 
-/** Keeps what the user is writing beyond the end of the application. Pasted pictures go with it. */
+/** Keeps what the user is writing beyond the end of the application, pasted pictures too. */
 export class UnsentMessages {
   #needs: Needs
   /** What is not on the disk yet, by workspace and conversation. */
