@@ -139,9 +139,13 @@ export function documentLinkKeys<D extends Linkable>(document: D): MemoryLinkKey
   }
 }
 
+/** No system has longer ones, and a text of megabytes would be filed once for each of its parts. */
+const longestPath = 4096
+
 function importOrigin({ frontmatter }: Linkable) {
   const { originalPath, batchId } = asMap(frontmatter.importProvenance) ?? {}
-  const path = typeof originalPath === 'string' && normalizeLinkTarget(originalPath)
+  const isPath = typeof originalPath === 'string' && originalPath.length <= longestPath
+  const path = isPath && normalizeLinkTarget(originalPath)
   return {
     ...(path && { originalPath: path }),
     ...(typeof batchId === 'string' && batchId && { importBatchId: batchId }),
@@ -157,7 +161,7 @@ export function normalizeLinkTarget(target: string) {
       .replaceAll('\\', '/')
       .replace(/^\.\//, '')
       .replace(/\.md$/i, '')
-      .replace(/\/+/g, '/')
+      .replace(/\/{2,}/g, '/')
       .replace(/^\//, '')
       .toLowerCase()
       // Some systems store an accent in a file's name as a sign of its own.

@@ -1,7 +1,8 @@
-import { isMap, isScalar, type ParsedNode, parseDocument, Scalar, stringify, visit } from 'yaml'
+import { isMap, isScalar, type ParsedNode, Scalar, stringify, visit } from 'yaml'
 import { ProductError } from '../errors/ProductError.ts'
 import { frontmatterBlock } from './frontmatter.ts'
 import type { Frontmatter } from './memoryDocument.ts'
+import { parseYaml } from './parseYaml.ts'
 
 interface Edit {
   start: number
@@ -17,7 +18,7 @@ export function setFrontmatterFields(text: string, fields: Frontmatter) {
     return `${text.slice(0, start)}---\n${yamlOf(fields)}\n---\n\n${text.slice(start)}`
   }
   const { block, start } = found
-  const document = parseDocument(block)
+  const document = parseYaml(block)
   const { contents } = document
   const isEditable = contents === null || (isMap(contents) && !contents.flow)
   if (document.errors.length || !isEditable) {
@@ -56,7 +57,7 @@ export function replaceFrontmatterTexts(
 ) {
   const found = frontmatterBlock(text)
   if (!found) return text
-  const document = parseDocument(found.block)
+  const document = parseYaml(found.block)
   const { contents, errors } = document
   if (errors.length || !isMap(contents)) return text
   const edits: Edit[] = []

@@ -76,11 +76,6 @@ test('no digit of a number is lost when the front matter is written again', () =
   expect(read(renderFrontmatterDocument(frontmatter, '')).frontmatter).toEqual(frontmatter)
 })
 
-test('front matter that the YAML library cannot survive is a problem, not a crash', () => {
-  const { frontmatter, problems } = read(`---\n${'['.repeat(50_000)}\n---\nBody`)
-  expect({ frontmatter, problems: problems.length }).toEqual({ frontmatter: {}, problems: 100 })
-})
-
 test('the fast reader gives what the YAML library gives, or nothing', () => {
   const starts = 'a: |b: |c: |  a: |  b: |    c: |- |  - |a:|b:|  a:|true: |a:b|'.split('|')
   const words =

@@ -1,6 +1,7 @@
-import { type Document, parseDocument, stringify, visit } from 'yaml'
+import { type Document, stringify, visit } from 'yaml'
 import { asMap } from '../asMap.ts'
 import type { Frontmatter, FrontmatterDiagnostic } from './memoryDocument.ts'
+import { parseYaml } from './parseYaml.ts'
 import { readPlainFrontmatter } from './plainFrontmatter.ts'
 
 interface FrontmatterReading {
@@ -48,7 +49,7 @@ function readYaml(block: string): Omit<FrontmatterReading, 'bodyOffset'> {
   const diagnostics: FrontmatterDiagnostic[] = []
   let value: unknown
   try {
-    const document = parseDocument(block, {
+    const document = parseYaml(block, {
       version: '1.2',
       schema: 'core',
       logLevel: 'error',
@@ -66,11 +67,18 @@ function readYaml(block: string): Omit<FrontmatterReading, 'bodyOffset'> {
   return { frontmatter: map ?? {}, diagnostics, complete }
 }
 
+const longestWithAliases = 1_000_000
+
 function toPlainValue(document: Document, block: string) {
   keepInexactNumbers(document)
   const value: unknown = document.toJS()
-  // An alias inside its own anchor gives a value that contains itself.
-  if (block.includes('*') && block.includes('&')) JSON.stringify(value)
+  // An alias inside its own anchor gives a value that contains itself, and a hundred aliases of a long
+  // text would fill the memory wherever the value is written out.
+  if (block.includes('*') && block.includes('&')) {
+    const { length } = JSON.stringify(value)
+    if (length > longestWithAliases && length > 2 * block.length)
+      throw new Error('The front matter repeats too much by its aliases.')
+  }
   return value
 }
 

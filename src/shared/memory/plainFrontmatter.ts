@@ -36,11 +36,15 @@ function readMap(reader: Reader, indent: number): Frontmatter | undefined {
   return map
 }
 
+/** Deeper ones are left to the library's reader, which refuses what could exhaust the stack. */
+const deepestIndent = 100
+
 /** What stands below a key without a value of its own: a list, a map or, with neither, null. */
 function readNested(reader: Reader, indent: number) {
   const line = reader.lines[reader.next]
   if (line === undefined) return null
   const inner = line.search(/[^ ]/)
+  if (inner > deepestIndent) return undefined
   if (line.startsWith('- ', inner)) return inner >= indent ? readList(reader, inner) : undefined
   return inner > indent ? readMap(reader, inner) : null
 }
@@ -70,8 +74,10 @@ function readValue(text: string) {
 
 const letter = 'A-Za-z\\u00c0-\\u1679\\u3040-\\ud7a3'
 const wordPattern = new RegExp(
-  `^[${letter}0-9](?:[${letter}0-9 ._/+()[\\]{}'"@&=;,!?*$%~\\u2010-\\u2027-]|:(?=[${letter}0-9/]))*$`,
+  `^[${letter}0-9][${letter}0-9 :._/+()[\\]{}'"@&=;,!?*$%~\\u2010-\\u2027-]*$`,
 )
+// Within the pattern above, this choice would exhaust the stack at a line of megabytes.
+const separatingColon = new RegExp(`:(?![${letter}0-9/])`)
 const numberPattern = /^(?:0|[1-9]\d{0,14})$/
 // Times and identifiers begin with a digit too. This hyphen tells them from every form of number.
 const hyphenatedPattern = /^[^-]*[^-eE]-/
@@ -89,5 +95,6 @@ function readScalar(text: string) {
   if (numberPattern.test(text)) return Number(text)
   if (quotedPattern.test(text)) return text.slice(1, -1)
   const isText = !/^\d/.test(text) || hyphenatedPattern.test(text)
-  return isText && wordPattern.test(text) && !text.endsWith(' ') ? text : undefined
+  const isWords = wordPattern.test(text) && !separatingColon.test(text)
+  return isText && isWords && !text.endsWith(' ') ? text : undefined
 }

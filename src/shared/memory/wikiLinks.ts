@@ -69,6 +69,7 @@ function rewriteLine(line: string, startsInComment: boolean, newTarget: NewTarge
   let inComment = startsInComment
   let text = ''
   let at = 0
+  let close = 0
   // Not every table begins its rows with a bar.
   const isRow = line.split(']]').some((part) => part.split('[[', 1)[0]!.includes('|'))
   const copyTo = (end: number) => {
@@ -92,7 +93,8 @@ function rewriteLine(line: string, startsInComment: boolean, newTarget: NewTarge
       const { runEnd, spanEnd } = inlineCode(line, at)
       copyTo(spanEnd ?? runEnd)
     } else if (line[at] === '[') {
-      const close = line.indexOf(']]', at + 2)
+      // Not anew for each of them: a line full of opening brackets may be megabytes long.
+      if (close !== -1 && close < at + 2) close = line.indexOf(']]', at + 2)
       if (close === -1) {
         copyTo(at + 2)
         continue
