@@ -85,7 +85,8 @@ export const healthProtocol = {
   ),
   /**
    * Applies the rules and saves what they find. Null when the process does not hold the documents
-   * that the scan is meant for: it then forgets those that it has. Tells the number of findings when it begins to save them.
+   * that the scan is meant for: it then forgets those that it has. Tells the number of findings when it
+   * begins to save them.
    */
   scan: { ...request(healthScanSchema, healthReportSchema.nullable()), progress: countSchema },
 
