@@ -60,10 +60,11 @@ export class ConversationRuns {
 
   /** The runs under way, and how many conversations may be answered at once. */
   async active() {
-    const { activeRuns, workspaceId, aiDefaults } = this.#needs
-    const capacity = await this.#needs.capacity.capacity(aiDefaults.conversationProfile)
-    // Last, for an agent may be slow to answer, and runs begin and end meanwhile.
-    return { runs: activeRuns.ofWorkspace(workspaceId), capacity }
+    const { activeRuns, workspaceId, capacity, aiDefaults } = this.#needs
+    return {
+      runs: activeRuns.ofWorkspace(workspaceId),
+      capacity: await capacity.capacity(aiDefaults.conversationProfile),
+    }
   }
 
   /** Begins the answer to a message. One that waited in the queue has its contexts already. */
