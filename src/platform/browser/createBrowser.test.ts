@@ -232,13 +232,12 @@ test('images fit their bounds, and a pasted one is at hand', async () => {
   expect(small?.bytes.subarray(0, 3).toString('hex')).toBe('ffd8ff')
   expect(await browser.images.resize(Buffer.from('no'), { ...bounds, format: 'png' })).toBeNull()
 
-  const draws = `new Promise((resolve) => draw().toBlob(resolve)).then((image) => {
-    window.image = image
+  const copy = `new Promise((resolve) => draw().toBlob(resolve)).then((image) => {
+    document.querySelector('textarea').focus()
+    return navigator.clipboard.write([new ClipboardItem({ 'image/png': image })])
   })`
-  await browser.run(window, draws)
-  // The page may copy only in the first seconds after it was asked to.
-  const copy = `document.querySelector('textarea').focus();
-    navigator.clipboard.write([new ClipboardItem({ 'image/png': window.image })])`
+  // The page may copy only for five seconds after the user has touched it.
+  await window.page.send('Runtime.evaluate', { expression: '0', userGesture: true })
   await browser.run(window, copy)
   window.edit('paste')
   await eventually(() => browser.clipboard.readImages()).toMatchObject([{ mediaType: 'image/png' }])
