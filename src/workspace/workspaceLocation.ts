@@ -13,6 +13,7 @@ import { pathExists } from '../shared/node/storage/pathExists.ts'
 import { WorkspacePathGuard } from '../shared/node/storage/WorkspacePathGuard.ts'
 import type { WorkspaceInspection } from '../shared/records/setupJourney.ts'
 import type { WorkspaceLocationState } from '../shared/records/workspaceManifest.ts'
+import { backupManifestFile } from './backup/backupLayout.ts'
 import { readManifest } from './readManifest.ts'
 
 /** Whether a location holds a workspace or could hold a new one. Never fails. */
@@ -38,6 +39,11 @@ export async function checkLocation(location: string): Promise<WorkspaceLocation
   if (!names.includes(productFolder))
     return occupied(
       'This folder contains other files. Choose a new, empty folder, then import those files into Library.',
+    )
+  // Work in it would change it, and then nobody could restore the conversations that it holds.
+  if (names.includes(backupManifestFile) && !(await wasOpened(path)))
+    return unavailable(
+      'This folder is a backup. Continue in a workspace of your own, then restore the backup under Settings → Data & backup.',
     )
   try {
     const manifest = await readManifest(path)
@@ -80,6 +86,9 @@ export async function inspectLocation(location: string): Promise<WorkspaceInspec
     conflicts,
   }
 }
+
+/** Backups come without what every opening writes anew. */
+const wasOpened = (workspace: string) => pathExists(join(workspace, productFolder, 'indexes'))
 
 async function statIfPresent(path: string) {
   try {

@@ -18,6 +18,7 @@ import { openMemory } from '../../../test/support/openMemory.ts'
 import { runBundled } from '../../../test/support/runBundled.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import type { BackupManifest, BackupProgress } from '../../shared/records/backups.ts'
+import { checkLocation } from '../workspaceLocation.ts'
 import { validateTemplate } from '../workspaceTemplate.ts'
 import { conversationSnapshotEntry, routineSnapshotEntry } from './backupLayout.ts'
 import type { SnapshotStores } from './snapshots.ts'
@@ -78,6 +79,16 @@ test('a full backup holds all but derived files, and becomes the same workspace 
     { operation: 'full-workspace-restore', status: 'completed', backupId: manifest.backupId },
   ])
   expect(await readReceipts(root)).toMatchObject([{ operation: 'full-workspace-backup' }])
+})
+
+test('nobody works in a backup, unless it became a workspace long ago', async () => {
+  const { root, home } = await makeWorkspace()
+  const backup = join(home, 'Backup')
+  await service.createFullBackup(root, backup)
+  const message = expect.stringContaining('This folder is a backup')
+  expect(await checkLocation(backup)).toMatchObject({ state: 'unavailable', message })
+  await mkdir(join(backup, '.tav/indexes'))
+  expect(await checkLocation(backup)).toMatchObject({ state: 'existing' })
 })
 
 test('a database is copied whole while another process writes it', async () => {
