@@ -1,5 +1,5 @@
 import { ExternalLink, RefreshCw } from 'lucide-react'
-import { use, useEffect, useEffectEvent } from 'react'
+import { use, useEffect, useEffectEvent, useState } from 'react'
 import { providerDisplayName } from '../../../../shared/records/aiProviders.ts'
 import { RuntimeConnectionContext } from '../ai/connection/RuntimeConnectionContext.ts'
 import { BridgeClient } from '../client/BridgeClient.ts'
@@ -68,9 +68,16 @@ function Connections({ settings, view }: Props) {
   const mustChoose = mailboxes.some((accounts) =>
     accounts.some(({ primarySelectionRequired }) => primarySelectionRequired),
   )
+  const [hasAsked, setHasAsked] = useState(mustChoose)
+  if (mustChoose && !hasAsked) setHasAsked(true)
   return (
     <>
-      {mustChoose && <Notice>Choose a Primary account.</Notice>}
+      {hasAsked && (
+        // Without its place, the switches below would move under the next press.
+        <Notice className={mustChoose ? undefined : styles.settled}>
+          Choose a Primary account.
+        </Notice>
+      )}
       {mailboxes.map((accounts) => (
         <AccountCard
           key={accounts[0].externalAccountId}
