@@ -144,6 +144,18 @@ test('a backup is made and restored, and a damaged one is refused', async () => 
   await pressInDialog(page, 'button', 'Save')
   await page.getByRole('alert').getByText('Backup checksum mismatch: CLAUDE.md').waitFor()
   expect(await button('Create full backup').isEnabled()).toBe(true)
+
+  // Whoever has left the page since finds the way from one to the other, but not into the backup.
+  await page.locator('summary', { hasText: 'Workspace location' }).click()
+  const open = async (folder: string) => {
+    await button('Open another workspace').click()
+    await pressInDialog(page, 'option', folder)
+    await pressInDialog(page, 'button', 'Choose folder')
+  }
+  await open(backup)
+  await page.getByText('This folder is a backup.').waitFor()
+  await open(`Restored Tavrin Workspace ${day}`)
+  await expect.poll(titles).not.toContain('After the backup')
 })
 
 test('a style is tried before it is saved, and given up when the page is left', async () => {

@@ -1,4 +1,4 @@
-import { BridgeClient } from '../client/BridgeClient.ts'
+import { openChosenWorkspace } from '../client/openWorkspaceIn.ts'
 import { Button } from '../elements/Button.tsx'
 import { Notice } from '../elements/Notice.tsx'
 import { useAppStore } from '../state/AppStore.ts'
@@ -11,21 +11,13 @@ export function LostWorkspace() {
   const { run, running, failure: choiceFailure } = useAction<'choose'>()
   if (!failure) return null
 
-  const choose = () =>
-    run('choose', async () => {
-      const { path } = await BridgeClient.chooseWorkspace('open')
-      if (!path) return
-      const place = await BridgeClient.checkWorkspaceLocation(path)
-      if (place.state !== 'existing') throw new Error('There is no workspace in this folder.')
-      await BridgeClient.openWorkspace(place.path, place.manifest.workspaceId)
-    })
   return (
     <Notice
       tone="danger"
       title="Your workspace can’t be reached"
       className={styles.error}
       action={
-        <Button small busy={running !== null} onClick={choose}>
+        <Button small busy={running !== null} onClick={() => run('choose', openChosenWorkspace)}>
           Choose folder
         </Button>
       }

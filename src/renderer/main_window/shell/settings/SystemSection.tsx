@@ -1,10 +1,15 @@
 import { Folder } from 'lucide-react'
+import { openChosenWorkspace } from '../client/openWorkspaceIn.ts'
+import { Button } from '../elements/Button.tsx'
+import { Notice } from '../elements/Notice.tsx'
 import { SettingsSection } from '../elements/SettingsSection.tsx'
 import { useAppStore } from '../state/AppStore.ts'
+import { useAction } from '../state/useAction.ts'
 import styles from './settings.module.css'
 
 export function SystemSection() {
   const path = useAppStore((state) => state.workspacePath) ?? ''
+  const { run, running, failure } = useAction<'choose'>()
   return (
     <SettingsSection title="System" summary="Workspace location" anchor="system">
       <h3 className={styles.heading}>Workspace</h3>
@@ -15,6 +20,11 @@ export function SystemSection() {
           <p className={styles.path}>{path}</p>
         </div>
       </div>
+      {/* The way back to one's own workspace, for whoever has looked at a restored copy. */}
+      <Button busy={running !== null} onClick={() => run('choose', openChosenWorkspace)}>
+        Open another workspace
+      </Button>
+      {failure && <Notice tone="danger">{failure}</Notice>}
     </SettingsSection>
   )
 }

@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import type { BackupProgress } from '../../../../shared/records/backups.ts'
 import { BridgeClient } from '../client/BridgeClient.ts'
 import { describeBridgeError } from '../client/bridgeErrors.ts'
+import { openWorkspaceIn } from '../client/openWorkspaceIn.ts'
 import { useAppStore } from '../state/AppStore.ts'
 
 interface BackupResult {
@@ -102,9 +103,7 @@ export function useBackup() {
     },
     returnTo: (folder: string) =>
       run(async () => {
-        const place = await BridgeClient.checkWorkspaceLocation(folder)
-        if (place.state !== 'existing') throw new Error(`There is no workspace in “${folder}”.`)
-        await BridgeClient.openWorkspace(folder, place.manifest.workspaceId)
+        await openWorkspaceIn(folder)
         return { text: `You work in “${folder}” again.` }
       }),
   }
