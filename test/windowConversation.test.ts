@@ -108,7 +108,13 @@ test('whoever reads further up stays there, whatever goes on', async () => {
   expect((await beginning.boundingBox())!.y).toBeGreaterThan(80)
   // A model that finds no end must not hold the window: more of it comes when it is wanted.
   await page.getByRole('button', { name: 'Show more' }).click()
-  await page.getByText('That is all.').waitFor()
+  // What is out of sight is drawn when there is time, or when the user comes there.
+  await expect
+    .poll(async () => {
+      await page.mouse.wheel(0, 1_000_000)
+      return page.getByText('That is all.').count()
+    })
+    .toBe(1)
 })
 
 test('of conversations opened in a hurry the last one shows, and another workspace begins anew', async () => {
