@@ -95,6 +95,8 @@ test('work that was given up during a check is no damage', async () => {
 
 test('a check that hangs is given up, and one that is under way ends with the gates', async () => {
   const { clock, gates, store } = makeGates()
+  // It looks at the disk, for which the clock does not wait.
+  await gates.storage.ensure()
   gates.prepareExecution = () => new Promise(() => {})
   const check = gates.execution.ensure()
   const shared = gates.execution.ensure()
