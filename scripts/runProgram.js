@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { Script } from 'node:vm'
 
 /**
@@ -28,12 +28,16 @@ function readCompiled(program, source) {
 }
 
 function keepCompiled(program, source, compiled) {
+  // One name for all starts, so that the next one takes away what a killed one has left.
+  const unfinished = `${cacheFile(program)}.new`
   try {
-    const unfinished = `${cacheFile(program)}.${process.pid}`
     writeFileSync(unfinished, Buffer.concat([digest(source, compiled), compiled]))
     renameSync(unfinished, cacheFile(program))
   } catch {
-    // Whoever may not write there starts as before.
+    // Whoever may not write there starts as before. A full disk needs its last free space back.
+    try {
+      rmSync(unfinished)
+    } catch {}
   }
 }
 

@@ -1,5 +1,5 @@
-import { readFile, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { runProgram } from '../scripts/runProgram.js'
 import { makeTestFolder } from './support/makeTestFolder.ts'
@@ -35,4 +35,10 @@ test('compiled code that is of another program or damaged is never run', async (
   await writeFile(compiled, damaged.fill(0, damaged.length / 2))
   expect(run()).toEqual(['two'])
   expect(await readFile(compiled)).not.toEqual(damaged)
+
+  // What cannot be kept, as on a full disk, leaves nothing.
+  await rm(compiled)
+  await mkdir(compiled)
+  expect(run()).toEqual(['two'])
+  expect(await readdir(dirname(program))).toEqual(['main.js', 'main.js.compiled'])
 })
