@@ -31,6 +31,7 @@ export class MemoryWatch {
   #needs: Needs
   #batcher: ChangeBatcher
   #monitor: StartedFileMonitor
+  #stopListening: () => void
   /** What was noticed before the memory had been read; null afterwards. */
   #earlyChanges: [FileMonitorEvent, string][] | null = []
   /**
@@ -52,6 +53,11 @@ export class MemoryWatch {
       refresh: (batch, signal) => this.#refresh(batch, signal),
       onFailure: (error, { changedPath }) => this.#reportTrouble(error, changedPath),
     })
+    // No system tells what another computer changes on a network drive, and an opening soon after that
+    // may take the document for unchanged.
+    this.#stopListening = needs.memory.onUnnoticedChange((path) =>
+      this.#hear('change', join(workspace, memoryRoot, path)),
+    )
     this.#monitor = startFileMonitor(
       {
         root: join(workspace, memoryRoot),
@@ -61,10 +67,7 @@ export class MemoryWatch {
         settlePollMs: 50,
       },
       {
-        onEvent: (event, path) => {
-          if (this.#earlyChanges) this.#earlyChanges.push([event, path])
-          else this.#noteChange(event, path)
-        },
+        onEvent: (event, path) => this.#hear(event, path),
         onError: (error) => this.#missChanges(error),
         onRetry: (attempt) => diagnostics.emit('workspace.watcher', { attempt }),
       },
@@ -92,6 +95,7 @@ export class MemoryWatch {
 
   async close() {
     this.#isClosed = true
+    this.#stopListening()
     clearTimeout(this.#nextLook)
     clearTimeout(this.#rest)
     await Promise.all([this.#monitor.close(), this.#batcher.stop()])
@@ -119,6 +123,11 @@ export class MemoryWatch {
     clearTimeout(this.#nextLook)
     const nothingNew = { before: [], changedPath: this.#workspace, changes: [] }
     this.#nextLook = setTimeout(() => this.#batcher.enqueue(nothingNew), pauseMs).unref()
+  }
+
+  #hear(event: FileMonitorEvent, path: string) {
+    if (this.#earlyChanges) this.#earlyChanges.push([event, path])
+    else this.#noteChange(event, path)
   }
 
   #noteChange(event: FileMonitorEvent, path: string) {

@@ -129,6 +129,12 @@ test('a workspace opens and says so when the system can watch no more files', as
     channel: 'workspace.problems.changed',
     payload: problems,
   })
+
+  // Whoever needs the texts, as the search does, notices what nobody tells.
+  await writeFile(note('Plan.md'), '# Better plan')
+  const { memory } = application.services
+  await memory.readWhole(memory.snapshot())
+  await vi.waitFor(async () => expect(await titles()).toEqual(['Better plan']))
 })
 
 test('a workspace that another one replaced at one go is the one that is shown', async () => {

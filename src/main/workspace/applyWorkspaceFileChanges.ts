@@ -11,7 +11,12 @@ import { sendWorkspaceEvent } from './sendWorkspaceEvent.ts'
 export interface ApplyNeeds {
   memory: Pick<
     MemoryRepository,
-    'open' | 'snapshot' | 'refreshFilesystemChanges' | 'problems' | 'saveCache'
+    | 'open'
+    | 'snapshot'
+    | 'refreshFilesystemChanges'
+    | 'onUnnoticedChange'
+    | 'problems'
+    | 'saveCache'
   >
   manager: Pick<WorkspaceManager, 'reconcileCollectionFolderMoves'>
   sendToWindow: SendToWindow

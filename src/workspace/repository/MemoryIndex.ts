@@ -44,16 +44,20 @@ export class MemoryIndex {
   #saved = new Set<string>()
   #publishing = new KeyedSerialQueue()
   #onMemoryChange: () => void
+  #onUnnoticedChange: (path: string) => void
 
   constructor(
     folder: MemoryFolder,
     deviceKey: string,
     cache: DocumentCache,
     onMemoryChange = () => {},
+    /** Called when a file turns out to have another text than was indexed. */
+    onUnnoticedChange: (path: string) => void = () => {},
   ) {
     this.#folder = folder
     this.#cache = cache
     this.#onMemoryChange = onMemoryChange
+    this.#onUnnoticedChange = onUnnoticedChange
     this.#files = new IndexFiles(deviceKey)
   }
 
@@ -89,7 +93,9 @@ export class MemoryIndex {
           continue
         }
         const file = await folder.readUnlinked(document.path).catch(() => undefined)
-        if (file) whole.push(await this.parse(file))
+        if (!file) continue
+        this.#onUnnoticedChange(document.path)
+        whole.push(await this.parse(file))
       }
       yield whole
     }

@@ -74,7 +74,7 @@ interface Needs {
 export class MemoryRepository {
   #needs: Required<Needs>
   #memory: OpenMemory | undefined
-  #notices = new Notices<{ changed: () => void }>()
+  #notices = new Notices<{ changed: () => void; unnoticed: (path: string) => void }>()
   /** How many changes wait for their turn or are under way. */
   #pendingWrites = 0
 
@@ -171,6 +171,11 @@ export class MemoryRepository {
   /** Tells of each change of the indexed documents, unless it concerns notes about sources alone. */
   onChange(listener: () => void) {
     return this.#notices.on('changed', listener)
+  }
+
+  /** Tells of a document whose file turns out to have another text than was indexed. */
+  onUnnoticedChange(listener: (path: string) => void) {
+    return this.#notices.on('unnoticed', listener)
   }
 
   /** What is wrong with the front matter of documents, by their paths. */
@@ -439,7 +444,13 @@ export class MemoryRepository {
     const { deviceKey, cache } = this.#needs
     return {
       folder,
-      index: new MemoryIndex(folder, deviceKey, cache, () => this.#notices.emit('changed')),
+      index: new MemoryIndex(
+        folder,
+        deviceKey,
+        cache,
+        () => this.#notices.emit('changed'),
+        (path) => this.#notices.emit('unnoticed', path),
+      ),
       history: new MutationHistory(folder),
       edits: new KeyedSerialQueue(),
       interruptedChanges: [],

@@ -11,7 +11,8 @@ type Stamp = string | null
 /**
  * The stamps of files, in their order. Whoever changes a file or puts another one in its place gives it
  * another stamp, also when its size and its time are made to look the same. Null stands for a file that
- * cannot be looked at, or that may still change without getting another stamp.
+ * cannot be looked at, or that may still change without getting another stamp. A network drive may tell
+ * of a new stamp late; the change then shows as soon as the search has read the text.
  */
 export async function readStamps(files: string[]): Promise<Stamp[]> {
   // Some disks count time in steps of two seconds. Within one, a file can change twice.
