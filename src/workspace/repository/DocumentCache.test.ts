@@ -56,7 +56,8 @@ const changes: Record<string, (file: string, elsewhere: MemoryRepository) => Pro
 
 test('an opening reads the files that changed since the last one, and no others', async () => {
   const names = Object.keys(changes).filter((name) => name !== 'New')
-  const { root, memory, open, openAgain } = await openTwice(names)
+  // Two of one title, of which one changes.
+  const { root, memory, open, openAgain } = await openTwice([...names, 'Papers/Clock set back'])
   // It could change again within the same tick of the disk's clock.
   const latest = join(root, 'vault/Notes/Changed just before an opening.md')
   await writeFile(latest, earlier)

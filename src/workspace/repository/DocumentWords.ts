@@ -79,6 +79,8 @@ export class DocumentWords {
       }
     }
     if (!documents.length) return
+    // Of equally good ones, a search gives first what was learned first, and so it is at each start.
+    documents.sort((a, b) => (a.path < b.path ? -1 : 1))
     for await (const batch of this.#read(documents)) {
       for (const document of batch) {
         if (work.isPauseDue) await work.pause()

@@ -64,7 +64,10 @@ export class MemoryIndex {
   /** Memory proper and the notes about sources, each sorted by title. */
   lists() {
     if (!this.#lists) {
-      const byTitle = this.documents.all().sort((a, b) => compareTexts(a.title, b.title))
+      // Those of one title must not change places from start to start.
+      const byTitle = this.documents
+        .all()
+        .sort((a, b) => compareTexts(a.title, b.title) || (a.path < b.path ? -1 : 1))
       const sources = new Set(byTitle.filter(isSourceNote))
       const memories = byTitle.filter((document) => !sources.has(document))
       this.#lists = { memories, sources: [...sources] }
