@@ -72,7 +72,9 @@ function isWebAddress(link: string) {
 
 /** Daily notes link to the next day, which has no note yet, and to days that never got one. */
 function isDay(key: string) {
-  return calendarDateSchema.safeParse(nameOf(key)).success
+  const name = nameOf(key)
+  // Nearly all are words, and the schema takes its time to say so.
+  return /^\d/.test(name) && calendarDateSchema.safeParse(name).success
 }
 
 const placeholderNames = ['', 'name', 'person', 'project', 'meeting', 'note', 'moc']
@@ -148,6 +150,8 @@ function coverageGap(key: string, { link, references }: MissingTarget): Proposal
   }
 }
 
+const counts = new Intl.NumberFormat()
+
 function referring(count: number) {
-  return `${count.toLocaleString()} ${count === 1 ? 'memory references' : 'memories reference'}`
+  return `${counts.format(count)} ${count === 1 ? 'memory references' : 'memories reference'}`
 }

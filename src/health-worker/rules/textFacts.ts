@@ -61,6 +61,6 @@ function findHeadings(markdown: string) {
 
 /** The meetings whose lines stand in a journal. */
 function findMeetingIds(markdown: string) {
-  if (!markdown.includes('meeting:')) return []
+  if (!markdown.includes('<!--')) return []
   return Array.from(markdown.matchAll(/<!--\s*meeting:([^\s<>]+)\s*-->/g), ([, id]) => id!)
 }

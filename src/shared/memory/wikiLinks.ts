@@ -27,7 +27,19 @@ export function extractWikiLinks(markdown: string) {
 }
 
 export function hasEmptyWikiLink(markdown: string) {
-  return /\[\[\s*\]\]/.test(markdown) && /\[\[\s*\]\]/.test(maskMarkdownCode(markdown).join(''))
+  return holdsEmptyLink(markdown) && holdsEmptyLink(maskMarkdownCode(markdown).join(''))
+}
+
+/** Goes from bracket to bracket, which is several times faster than to search for the whole link. */
+function holdsEmptyLink(text: string) {
+  const emptyLink = /\[\[\s*\]\]/y
+  let at = text.indexOf('[[')
+  while (at !== -1) {
+    emptyLink.lastIndex = at
+    if (emptyLink.test(text)) return true
+    at = text.indexOf('[[', at + 1)
+  }
+  return false
 }
 
 /** In a table, the bar before a link's text is written `\|`, because a plain one ends the cell. */
