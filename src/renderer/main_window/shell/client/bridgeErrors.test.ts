@@ -26,6 +26,11 @@ test.each([
     decoded: { code: null, message: 'It has changed.' },
   },
   {
+    name: 'a failure of the disk, which has no code of its own',
+    error: new Error('{"message":"The disk is full."}'),
+    decoded: { code: null, message: 'The disk is full.' },
+  },
+  {
     name: 'a failure without words',
     error: new Error('{"code":"timeout","retryAfter":5}'),
     decoded: { code: null, message: '{"code":"timeout","retryAfter":5}' },

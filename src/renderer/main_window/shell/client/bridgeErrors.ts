@@ -22,7 +22,7 @@ export const describeError = (error: unknown) => decodeBridgeError(error).messag
 export function describeBridgeError(error: unknown, lastResort = unknownFailure) {
   if (!(error instanceof Error)) return lastResort
   const [failure = ''] = /\{"code".*\}/.exec(error.message) ?? []
-  return readFailure(failure)?.message ?? readIssue(error.message) ?? error.message
+  return readFailure(failure)?.message ?? describeError(error)
 }
 
 /** For a step of the set-up, where any value may have been thrown. */
