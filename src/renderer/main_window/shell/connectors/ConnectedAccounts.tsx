@@ -5,6 +5,7 @@ import { RuntimeConnectionContext } from '../ai/connection/RuntimeConnectionCont
 import { BridgeClient } from '../client/BridgeClient.ts'
 import { Button } from '../elements/Button.tsx'
 import { Notice } from '../elements/Notice.tsx'
+import { showWhole } from '../elements/showWhole.ts'
 import settingsStyles from '../settings/settings.module.css'
 import { AccountCard } from './AccountCard.tsx'
 import styles from './connectors.module.css'
@@ -12,7 +13,7 @@ import { ToolCard } from './ToolCard.tsx'
 import type { ConnectorSettings } from './useConnectorSettings.ts'
 
 export function ConnectedAccounts({ settings }: { settings: ConnectorSettings }) {
-  const { view, failure, isChecking, recheck } = settings
+  const { view, saveFailure, failure, isChecking, recheck } = settings
   const { revisions } = use(RuntimeConnectionContext)
   const recheckNow = useEffectEvent(recheck)
   // biome-ignore lint/correctness/useExhaustiveDependencies: another account may have other connectors.
@@ -52,7 +53,13 @@ export function ConnectedAccounts({ settings }: { settings: ConnectorSettings })
       <p className={settingsStyles.note}>
         Account choices apply across ChatGPT and Claude. Access remains set per resource.
       </p>
-      {failure && <Notice tone="danger">{failure}</Notice>}
+      {saveFailure ? (
+        <div ref={showWhole} className={styles.failure}>
+          <Notice tone="danger">{saveFailure}</Notice>
+        </div>
+      ) : (
+        failure && <Notice tone="danger">{failure}</Notice>
+      )}
       {view && <Connections settings={settings} view={view} />}
     </>
   )

@@ -35,7 +35,8 @@ export function useConnectorSettings() {
     isChecking: checking !== null,
     /** Whether a change of this connector or account is still being saved. */
     isSaving: (id: string) => pending.includes(id),
-    failure: saveFailure ?? checkFailure ?? (value ? null : failure),
+    saveFailure,
+    failure: checkFailure ?? (value ? null : failure),
     /** Asks the AIs again, which takes seconds. */
     recheck: () =>
       check('check', async (signal) => {
