@@ -1,3 +1,4 @@
+import { compareTexts } from '../../shared/compareTexts.ts'
 import { recordStorageFailure } from '../../shared/diagnostics/recordStorageFailure.ts'
 import { isSourceNote } from '../../shared/memory/documentRoles.ts'
 import type { IndexedDocument, MemoryDocument } from '../../shared/memory/memoryDocument.ts'
@@ -80,7 +81,7 @@ export class DocumentWords {
     }
     if (!documents.length) return
     // Of equally good ones, a search gives first what was learned first, and so it is at each start.
-    documents.sort((a, b) => (a.path < b.path ? -1 : 1))
+    documents.sort((a, b) => compareTexts(a.path, b.path))
     for await (const batch of this.#read(documents)) {
       for (const document of batch) {
         if (work.isPauseDue) await work.pause()

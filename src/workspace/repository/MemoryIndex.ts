@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { compareTexts } from '../../shared/compareTexts.ts'
 import { recordStorageFailure } from '../../shared/diagnostics/recordStorageFailure.ts'
 import { inParallel } from '../../shared/inParallel.ts'
 import { KeyedSerialQueue } from '../../shared/KeyedSerialQueue.ts'
@@ -67,7 +68,7 @@ export class MemoryIndex {
       // Those of one title must not change places from start to start.
       const byTitle = this.documents
         .all()
-        .sort((a, b) => compareTexts(a.title, b.title) || (a.path < b.path ? -1 : 1))
+        .sort((a, b) => compareTitles(a.title, b.title) || compareTexts(a.path, b.path))
       const sources = new Set(byTitle.filter(isSourceNote))
       const memories = byTitle.filter((document) => !sources.has(document))
       this.#lists = { memories, sources: [...sources] }
@@ -369,4 +370,4 @@ export class MemoryIndex {
   }
 }
 
-const compareTexts = new Intl.Collator().compare
+const compareTitles = new Intl.Collator().compare
