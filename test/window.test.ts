@@ -38,6 +38,12 @@ test('a memory is written, found from anywhere and moved to the trash', async ()
   await page.getByRole('complementary', { name: 'Endless' }).getByText('quote').waitFor()
   await page.getByRole('link', { name: 'Work' }).click()
   await page.getByRole('heading', { name: 'Work' }).waitFor()
+
+  // A double click is one way there, and one back.
+  await page.getByRole('link', { name: 'Activity' }).dblclick()
+  await page.getByRole('heading', { name: 'Activity' }).waitFor()
+  await page.evaluate(() => history.back())
+  await page.getByRole('heading', { name: 'Work' }).waitFor()
 })
 
 test('every page can be used by everyone, in every look', async () => {

@@ -14,7 +14,8 @@ interface Props extends ComponentProps<'a'> {
 export function PageLink({ to, isCurrent, ...link }: Props) {
   const navigate = useNavigate()
   const { pathname } = useLocation()
-  const go = () => navigate(to, { replace: to === pathname })
+  // The second press of a double click comes before the page: going back would first lead to it again.
+  const go = () => navigate(to, { replace: to === window.location.pathname })
   const press = (event: KeyboardEvent) => {
     if (event.key === 'Enter') go()
   }
