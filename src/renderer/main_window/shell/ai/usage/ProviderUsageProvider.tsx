@@ -4,6 +4,7 @@ import type { UsageReport } from '../../../../../shared/records/runtimeStatus.ts
 import { BridgeClient } from '../../client/BridgeClient.ts'
 import { describeBridgeError } from '../../client/bridgeErrors.ts'
 import { loadLate } from '../../elements/loadLate.tsx'
+import { useAppStore } from '../../state/AppStore.ts'
 import { RuntimeConnectionContext } from '../connection/RuntimeConnectionContext.ts'
 import { followUsage } from './followUsage.ts'
 import { ProviderUsageContext } from './ProviderUsageContext.ts'
@@ -43,6 +44,8 @@ export function ProviderUsageProvider({ children }: { children: ReactNode }) {
 function useUsageReport(providerId: string | null) {
   // Another account has another allowance.
   const { revisions } = use(RuntimeConnectionContext)
+  // A request under way ends with its workspace.
+  const workspacePath = useAppStore((store) => store.workspacePath)
   const [usage, setUsage] = useState<UsageReport | null>(null)
   const [refreshing, setRefreshing] = useState(false)
   const [loadError, setLoadError] = useState<string | null>(null)
@@ -66,14 +69,14 @@ function useUsageReport(providerId: string | null) {
     },
     [providerId],
   )
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each change of a connection reads anew.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each change of a connection or workspace reads anew.
   useEffect(() => {
     const stop = followUsage(load)
     return () => {
       latest.current++
       stop()
     }
-  }, [load, revisions])
+  }, [load, revisions, workspacePath])
 
   return { usage, refreshing, loadError, load, choose: () => setUsage(null) }
 }
