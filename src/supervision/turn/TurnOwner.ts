@@ -31,6 +31,8 @@ export class TurnOwner {
   /** Works of earlier runs whose results this turn builds on. */
   #related = new Map<string, RelatedWork>()
   #recoveredRevisions: [id: string, revision: number][] = []
+  /** As it was last saved here, if the store has added nothing to it. */
+  #saved: WorkRecord | undefined
 
   constructor(context: TurnContext, run: RoutineOccurrence, stepId?: string) {
     this.context = context
@@ -81,7 +83,8 @@ export class TurnOwner {
     effectChange?: WriteIntentAction,
   ) {
     const saved = await untilCommitted(async () => {
-      const work = await this.check()
+      // The next change of memory need not ask first: the store refuses it if the work is another now.
+      const work = (effectChange && this.#takeSaved()) ?? (await this.check())
       const changed = change(work)
       if (!changed) return work
       const next = { ...changed, revision: work.revision + 1 }
@@ -90,7 +93,10 @@ export class TurnOwner {
         expectedRevisions: this.#expectedRevisions(work),
         ...(effectChange && { effectChange }),
       }
-      return (await this.context.store.commitSupervision(commit)) && next
+      const isSaved = await this.context.store.commitSupervision(commit)
+      // The store counts a change when it is announced.
+      this.#saved = isSaved && effectChange?.action !== 'prepare' ? next : undefined
+      return isSaved && next
     })
     if (saved) return saved
     throw new ProductError('conflict', refusal)
@@ -111,6 +117,13 @@ export class TurnOwner {
     return [...this.#related]
       .filter(([, { isParent }]) => isParent)
       .map(([workId, { generation }]) => ({ workId, generation }))
+  }
+
+  #takeSaved() {
+    this.context.scopes.assertCurrent(this.#scope)
+    const work = this.#saved
+    this.#saved = undefined
+    return work
   }
 
   async #execution(): Promise<ExecutionOwner> {

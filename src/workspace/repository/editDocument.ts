@@ -82,7 +82,7 @@ async function replaceText(
 ) {
   const { id: documentId, path, revision } = document
   const file = await folder.locate(path)
-  const prepared = await history.prepare({
+  const preparing = history.prepare({
     documentId,
     operation: 'write',
     beforePath: path,
@@ -90,14 +90,20 @@ async function replaceText(
     beforeRevision: revision,
     afterRevision: sha256Hex(newText),
   })
-  await writeTextFile(file, newText, {
-    meanwhile: () => history.retain(revision, text),
-    beforeReplacing: async () => {
-      if ((await readTextFile(file)) !== text)
-        throw new ProductError('conflict', 'Memory changed before it could be saved.', { path })
-      await assertMutationScopeCurrent()
-    },
-  })
+  // The disk takes its time for each file, so all are written side by side.
+  const [prepared] = await finishAll([
+    preparing,
+    writeTextFile(file, newText, {
+      meanwhile: () => history.retain(revision, text),
+      beforeReplacing: async () => {
+        // Replaced any earlier, the text could be lost, or its change be one that nobody knows of.
+        await preparing
+        const [present] = await finishAll([readTextFile(file), assertMutationScopeCurrent()])
+        if (present !== text)
+          throw new ProductError('conflict', 'Memory changed before it could be saved.', { path })
+      },
+    }),
+  ])
   return prepared
 }
 
