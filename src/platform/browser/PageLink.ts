@@ -11,8 +11,8 @@ import { pageOrigin } from './browserSwitches.ts'
 
 const worldName = 'desktop'
 
-/** The browser takes three times as long for one long text as for its parts. */
-const longestPart = 64_000
+/** The browser takes three times as long for one long text as for its parts. Half a letter gets lost. */
+const wholeLetters = /.{1,64000}/gsu
 
 type PageQuestion = Extract<FromPage, ['question', ...unknown[]]>
 
@@ -182,13 +182,13 @@ export class PageLink {
   }
 
   #deliver(world: World, message: ToPage) {
-    const text = JSON.stringify(message)
-    for (let start = 0; start < text.length; start += longestPart) {
-      const end = start + longestPart
-      const part = JSON.stringify(text.slice(start, end))
+    const parts = JSON.stringify(message).match(wholeLetters)!
+    for (const [index, part] of parts.entries()) {
+      // JSON is full of double quotes, which would have to be escaped here and again on the way.
+      const text = `'${part.replace(/[\\']/g, '\\$&')}'`
       this.#page
         .send('Runtime.evaluate', {
-          expression: `receiveFromDesktop(${part}, ${end >= text.length})`,
+          expression: `receiveFromDesktop(${text}, ${index === parts.length - 1})`,
           contextId: world.id,
           silent: true,
         })

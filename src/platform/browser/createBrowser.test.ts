@@ -67,6 +67,9 @@ test('events arrive in order, and large values whole', async () => {
   expect(await browser.run(window, 'got.length')).toBe(200)
 
   expect(await browser.run(window, 'tav.invoke("length", "x".repeat(37_500_000))')).toBe(37_500_000)
+  const letters = `"it's" \\n \n\u2028${'🌲'.repeat(100_000)}`
+  browser.channels.handle('letters', () => letters)
+  expect(await browser.run(window, 'tav.invoke("letters")')).toBe(letters)
 })
 
 test('a page whose process dies is reported and comes back', async () => {
