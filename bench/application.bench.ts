@@ -12,6 +12,7 @@ import { prepareStart } from '../test/support/prepareStart.ts'
 import { makeWorkspace } from './makeWorkspace.ts'
 import { megabytes } from './megabytes.ts'
 import { medianTimes, report } from './report.ts'
+import { firstStartMs, startAsUser } from './starts.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'tavrin-bench-'))
 process.on('exit', () => rmSync(folder, { recursive: true }))
@@ -27,7 +28,9 @@ await measureRest()
 
 async function measureStart() {
   // The first start makes the browser's profile, and gives ids to the documents of other programs.
-  await (await startApplication())()
+  const stopFirst = await startApplication()
+  await wait(firstStartMs)
+  await stopFirst()
   const [start, reading] = await medianTimes(5, startApplication, readPlainly)
   report('Start until 10,000 documents are open, against reading them', start, reading)
 }
@@ -51,7 +54,7 @@ async function measureRest() {
 
 /** Resolves when the page knows the open workspace; answers how to end the application. */
 async function startApplication() {
-  const child = fork(program, ['--headless', `--user-data-dir=${userData}`], {
+  const child = fork(startAsUser, [program, '--headless', `--user-data-dir=${userData}`], {
     env: prepareStart(userData),
   })
   await once(child, 'message')

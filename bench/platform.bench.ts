@@ -2,9 +2,10 @@ import { once } from 'node:events'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { buildTestApplication } from '../test/support/buildPrograms.ts'
 import { medianTimes, report } from './report.ts'
-import { buildMeasuredStart, startBareBrowser, startProgram, stop } from './starts.ts'
+import { buildMeasuredStart, firstStartMs, startBareBrowser, startProgram, stop } from './starts.ts'
 
 const folder = await mkdtemp(join(tmpdir(), 'tavrin-bench-'))
 const [measuredStart] = await Promise.all([buildMeasuredStart(), buildTestApplication(folder)])
@@ -18,12 +19,14 @@ const startBare = async () => {
   return () => stop(process)
 }
 // The first start of each makes its profile.
-await (await start())()
+const stopFirst = await start()
+await wait(firstStartMs)
+await stopFirst()
 await (await startBare())()
 const [loaded, bareLoaded] = await medianTimes(7, start, startBare)
 report('Start until the page has loaded', loaded, bareLoaded, 1.9)
 
-const application = await startProgram(join(folder, 'main.mjs'), folder, 'loaded')
+const application = await startProgram([join(folder, 'main.mjs')], folder, 'loaded')
 const run = async (code: string) => {
   application.send({ id: 1, code })
   await once(application, 'message')

@@ -9,20 +9,31 @@ import { BrowserPipe, type ProtocolSession } from '../src/platform/browser/Brows
 import { findBrowser } from '../src/platform/browser/findBrowser.ts'
 import { prepareStart } from '../test/support/prepareStart.ts'
 
-/** The application as built for use, but it tells how far its page has come. Gives its program. */
+/** Runs the program that it is given first, with all that `npm start` does. */
+export const startAsUser = 'bench/programs/startAsUser.js'
+
+/** After so long, the first start has kept its compiled code and the documents for the next ones. */
+export const firstStartMs = 20_000
+
+/** The application as built for use, but it tells how far its page has come. Gives its command. */
 export async function buildMeasuredStart() {
   const program = 'dist/measured-start.js'
   process.on('exit', () => {
-    for (const file of [program, `${program}.map`]) rmSync(file, { force: true })
+    for (const file of [program, `${program}.map`, `${program}.compiled`])
+      rmSync(file, { force: true })
   })
   await build(processOptions('main', 'bench/measuredStart.ts', program))
-  return program
+  return [startAsUser, program]
 }
 
 /** Resolves when the program tells this news. */
-export async function startProgram(program: string, home: string, awaited: 'loaded' | 'documents') {
+export async function startProgram(
+  [program, ...values]: string[],
+  home: string,
+  awaited: 'loaded' | 'documents',
+) {
   const userData = join(home, 'data')
-  const child = fork(program, ['--headless', `--user-data-dir=${userData}`], {
+  const child = fork(program!, [...values, '--headless', `--user-data-dir=${userData}`], {
     env: prepareStart(userData),
   })
   for (;;) {

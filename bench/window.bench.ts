@@ -8,7 +8,7 @@ import { currentPrivacyVersion, currentTermsVersion } from '../src/shared/record
 import { startWindow } from '../test/support/startWindow.ts'
 import { makeWorkspace } from './makeWorkspace.ts'
 import { medianTimes, middle, report } from './report.ts'
-import { buildMeasuredStart, startBareBrowser, startProgram, stop } from './starts.ts'
+import { buildMeasuredStart, firstStartMs, startBareBrowser, startProgram, stop } from './starts.ts'
 
 // What a user with 10,000 documents waits for.
 const folder = mkdtempSync(join(tmpdir(), 'tavrin-bench-'))
@@ -28,6 +28,9 @@ await wait(15_000)
 await first.quit()
 
 const measuredStart = await buildMeasuredStart()
+const stopFirst = await openToDocuments()
+await wait(firstStartMs)
+await stopFirst()
 const [start, plainStart] = await medianTimes(3, openToDocuments, openPlainPage)
 report('Start until the documents are on the screen, against an empty page', start, plainStart)
 
