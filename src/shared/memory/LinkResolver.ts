@@ -171,13 +171,14 @@ export function normalizeLinkTarget(target: string) {
 
 /** The path that a target beginning with `./` or `../` means in a document at this path. */
 export function resolveRelativeLinkTarget(target: string, path: string) {
+  // Hardly any link is relative, and every missing one is asked.
+  if (!/^\s*\.\.?[\\/]/.test(target)) return undefined
   const relative = target
     .trim()
     .replaceAll('\\', '/')
     .replace(/\.md$/i, '')
     .toLowerCase()
     .normalize()
-  if (!/^\.\.?\//.test(relative)) return undefined
   const segments = normalizeLinkTarget(path).split('/').slice(0, -1)
   for (const segment of relative.split('/')) {
     if (segment === '..') segments.pop()
