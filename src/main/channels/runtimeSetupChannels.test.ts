@@ -136,7 +136,8 @@ describe.each([
       return findProcesses(home).filter((id) => !others.includes(id))
     }
     const thinking = readAll(await run('Think forever'))
-    agents.order(accountCheck, { delay: 10_000 })
+    // Less than the programs may take, for it may also be the check before the sign-in that waits.
+    agents.order(accountCheck, { delay: 6000 })
     const lost = expect(run('Hello')).rejects.toMatchObject({ code: 'cancelled' })
     const catalog = request('runtime.skillCatalog', { profile })
     await end(started)
