@@ -244,20 +244,21 @@ export class BrowserProcess extends Notices<BrowserNotices> {
    */
   async #showGround(session: ProtocolSession) {
     const { title, backgroundColor, theme } = this.#options
-    const answered = new Promise<void>((resolve, reject) => {
-      const remove = session.on('Fetch.requestPaused', ({ requestId }) => {
-        remove()
-        const ground = `<style media="${theme.darkMedia}">body{background:${backgroundColor}}</style>`
-        const body = Buffer.from(`<title>${title}</title>${ground}`).toString('base64')
-        const answer = { requestId, responseCode: 200, body }
-        session.send('Fetch.fulfillRequest', answer).then(() => resolve(), reject)
-      })
+    const ground = `<style media="${theme.darkMedia}">body{background:${backgroundColor}}</style>`
+    const body = Buffer.from(`<title>${title}</title>${ground}`).toString('base64')
+    const remove = session.on('Fetch.requestPaused', ({ requestId }) => {
+      const answer = { requestId, responseCode: 200, body }
+      // A request that the browser has given up takes no answer.
+      session.send('Fetch.fulfillRequest', answer).catch(() => {})
     })
     await Promise.all([
       session.send('Fetch.enable', { patterns: [{ urlPattern: firstAddress }] }),
       session.send('Runtime.runIfWaitingForDebugger'),
-      answered,
+      // The window that comes with the start has asked already, when nobody could answer yet. By itself
+      // it would try again only after a second.
+      session.send('Page.navigate', { url: firstAddress }),
     ])
+    remove()
   }
 
   #nextPage() {
