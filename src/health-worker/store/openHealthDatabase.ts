@@ -1,8 +1,9 @@
-import { existsSync, mkdirSync, renameSync } from 'node:fs'
+import { existsSync, renameSync } from 'node:fs'
 import { dirname } from 'node:path'
 import Database from 'better-sqlite3'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
+import { makeFolderSync } from '../../shared/node/storage/makeFolder.ts'
 
 export type HealthDatabase = Database.Database
 
@@ -82,7 +83,7 @@ const tables = `
 
 /** Opens the database. A damaged one is kept beside it, and a new one takes its place. */
 export function openHealthDatabase(file: string) {
-  mkdirSync(dirname(file), { recursive: true })
+  makeFolderSync(dirname(file))
   try {
     return connect(file)
   } catch (failure) {

@@ -57,10 +57,10 @@ test.skipIf(reason !== '')(
     await eventually(() => window.isFocused()).toBe(true)
     press('key alt+F4')
     await eventually(() => window.isDestroyed()).toBe(true)
-    expect(notices).toEqual([
-      ...['hide', 'show', 'minimize', 'restore'],
-      ...['hide', 'show', 'closed'],
-    ])
+    // The page tells late that it was hidden: after a quick return that looks like a short minimising.
+    expect(notices.join(' ')).toMatch(
+      /^hide show (minimize restore )+hide show (minimize restore )*closed$/,
+    )
 
     // The browser ends with its last window, and starts again for the next.
     expect(await browser.run(await browser.open(), 'document.title')).toBe('Tavrin')

@@ -1,3 +1,4 @@
+import { accessSync, mkdirSync } from 'node:fs'
 import { access, mkdir } from 'node:fs/promises'
 import { sep } from 'node:path'
 import { productFolder } from '../../memory/workspaceLayout.ts'
@@ -7,7 +8,20 @@ import { productFolder } from '../../memory/workspaceLayout.ts'
  * a part of it again.
  */
 export async function makeFolder(path: string, mode?: number) {
-  const [workspace = '', ownFolder] = `${path}${sep}`.split(`${sep}${productFolder}${sep}`)
-  if (ownFolder !== undefined) await access(workspace)
+  const workspace = workspaceOf(path)
+  if (workspace !== undefined) await access(workspace)
   await mkdir(path, { recursive: true, mode })
+}
+
+/** The same for a process that can do nothing else before. */
+export function makeFolderSync(path: string) {
+  const workspace = workspaceOf(path)
+  if (workspace !== undefined) accessSync(workspace)
+  mkdirSync(path, { recursive: true })
+}
+
+/** Of a path in a workspace's own folder. */
+function workspaceOf(path: string) {
+  const [workspace, ownFolder] = `${path}${sep}`.split(`${sep}${productFolder}${sep}`)
+  return ownFolder === undefined ? undefined : workspace
 }
