@@ -1,6 +1,7 @@
-import { type FileHandle, mkdir, open, readFile } from 'node:fs/promises'
+import { type FileHandle, open, readFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import * as z from 'zod'
+import { makeFolder } from '../../shared/node/storage/makeFolder.ts'
 import { removeFileSafely } from '../../shared/node/storage/removeFileSafely.ts'
 import { parseJson } from '../../shared/parseJson.ts'
 import { hexDigestSchema, recordIdSchema } from '../../shared/records/scalars.ts'
@@ -27,7 +28,7 @@ export class RepairUnderWay {
   }
 
   static async begin(path: string, head: Head) {
-    await mkdir(dirname(path), { recursive: true })
+    await makeFolder(dirname(path))
     const repair = new RepairUnderWay(path, await open(path, 'w'))
     await repair.#append(head)
     return repair

@@ -1,9 +1,10 @@
-import { mkdir, readdir, writeFile } from 'node:fs/promises'
+import { readdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import * as z from 'zod'
 import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
 import { inParallel } from '../../shared/inParallel.ts'
 import { productFolder } from '../../shared/memory/workspaceLayout.ts'
+import { makeFolder } from '../../shared/node/storage/makeFolder.ts'
 import { readRecordFile } from '../../shared/node/storage/readRecordFile.ts'
 import { removeFileSafely } from '../../shared/node/storage/removeFileSafely.ts'
 import { writeJsonAtomically } from '../../shared/node/storage/writeFileAtomically.ts'
@@ -68,7 +69,7 @@ export class ActionRecords {
 
   /** False when the same change is under way, was made, or ended nobody knows how. */
   async reserve(intent: ActionIntent) {
-    await mkdir(this.#reservations, { recursive: true })
+    await makeFolder(this.#reservations)
     const reservedAt = new Date().toISOString()
     const reservation = { schemaVersion: 1, intent: withoutTexts(intent), reservedAt }
     try {

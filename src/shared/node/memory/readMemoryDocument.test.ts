@@ -3,17 +3,13 @@ import { defaultCollections } from '../../memory/classifyMemoryDocument.ts'
 import { toIndexedDocument } from '../../memory/indexedDocument.ts'
 import { createLinkResolver } from '../../memory/LinkResolver.ts'
 import { replaceLinks } from '../../memory/replaceLinks.ts'
+import { defaultFolderNames } from '../../memory/workspaceLayout.ts'
 import { readMemoryDocument } from './readMemoryDocument.ts'
 
-const folders = {
-  instructions: 'Instructions',
-  people: 'People',
-  projects: 'Projects',
-  meetings: 'Meetings',
-  journal: 'Journal',
-  notes: 'Notes',
+const manifest = {
+  collections: defaultCollections(defaultFolderNames),
+  folders: defaultFolderNames,
 }
-const manifest = { collections: defaultCollections(folders), folders }
 
 const lines = (count: number, line: (index: number) => string) =>
   Array.from({ length: count }, (_, index) => line(index)).join('\n')
