@@ -4,6 +4,7 @@ import {
   type RecoveryEpisode,
   recoveryEpisodeSchema,
 } from '../../src/shared/node/supervision/recoveryEpisode.ts'
+import { routineEffectSchema } from '../../src/shared/node/supervision/workEffects.ts'
 import { type WorkRecord, workRecordSchema } from '../../src/shared/node/supervision/workRecord.ts'
 
 /** The second generation of a task capture that is running. */
@@ -72,5 +73,26 @@ export function makeIncident(fields: Partial<z.input<typeof dependencyIncidentSc
     acknowledgedEscalation: null,
     notifiedEscalation: null,
     ...fields,
+  })
+}
+
+/** A change of a document that a work is about to make. */
+export function makeEffect(name: string, fields: object = {}) {
+  return routineEffectSchema.parse({
+    operation: 'write',
+    beforePath: 'Tasks/a.md',
+    afterPath: 'Tasks/a.md',
+    phase: 'prepared',
+    mutation: {
+      schemaVersion: 1,
+      mutationId: name,
+      documentId: 'document-1',
+      beforeRevision: '0'.repeat(64),
+      afterRevision: '1'.repeat(64),
+      affectedPaths: ['Tasks/a.md'],
+      undoToken: `undo-${name}`,
+      occurredAt: '2030-05-01T08:00:00.000Z',
+      ...fields,
+    },
   })
 }

@@ -28,7 +28,7 @@ interface Choice {
 
 /** Values that a restore counts or finds anew, and those that routines can begin without. */
 const dispensableValues =
-  /^(?:revision$|(?:generation|issue-projection|cursor|active-maintenance|dismissals):)/
+  /^(?:revision$|supervision-write-scope$|(?:generation|issue-projection|cursor|active-maintenance|dismissals):)/
 
 const noRecord: Choice = { row: null, value: null, copy: null, damaged: null }
 

@@ -18,6 +18,13 @@ export interface EvidenceTable<Evidence> {
 }
 
 export function readEvidence<Evidence>(table: EvidenceTable<Evidence>, row: Row): Evidence {
+  const evidence = acceptEvidence(table, row)
+  if (evidence === undefined) throw evidenceUnavailable(table)
+  return evidence
+}
+
+/** Nothing when neither text can be proven. */
+export function acceptEvidence<Evidence>(table: EvidenceTable<Evidence>, row: Row) {
   for (const text of [row.payload, row.copy]) {
     if (typeof text !== 'string' || sha256Hex(text) !== row.digest) continue
     const { data } = table.schema.safeParse(parseJson(text))
@@ -25,7 +32,7 @@ export function readEvidence<Evidence>(table: EvidenceTable<Evidence>, row: Row)
     const columns = Object.entries(table.columnsOf(data))
     if (columns.every(([name, value]) => row[name] === value)) return data
   }
-  throw evidenceUnavailable(table)
+  return undefined
 }
 
 /** All columns of the row that holds a record. */

@@ -1,10 +1,9 @@
 import { expect, test } from 'vitest'
 import { openRoutineStore } from '../../../test/support/openRoutineStore.ts'
 import { makeOccurrence } from '../../../test/support/routineRuns.ts'
-import { makeWork } from '../../../test/support/supervisedWork.ts'
+import { makeEffect, makeWork } from '../../../test/support/supervisedWork.ts'
 import type { SupervisionCommit } from '../../shared/node/routineStore/supervisionCommit.ts'
 import type { EffectRollback } from '../../shared/node/supervision/effectRecovery.ts'
-import { routineEffectSchema } from '../../shared/node/supervision/workEffects.ts'
 import type { WorkRecord } from '../../shared/node/supervision/workRecord.ts'
 import { pruneEvidence } from '../proofs/pruneEvidence.ts'
 import { restoredEffects } from './restoredEffects.ts'
@@ -15,25 +14,6 @@ const admitted = makeWork({
   generation: 0,
   checkpoint: { occurrenceId: run.occurrenceId, dispatchTurn: 0, executionToken: 'turn-0' },
 })
-
-const makeEffect = (name: string, fields: object = {}) =>
-  routineEffectSchema.parse({
-    operation: 'write',
-    beforePath: 'Tasks/a.md',
-    afterPath: 'Tasks/a.md',
-    phase: 'prepared',
-    mutation: {
-      schemaVersion: 1,
-      mutationId: name,
-      documentId: 'document-1',
-      beforeRevision: hex('0'),
-      afterRevision: hex('1'),
-      affectedPaths: ['Tasks/a.md'],
-      undoToken: `undo-${name}`,
-      occurredAt: '2030-05-01T08:00:00.000Z',
-      ...fields,
-    },
-  })
 
 /** A run's work in the store, and a way to change it as its owner does. */
 async function openWithWork(path?: string) {

@@ -3,10 +3,10 @@ import { countEffect } from '../../shared/node/supervision/applyWriteIntent.ts'
 import type { EffectIntent, EffectSummary } from '../../shared/node/supervision/workEffects.ts'
 import type { WorkRecord } from '../../shared/node/supervision/workRecord.ts'
 import {
+  acceptEvidence,
   type EvidenceTable,
   evidenceRow,
   evidenceUnavailable,
-  readEvidence,
 } from '../database/evidence.ts'
 import type { Row } from '../database/recordRows.ts'
 import { effectIntents } from './effectIntents.ts'
@@ -19,8 +19,8 @@ type Fenced = ReadonlySet<unknown>
 
 /**
  * The recorded effects of a snapshot, by their tables, with the works of the snapshot as they were
- * proven. Throws while they are read when one is missing or damaged: a work that has lost count of its
- * effects could never be undone. Those of a work that is itself damaged are taken over as they are.
+ * proven. Throws while they are read when one is missing: a work that has lost count of its effects could
+ * never be undone. Damaged ones, and those of a damaged work, are taken over as they are.
  */
 export function restoredEffects(snapshot: Database, works: Works, fencedWorks: Fenced = new Set()) {
   return {
@@ -31,25 +31,26 @@ export function restoredEffects(snapshot: Database, works: Works, fencedWorks: F
 
 function* restoreRollbacks(snapshot: Database, works: Works, fencedWorks: Fenced): Generator<Row> {
   for (const row of rowsOf(snapshot, effectRollbacks.name)) {
-    yield fencedWorks.has(row.work_id) ? row : restored(effectRollbacks, row, works).row
+    yield restored(effectRollbacks, row, works, fencedWorks)?.row ?? row
   }
 }
 
 function* restoreIntents(snapshot: Database, works: Works, fencedWorks: Fenced): Generator<Row> {
   const summaries = new Map<string, EffectSummary>()
+  const uncounted = new Set(fencedWorks)
   for (const row of rowsOf(snapshot, 'effect_intents ORDER BY work_id, sequence')) {
-    if (fencedWorks.has(row.work_id)) {
-      yield row
-      continue
-    }
-    const { evidence, row: next } = restored<EffectIntent>(effectIntents, row, works)
-    const summary = summaries.get(evidence.workId) ?? { count: 0, unsettled: 0, undoable: 0 }
-    countEffect(summary, evidence, 1)
-    if (evidence.sequence !== summary.count) throw evidenceUnavailable(effectIntents)
-    summaries.set(evidence.workId, summary)
-    yield next
+    const next = restored<EffectIntent>(effectIntents, row, works, uncounted)
+    if (next) {
+      const { evidence } = next
+      const summary = summaries.get(evidence.workId) ?? { count: 0, unsettled: 0, undoable: 0 }
+      countEffect(summary, evidence, 1)
+      if (evidence.sequence !== summary.count) throw evidenceUnavailable(effectIntents)
+      summaries.set(evidence.workId, summary)
+    } else uncounted.add(row.work_id)
+    yield next?.row ?? row
   }
   for (const { id, effectSummary } of works.values()) {
+    if (uncounted.has(id)) continue
     const { count = 0, unsettled = 0, undoable = 0 } = summaries.get(id) ?? {}
     const isWhole =
       effectSummary.count === count &&
@@ -59,12 +60,15 @@ function* restoreIntents(snapshot: Database, works: Works, fencedWorks: Fenced):
   }
 }
 
+/** Nothing for a damaged row, nor for one of a fenced work. */
 function restored<Evidence extends Parameters<typeof isEvidenceOf>[1]>(
   table: EvidenceTable<Evidence>,
   row: Row,
   works: Works,
+  fencedWorks: Fenced,
 ) {
-  const evidence = readEvidence(table, row)
+  const evidence = fencedWorks.has(row.work_id) ? undefined : acceptEvidence(table, row)
+  if (!evidence) return undefined
   const work = works.get(evidence.workId)
   if (!work || !isEvidenceOf(work, evidence)) throw evidenceUnavailable(table)
   return { evidence, row: { ...row, ...evidenceRow(table, evidence) } }

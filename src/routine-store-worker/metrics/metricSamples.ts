@@ -8,12 +8,11 @@ import {
 } from '../../shared/node/routineStore/operatingMetrics.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import {
+  acceptEvidence,
   type EvidenceTable,
   evidenceRow,
-  readEvidence,
   saveEvidence,
 } from '../database/evidence.ts'
-import { isUnreadable } from '../database/integrityError.ts'
 import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
 import type { Row } from '../database/recordRows.ts'
 
@@ -104,7 +103,7 @@ function splitEligibility(database: RoutineDatabase, sample: OperatingMetricSamp
 }
 
 function acceptSample(row: Row, eligibilityOf: (id: string) => Eligibility | undefined) {
-  const { eligibility, ...sample } = readOrSkip(storedSamples, row) ?? {}
+  const { eligibility, ...sample } = acceptEvidence(storedSamples, row) ?? {}
   const whole = eligibility === undefined ? sample : { ...sample, ...eligibilityOf(eligibility) }
   return operatingMetricSampleSchema.safeParse(whole).data
 }
@@ -117,17 +116,8 @@ function eligibilityReader(database: RoutineDatabase, workspaceId: string) {
   return (id: string) => {
     if (!found.has(id)) {
       const row = find.get(id, workspaceId) as Row | undefined
-      found.set(id, row && readOrSkip(eligibilities, row))
+      found.set(id, row && acceptEvidence(eligibilities, row))
     }
     return found.get(id)
-  }
-}
-
-function readOrSkip<Evidence>(table: EvidenceTable<Evidence>, row: Row) {
-  try {
-    return readEvidence(table, row)
-  } catch (failure) {
-    if (isUnreadable(failure)) return undefined
-    throw failure
   }
 }

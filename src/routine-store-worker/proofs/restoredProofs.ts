@@ -24,17 +24,17 @@ export function restoredProofs(
   }
 }
 
-/** A missing link would end a chain of proofs early, so none may be left out. */
+/** One that can't be proven is taken over as it is, and refused when it is read: as before the backup. */
 function* restoreReceipts(snapshot: Database, workspaceId: string | undefined) {
   for (const row of rowsOf<ProofRow>(snapshot, 'receipt_proofs')) {
     const proof = acceptReceiptRow(row)
-    if (!proof || (workspaceId !== undefined && proof.workspaceId !== workspaceId)) {
+    if (proof && workspaceId !== undefined && proof.workspaceId !== workspaceId) {
       throw new ProductError(
         'uncertain-outcome',
         'The snapshot checkpoint proof could not be verified.',
       )
     }
-    yield proofRow(row.id, proof)
+    yield proof ? proofRow(row.id, proof) : row
   }
 }
 

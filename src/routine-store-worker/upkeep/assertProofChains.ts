@@ -1,5 +1,4 @@
 import type { Database } from 'better-sqlite3'
-import { ProductError } from '../../shared/errors/ProductError.ts'
 import { verifyCheckpointProof } from '../../shared/node/supervision/checkpointProofs.ts'
 import type { WorkRecord } from '../../shared/node/supervision/workRecord.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
@@ -10,7 +9,10 @@ import { acceptReceiptRow } from '../proofs/receiptProof.ts'
 import { isRootOf } from '../work/linkedWorks.ts'
 import type { SnapshotRecords } from './SnapshotRecords.ts'
 
-/** Throws when a receipt rests on an earlier one that the snapshot lacks, or that isn't its own. */
+/**
+ * Throws when a receipt rests on an earlier one that isn't its own. One that is damaged or lost is
+ * refused when it is read, and must not keep all else from being restored.
+ */
 export function assertProofChains(database: Database, snapshot: SnapshotRecords) {
   const find = database.prepare('SELECT * FROM receipt_proofs WHERE id = ?')
   const assertPrior = (
@@ -19,13 +21,13 @@ export function assertProofChains(database: Database, snapshot: SnapshotRecords)
     stepId: string,
   ) => {
     const row = find.get(prior.id) as ProofRow | undefined
-    if (!row) throw unproven('The snapshot checkpoint chain is incomplete.')
-    verifyCheckpointProof(acceptReceiptRow(row), prior, owner, stepId)
+    const proof = row && acceptReceiptRow(row)
+    if (proof) verifyCheckpointProof(proof, prior, owner, stepId)
   }
 
   for (const row of database.prepare('SELECT * FROM receipt_proofs').iterate()) {
     const proof = acceptReceiptRow(row as ProofRow)
-    if (!proof) throw unproven('The snapshot checkpoint proof could not be verified.')
+    if (!proof) continue
     const { workId: id, workspaceId, generation, receipt } = proof
     const { priorProof, stepId } = receipt
     if (priorProof) assertPrior(priorProof, { id, workspaceId, generation }, stepId)
@@ -35,11 +37,9 @@ export function assertProofChains(database: Database, snapshot: SnapshotRecords)
     const run = String(payload).includes('"priorProof"') && snapshot.run(id)
     if (!run) continue
     for (const receipt of run.stepReceipts) {
-      const isLost = snapshot.fencedWorks.has(receipt.verification?.workId)
-      if (!receipt.priorProof || isLost) continue
-      const owner = ownerOf(snapshot, run, receipt)
-      if (!owner) throw unproven('The snapshot checkpoint owner is unavailable.')
-      assertPrior(receipt.priorProof, owner, receipt.stepId)
+      const { priorProof, stepId } = receipt
+      const owner = priorProof && ownerOf(snapshot, run, receipt)
+      if (owner) assertPrior(priorProof, owner, stepId)
     }
   }
 }
@@ -52,8 +52,4 @@ function ownerOf(
   if (verification) return works.get(verification.workId)
   const routineId = routineOfStep(run, stepId)
   return [...works.values()].find((work) => work.routineId === routineId && isRootOf(run, work))
-}
-
-function unproven(message: string) {
-  return new ProductError('uncertain-outcome', message)
 }

@@ -3,8 +3,8 @@ import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { makeTestFolder } from '../../../test/support/makeTestFolder.ts'
 import { openRoutineStore } from '../../../test/support/openRoutineStore.ts'
-import { makeOccurrence } from '../../../test/support/routineRuns.ts'
-import { makeEpisode, makeWork } from '../../../test/support/supervisedWork.ts'
+import { makeOccurrence, makeStepReceipt } from '../../../test/support/routineRuns.ts'
+import { makeEffect, makeEpisode, makeWork } from '../../../test/support/supervisedWork.ts'
 import type { WorkRecord } from '../../shared/node/supervision/workRecord.ts'
 
 const workspaceId = 'workspace-1'
@@ -107,6 +107,36 @@ test('a run and a work that are damaged beyond repair do not cost all others', a
     code: 'uncertain-outcome',
   })
   await store.prune('2020-01-01T00:00:00.000Z')
+})
+
+test('damaged evidence is still refused after a restore, and all else is back', async () => {
+  const { store, database, snapshot } = await openWith({ state: 'active' })
+  const receipt = makeStepReceipt('task-capture')
+  const proof = { workId: work.id, workspaceId, generation: 0, receipt }
+  const first = await store.saveReceiptProof(proof, 0)
+  const next = { ...proof, receipt: { ...receipt, priorProof: first } }
+  const second = await store.saveReceiptProof(next, 0)
+  await store.commitSupervision({
+    work: { ...work, state: 'active', revision: 1 },
+    expectedRevisions: { [`work:${work.id}`]: 0 },
+    effectChange: { action: 'prepare', effect: makeEffect('one') },
+  })
+  await store.recordOccurrence({ ...run, stepReceipts: [{ ...receipt, priorProof: second }] })
+  database.sql.exec(`UPDATE effect_intents SET payload = 'x', copy = 'x'`)
+  database.sql
+    .prepare(`UPDATE receipt_proofs SET payload = 'x', copy = 'x' WHERE id = ?`)
+    .run(first.id)
+
+  await store.snapshot(snapshot)
+  await store.restore(snapshot, workspaceId)
+  const isUnproven = { code: 'uncertain-outcome' }
+  await expect(store.readReceiptProof(first.id)).rejects.toMatchObject(isUnproven)
+  expect(await store.readReceiptProof(second.id)).toEqual(next)
+  const restored = (await store.readSupervision('work', work.id)) as WorkRecord
+  expect(restored).toMatchObject({ state: 'reconcile', effectSummary: { count: 1 } })
+  const { generation, revision } = restored
+  const page = store.effectPage({ workId: work.id, generation, revision })
+  await expect(page).rejects.toMatchObject(isUnproven)
 })
 
 test('a snapshot that is damaged or of another workspace changes nothing', async () => {
