@@ -1,12 +1,19 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startKeyStore } from '../../../test/support/startKeyStore.ts'
 import { startSessionBus } from '../../../test/support/startSessionBus.ts'
+import { startSilentBus } from '../../../test/support/startSilentBus.ts'
 import { createEncryption } from './encryption.ts'
 
 const agree = async () => true
 const refuse = async () => false
 const restart = () => createEncryption(() => 'Tavrin')
 const refusal = (reason: string) => ({ code: 'runtime-unavailable', detail: { reason } })
+
+test('a desktop that hangs has no key store, and holds nobody up', async () => {
+  vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', await startSilentBus())
+  onTestFinished(() => void vi.unstubAllEnvs())
+  await expect(restart().unlock(agree)).rejects.toMatchObject(refusal('unavailable'))
+})
 
 // One test, because the library keeps to the first message bus that the process has seen.
 test('the key outlives the application, and no second one is made in its place', async () => {

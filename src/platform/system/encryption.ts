@@ -53,12 +53,20 @@ async function readKey(applicationName: string, mayCreateKey: () => Promise<bool
 async function openEntry(applicationName: string) {
   // Loaded late, since the library is native code that no start should wait for.
   const { AsyncEntry } = await import('@napi-rs/keyring')
+  if (process.platform === 'linux') await assertAwake()
   try {
     // Without this choice it would fall back on the kernel's key ring, which forgets at a restart.
     return new AsyncEntry(applicationName, 'encryption', { linux: { store: 'secret-service' } })
   } catch (error) {
     return refuseStore(error)
   }
+}
+
+/** The library would stop the whole application until a desktop that hangs answers. */
+async function assertAwake() {
+  const { isAwake } = await import('./joinSessionBus.ts')
+  if (await isAwake('org.freedesktop.secrets')) return
+  refuseStore(new Error('The Secret Service does not answer.'))
 }
 
 function refuseStore(cause: unknown): never {

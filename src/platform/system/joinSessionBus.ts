@@ -40,3 +40,15 @@ export function listenOnBus(bus: MessageBus, rule: string) {
   const signals = `type='signal',${rule}`
   return callService(bus, 'org.freedesktop.DBus', 'AddMatch', 's', [signals])
 }
+
+/** Whether a service answers at all: what other programs and libraries ask of it may wait without end. */
+export async function isAwake(service: string) {
+  const ping = { interface: 'org.freedesktop.DBus.Peer', member: 'Ping' }
+  const path = `/${service.replaceAll('.', '/')}`
+  const answer = await joinSessionBus(async (bus) => {
+    await bus.call(new Message({ destination: service, path, ...ping }))
+    bus.disconnect()
+    return true
+  })
+  return answer ?? false
+}

@@ -1,7 +1,7 @@
-import { createServer } from 'node:net'
 import { sessionBus } from '@jellybrick/dbus-next'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { startSessionBus } from '../../../../test/support/startSessionBus.ts'
+import { startSilentBus } from '../../../../test/support/startSilentBus.ts'
 import { TrayWatcher } from '../../../../test/support/TrayWatcher.ts'
 import { createLinuxTrayIcon } from './createLinuxTrayIcon.ts'
 import { watchLinuxTray } from './watchLinuxTray.ts'
@@ -73,8 +73,6 @@ test('there is no tray without a panel, an icon or a bus', async () => {
   vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', 'unix:path=/nowhere')
   expect(await createLinuxTrayIcon(options)).toBeNull()
 
-  const silent = createServer().listen(`\0silent-bus-${process.pid}`)
-  onTestFinished(() => void silent.close())
-  vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', `unix:abstract=silent-bus-${process.pid}`)
+  vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', await startSilentBus())
   expect(await createLinuxTrayIcon(options)).toBeNull()
 })
