@@ -6,6 +6,7 @@ import { SettingsStore } from '../src/main/settings/SettingsStore.ts'
 import { buildApplication } from './support/buildApplication.ts'
 import { identity, makeHome } from './support/makeHome.ts'
 import { runApplication } from './support/runApplication.ts'
+import { startSilentBus } from './support/startSilentBus.ts'
 
 let built: Awaited<ReturnType<typeof buildApplication>>
 beforeAll(async () => {
@@ -75,10 +76,28 @@ test('a quit leaves nothing behind, whatever is under way', async () => {
     return application
   }
 
+  const quitBesideHangingDesktop = async () => {
+    const userData = join(await makeHome(), 'data')
+    const bus = await startSilentBus()
+    const early = runApplication(built.program, userData, bus)
+    const browser = () => early.processes('--remote-debugging-pipe')
+    await vi.waitFor(() => expect(browser()).not.toEqual([]))
+    early.quit()
+    expect(await early.ended).toEqual(orderly)
+    await vi.waitFor(() => expect(browser()).toEqual([]))
+    // The browser waits for such a desktop, but the user gets a window.
+    const application = runApplication(built.program, userData, bus)
+    await application.nextPage()
+    application.quit()
+    expect(await application.ended).toEqual(orderly)
+    return application
+  }
+
   const ended = await Promise.all([
     quitWhileStarting(),
     quitDuringBackup(),
     quitWhenNothingAnswers(),
+    quitBesideHangingDesktop(),
   ])
   for (const { processes } of ended) {
     await vi.waitFor(() => expect(processes()).toEqual([]))

@@ -49,6 +49,7 @@ interface BrowserNotices {
 export class BrowserProcess extends Notices<BrowserNotices> {
   #options: BrowserProcessOptions
   #executable = ''
+  #environment = process.env
   #child: ChildProcess | undefined
   #running: Promise<BrowserPipe> | undefined
   #stopped: Promise<unknown> | undefined
@@ -84,7 +85,8 @@ export class BrowserProcess extends Notices<BrowserNotices> {
       return opened
     }
     // A second start hands its window to the browser that has the profile, and ends.
-    const messenger = spawn(this.#executable, this.#windowSwitches(size), { stdio: 'ignore' })
+    const options = { stdio: 'ignore', env: this.#environment } as const
+    const messenger = spawn(this.#executable, this.#windowSwitches(size), options)
     const lost = new Promise<never>((_, reject) => {
       messenger.once('error', reject)
       this.#child?.once('exit', () => {
@@ -160,13 +162,19 @@ export class BrowserProcess extends Notices<BrowserNotices> {
       )
     }
     claimProfileFolder(this.#options.profileFolder())
+    this.#environment = process.env
     const giveUpAt = Date.now() + 10_000
     for (;;) {
+      const env = this.#environment
       const child = spawn(
         this.#executable,
         ['--remote-debugging-pipe', ...this.#windowSwitches(firstSize)],
-        { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] },
+        { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], env },
       )
+      // One that hangs doesn't notice that the application has ended, and would keep the profile.
+      const kill = () => child.kill('SIGKILL')
+      process.once('exit', kill)
+      const help = setTimeout(() => this.#helpPastDesktop(child), 3000)
       const ended = new Promise<number | null>((resolve, reject) => {
         child.once('error', reject)
         child.once('exit', resolve)
@@ -175,13 +183,26 @@ export class BrowserProcess extends Notices<BrowserNotices> {
         if (error instanceof BrowserGoneError) return ended
         throw error
       })
-      const outcome = await Promise.race([connected, ended])
+      const outcome = await Promise.race([connected, ended]).finally(() => {
+        clearTimeout(help)
+        process.off('exit', kill)
+      })
       if (outcome instanceof BrowserPipe) return outcome
+      if (this.#environment !== env) continue
       // The browser of an application that was killed may hold the profile for a moment yet.
       if (!profileTaken.includes(outcome) || Date.now() > giveUpAt) {
         throw new Error(`The browser ended with code ${outcome}.`)
       }
     }
+  }
+
+  /** The browser would wait without end for a desktop that hangs, so it starts anew without one. */
+  async #helpPastDesktop(child: ChildProcess) {
+    if (process.platform !== 'linux' || this.#environment !== process.env) return
+    const { isBusSilent } = await import('../system/joinSessionBus.ts')
+    if (!(await isBusSilent()) || this.#child === child) return
+    this.#environment = { ...process.env, DBUS_SESSION_BUS_ADDRESS: 'disabled:' }
+    child.kill('SIGKILL')
   }
 
   async #connect(child: ChildProcess) {

@@ -1,4 +1,5 @@
 import type { EventEmitter } from 'node:events'
+import { setTimeout as wait } from 'node:timers/promises'
 import { Message, type MessageBus, sessionBus } from '@jellybrick/dbus-next'
 
 const patience = 2000
@@ -41,7 +42,18 @@ export function listenOnBus(bus: MessageBus, rule: string) {
   return callService(bus, 'org.freedesktop.DBus', 'AddMatch', 's', [signals])
 }
 
-/** Whether a service answers at all: what other programs and libraries ask of it may wait without end. */
+/** Whether there is a message bus that takes connections but says nothing: the desktop hangs. */
+export async function isBusSilent() {
+  const bus = sessionBus() as MessageBus & EventEmitter
+  const answered = new Promise<false>((resolve) => {
+    for (const event of ['connect', 'error']) bus.on(event, () => resolve(false))
+  })
+  const isSilent = await Promise.race([answered, wait(patience, true, { ref: false })])
+  bus.disconnect()
+  return isSilent
+}
+
+/** Whether a service answers at all. */
 export async function isAwake(service: string) {
   const ping = { interface: 'org.freedesktop.DBus.Peer', member: 'Ping' }
   const path = `/${service.replaceAll('.', '/')}`
