@@ -13,6 +13,7 @@ import { giveUp, projectFolder } from './prepare.js'
 
 // Failures are reported by bundle name, line and column, so the names of these files are fixed.
 const processes = [
+  'launch',
   'main',
   'bridge',
   'page',
@@ -25,12 +26,16 @@ const processes = [
 const pageFolder = 'src/renderer/main_window'
 const notesFile = 'dist/.inputs.json'
 
-/** Builds every bundle whose sources have changed since it was built, and answers their names. */
-export async function buildChanged() {
+/**
+ * Builds every bundle whose sources have changed since it was built, and answers their names. Says
+ * `busy` before.
+ */
+export async function buildChanged(busy = () => {}) {
   process.chdir(projectFolder)
   const notes = readNotes()
   const changed = bundles().filter(({ name }) => !isFresh(notes[name]))
   if (changed.length === 0) return []
+  busy()
   await Promise.all(
     changed.map(async ({ name, build }) => {
       notes[name] = noteInputs(
@@ -64,9 +69,14 @@ export function bundles() {
   return existing
 }
 
-// The desktop layer's own half in the page belongs to the layer.
 function entryOf(name) {
-  return name === 'page' ? 'src/platform/page/page.ts' : `src/${name}/${name}.ts`
+  return ownPlaces[name] ?? `src/${name}/${name}.ts`
+}
+
+const ownPlaces = {
+  launch: 'src/main/start/launch.ts',
+  // The desktop layer's own half in the page belongs to the layer.
+  page: 'src/platform/page/page.ts',
 }
 
 /**

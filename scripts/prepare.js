@@ -13,14 +13,15 @@ export function giveUp(sentence) {
   process.exit(1)
 }
 
-/** Installs the packages unless those of the lock file are there. */
-export function preparePackages() {
+/** Installs the packages unless those of the lock file are there; says `busy` before. */
+export function preparePackages(busy = () => {}) {
   process.chdir(projectFolder)
   const [major, minor] = process.versions.node.split('.').map(Number)
   if (major < 20 || (major === 20 && minor < 19)) {
     giveUp(`Tavrin needs Node.js 20.19 or newer; this is ${process.versions.node}.`)
   }
   if (packagesAreInstalled()) return
+  busy()
   console.log('Installing the packages…')
   const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm'
   const { status } = spawnSync(npm, ['ci'], { stdio: 'inherit', shell: npm.endsWith('.cmd') })

@@ -1,9 +1,5 @@
 import { resolve } from 'node:path'
-import { buildChanged } from '../../scripts/bundles.js'
-import { preparePackages } from '../../scripts/prepare.js'
-import { runProgram } from '../../scripts/runProgram.js'
+import { startProgram } from '../../scripts/startProgram.js'
 
 const [program] = process.argv.splice(2, 1)
-preparePackages()
-await buildChanged()
-runProgram(resolve(program))
+await startProgram(resolve(program))

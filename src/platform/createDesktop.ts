@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path'
 import { ProductError } from '../shared/errors/ProductError.ts'
 import { createBrowser } from './browser/createBrowser.ts'
 import type { Desktop } from './Desktop.ts'
+import './launched.ts'
 import { Application } from './system/Application.ts'
 import { clock } from './system/clock.ts'
 import { createEncryption } from './system/encryption.ts'
@@ -23,6 +24,7 @@ export function createDesktop(): Desktop {
   const browser = createBrowser({
     profileFolder: () => join(application.folders.userData, 'browser'),
     headless,
+    launched: globalThis.launched?.browser,
     quit: () => application.quit(),
   })
   const application: Application = new Application({

@@ -1,11 +1,12 @@
 import type { Desktop } from '../../platform/Desktop.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { describeStorageFailure } from '../../shared/errors/storageErrors.ts'
+import { applicationName } from './applicationName.ts'
 
 /** Takes the one place that this user data folder has for a running application, and starts. */
 export async function startApplication(desktop: Desktop) {
   const { application } = desktop
-  application.setName(application.isPackaged ? 'Tavrin' : 'Tavrin Development')
+  application.setName(applicationName(application.isPackaged))
   try {
     if (!(await application.claimInstance())) return application.exit()
 

@@ -5,8 +5,14 @@ import { ProductError } from '../../shared/errors/ProductError.ts'
 import { Notices } from '../../shared/Notices.ts'
 import type { ProcessGone } from '../Desktop.ts'
 import { BrowserGoneError, BrowserPipe, type ProtocolSession } from './BrowserPipe.ts'
-import { browserSwitches, firstAddress } from './browserSwitches.ts'
+import { firstAddress } from './browserSwitches.ts'
 import { browserVariable, findBrowser } from './findBrowser.ts'
+import {
+  type LaunchedBrowser,
+  launchBrowser,
+  type WindowSize,
+  windowSwitches,
+} from './launchBrowser.ts'
 import { setPermissions } from './setPermissions.ts'
 import type { Theme } from './Theme.ts'
 
@@ -16,18 +22,13 @@ interface BrowserProcessOptions {
   /** The browser's program file; without it, the one that is installed. */
   executable?: string
   headless: boolean
+  /** One that was started before this code was read. */
+  launched?: LaunchedBrowser
   /** What a window shows before its page. */
   title: string
   backgroundColor: string
   theme: Pick<Theme, 'darkMedia'>
 }
-
-export interface WindowSize {
-  width: number
-  height: number
-}
-
-const firstSize = { width: 1440, height: 920 }
 
 /** Ends of a browser that has handed its window to the one with the profile, or found it busy. */
 const profileTaken: (number | null)[] = [0, 21]
@@ -85,8 +86,9 @@ export class BrowserProcess extends Notices<BrowserNotices> {
       return opened
     }
     // A second start hands its window to the browser that has the profile, and ends.
+    const switches = windowSwitches(this.#launchOptions, size)
     const options = { stdio: 'ignore', env: this.#environment } as const
-    const messenger = spawn(this.#executable, this.#windowSwitches(size), options)
+    const messenger = spawn(this.#executable, switches, options)
     const lost = new Promise<never>((_, reject) => {
       messenger.once('error', reject)
       this.#child?.once('exit', () => {
@@ -165,20 +167,13 @@ export class BrowserProcess extends Notices<BrowserNotices> {
     this.#environment = process.env
     const giveUpAt = Date.now() + 10_000
     for (;;) {
-      const env = this.#environment
-      const child = spawn(
-        this.#executable,
-        ['--remote-debugging-pipe', ...this.#windowSwitches(firstSize)],
-        { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'], env },
-      )
+      const environment = this.#environment
+      const { child, ended } = this.#options.launched ?? launchBrowser(this.#launchOptions)
+      this.#options.launched = undefined
       // One that hangs doesn't notice that the application has ended, and would keep the profile.
       const kill = () => child.kill('SIGKILL')
       process.once('exit', kill)
       const help = setTimeout(() => this.#helpPastDesktop(child), 3000)
-      const ended = new Promise<number | null>((resolve, reject) => {
-        child.once('error', reject)
-        child.once('exit', resolve)
-      })
       const connected = this.#connect(child).catch((error) => {
         if (error instanceof BrowserGoneError) return ended
         throw error
@@ -188,7 +183,7 @@ export class BrowserProcess extends Notices<BrowserNotices> {
         process.off('exit', kill)
       })
       if (outcome instanceof BrowserPipe) return outcome
-      if (this.#environment !== env) continue
+      if (this.#environment !== environment) continue
       // The browser of an application that was killed may hold the profile for a moment yet.
       if (!profileTaken.includes(outcome) || Date.now() > giveUpAt) {
         throw new Error(`The browser ended with code ${outcome}.`)
@@ -300,13 +295,14 @@ export class BrowserProcess extends Notices<BrowserNotices> {
     this.emit('ended', isCrash)
   }
 
-  #windowSwitches({ width, height }: WindowSize) {
+  get #launchOptions() {
     const { headless, profileFolder } = this.#options
-    return [
-      ...browserSwitches({ headless, profileFolder: profileFolder() }),
-      `--app=${firstAddress}`,
-      `--window-size=${width},${height}`,
-    ]
+    return {
+      executable: this.#executable,
+      environment: this.#environment,
+      profileFolder: profileFolder(),
+      headless,
+    }
   }
 }
 

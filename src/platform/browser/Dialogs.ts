@@ -7,8 +7,8 @@ import type {
 import type { FileDialogOptions } from '../page/pageTasks.ts'
 import { documentsFolder } from '../system/systemFolders.ts'
 import { WindowGoneError } from '../WindowGoneError.ts'
-import type { WindowSize } from './BrowserProcess.ts'
 import { fileQuestions, splitPath, usualPlaces } from './fileQuestions.ts'
+import type { WindowSize } from './launchBrowser.ts'
 import type { PageLink } from './PageLink.ts'
 import type { PageWindow } from './PageWindow.ts'
 

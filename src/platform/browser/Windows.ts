@@ -1,5 +1,6 @@
 import type { DesktopWindows, WindowOptions } from '../Desktop.ts'
-import type { BrowserProcess, WindowSize } from './BrowserProcess.ts'
+import type { BrowserProcess } from './BrowserProcess.ts'
+import type { WindowSize } from './launchBrowser.ts'
 import { blankPage, PageFiles } from './PageFiles.ts'
 import { type PageOptions, PageWindow, type WindowNeeds } from './PageWindow.ts'
 

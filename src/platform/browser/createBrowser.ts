@@ -9,6 +9,7 @@ import { Dialogs } from './Dialogs.ts'
 import { ForeignPages } from './ForeignPages.ts'
 import { HiddenPage } from './HiddenPage.ts'
 import { Images } from './Images.ts'
+import type { LaunchedBrowser } from './launchBrowser.ts'
 import { Session } from './Session.ts'
 import { Theme } from './Theme.ts'
 import { Windows } from './Windows.ts'
@@ -20,6 +21,8 @@ interface BrowserOptions {
   /** The browser's program file; without it, the one that is installed. */
   executable?: string
   headless: boolean
+  /** A browser that was started before this code was read. */
+  launched?: LaunchedBrowser
   /** What a window shows before its page. */
   title?: string
   backgroundColor?: string

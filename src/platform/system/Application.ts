@@ -1,6 +1,5 @@
-import { existsSync, readFileSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { dirname, join, resolve } from 'node:path'
+import { join } from 'node:path'
 import { Notices } from '../../shared/Notices.ts'
 import type {
   ApplicationNotices,
@@ -10,7 +9,8 @@ import type {
   Refusable,
 } from '../Desktop.ts'
 import { claimFolder } from './claimFolder.ts'
-import { applicationDataFolder, documentsFolder } from './systemFolders.ts'
+import { readPackage } from './readPackage.ts'
+import { applicationDataFolder, documentsFolder, userDataFolder } from './systemFolders.ts'
 
 interface ApplicationOptions {
   /** The main process's program file and what follows it on the command line. */
@@ -39,11 +39,9 @@ export class Application extends Notices<ApplicationNotices> implements DesktopA
     super()
     this.#options = options
     this.arguments = options.arguments
-    const folder = packageFolder(options.program)
-    // The installer's build adds `packaged` to its copy of the package file.
-    const facts = JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8'))
-    this.version = facts.version
-    this.isPackaged = facts.packaged === true
+    const { folder, version, isPackaged } = readPackage(options.program)
+    this.version = version
+    this.isPackaged = isPackaged
     this.folders = this.#findFolders(folder)
   }
 
@@ -55,8 +53,12 @@ export class Application extends Notices<ApplicationNotices> implements DesktopA
     this.name = name
   }
 
-  claimInstance() {
-    return claimFolder(this.folders.userData, () => this.emit('secondLaunch'))
+  async claimInstance() {
+    const tell = () => this.emit('secondLaunch')
+    if (!globalThis.launched) return claimFolder(this.folders.userData, tell)
+    // The launcher has gone on only because the folder was free.
+    globalThis.launched.onSecondLaunch = tell
+    return true
   }
 
   whenReady() {
@@ -98,12 +100,9 @@ export class Application extends Notices<ApplicationNotices> implements DesktopA
   }
 
   #findFolders(application: string): DesktopFolders {
-    const chosen = this.arguments.find((argument) => argument.startsWith('--user-data-dir='))
-    const applicationData = applicationDataFolder()
-    const userData = () =>
-      chosen ? resolve(chosen.slice(chosen.indexOf('=') + 1)) : join(applicationData, this.name)
+    const userData = () => userDataFolder(this.arguments, this.name)
     return {
-      applicationData,
+      applicationData: applicationDataFolder(),
       // Asked each time, for the name can still change.
       get userData() {
         return userData()
@@ -117,13 +116,4 @@ export class Application extends Notices<ApplicationNotices> implements DesktopA
       resources: join(application, 'resources'),
     }
   }
-}
-
-function packageFolder(program: string) {
-  let folder = dirname(program)
-  while (!existsSync(join(folder, 'package.json'))) {
-    if (folder === dirname(folder)) throw new Error(`${program} belongs to no application folder.`)
-    folder = dirname(folder)
-  }
-  return folder
 }

@@ -1,0 +1,25 @@
+import { buildChanged } from './bundles.js'
+import { preparePackages } from './prepare.js'
+import { runProgram } from './runProgram.js'
+
+/**
+ * Starts the application in this very process, since a second start of Node.js would only cost time.
+ * Its browser needs the longest, so it starts first, while this looks for what has to be installed or
+ * built.
+ */
+export async function startProgram(program) {
+  const folder = process.cwd()
+  // Without it, as in a fresh checkout, the application starts its browser itself.
+  await import('../dist/launch.js').catch(() => {})
+  preparePackages(stopLaunched)
+  await buildChanged(stopLaunched)
+  process.chdir(folder)
+  runProgram(program)
+}
+
+/** A window that stays empty for as long as a build takes would only irritate. */
+function stopLaunched() {
+  const { launched } = globalThis
+  launched?.browser?.child.kill()
+  if (launched) launched.browser = undefined
+}
