@@ -28,7 +28,7 @@ export interface WindowOptions {
 /** In milliseconds. A busy machine may be ten times as slow as usual. */
 const patience = 120_000
 
-/** Starts the application as built for use, without a screen, and answers its window's page. */
+/** Starts the application as `npm start` does, but without a screen, and answers its window's page. */
 export async function startWindow(home: string, options: WindowOptions = {}) {
   const { table, agents, bus, transcription } = options
   const { program, remove } = table ? await buildAnsweredApplication() : buildForUse()
@@ -86,7 +86,7 @@ export async function startWindow(home: string, options: WindowOptions = {}) {
 
 function buildForUse() {
   execFileSync(process.execPath, ['scripts/build.js'])
-  return { program: 'dist/main.js', remove() {} }
+  return { program: 'scripts/start.js', remove() {} }
 }
 
 /** The application speaks to its browser through a pipe; this one also lets the test in. */

@@ -10,7 +10,7 @@ export async function startApplication(desktop: Desktop) {
   try {
     if (!(await application.claimInstance())) return application.exit()
 
-    // The browser needs the longest, so it starts before the services' code is even loaded.
+    // The browser needs the longest, so it starts before the services' code is loaded, unless it runs.
     application.whenReady().catch(() => {})
     const { startServices } = await import('./startServices.ts')
     await startServices(desktop)

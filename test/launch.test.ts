@@ -1,0 +1,57 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { findBrowser } from '../src/platform/browser/findBrowser.ts'
+import { findProcesses } from './support/findProcesses.ts'
+import { makeHome } from './support/makeHome.ts'
+import { openWindow } from './support/openWindow.ts'
+import { prepareStart } from './support/prepareStart.ts'
+
+test('the browser that was launched first shows the window, and a second start ends', async () => {
+  const home = await makeHome()
+  const userData = join(home, 'data')
+  const { page } = await openWindow(home)
+  const running = browsers(userData)
+  expect(running).toHaveLength(1)
+
+  const second = start(userData)
+  expect(await once(second, 'exit')).toEqual([0, null])
+  expect(browsers(userData)).toEqual(running)
+  expect(await page.title()).toBe('Tavrin')
+})
+
+test('a launched browser that ends at once is started again, and a missing one is named', async () => {
+  const userData = join(await makeHome(), 'data')
+  const missing = start(userData, '/there/is/no/browser')
+  const [[code], told] = await Promise.all([once(missing, 'exit'), text(missing.stderr!)])
+  expect(code).toBe(1)
+  expect(told).toContain('/there/is/no/browser')
+
+  const script = join(userData, 'browser.sh')
+  // Chromium ends so when another one still holds the profile.
+  const busyOnce = `mkdir '${userData}/busy' && exit 21; exec '${findBrowser()}' "$@"`
+  await writeFile(script, `#!/bin/sh\n${busyOnce}\n`, { mode: 0o755 })
+  const application = start(userData, script)
+  await vi.waitFor(() => expect(browsers(userData)).toHaveLength(1))
+  application.kill()
+  expect(await once(application, 'exit')).toEqual([0, null])
+})
+
+/** Starts the application as `npm start` does. */
+function start(userData: string, browser?: string): ChildProcess {
+  const switches = ['--headless', `--user-data-dir=${userData}`]
+  const child = spawn(process.execPath, ['scripts/start.js', ...switches], {
+    env: { ...prepareStart(userData), ...(browser && { TAVRIN_BROWSER: browser }) },
+    stdio: ['ignore', 'inherit', 'pipe'],
+  })
+  onTestFinished(() => void child.kill('SIGKILL'))
+  return child
+}
+
+const browsers = (userData: string) =>
+  findProcesses(userData, '--remote-debugging-pipe').filter(
+    (id) => !findProcesses(userData, '--type=').includes(id),
+  )
