@@ -205,7 +205,10 @@ test('a review that makes way for others goes on where it was', async () => {
     if (!other) {
       other = review(request, 'memory-review-monthly')
       await vi.waitFor(async () => {
-        expect((await request('routines.queue', {})).queued).toHaveLength(1)
+        const { queued } = await request('routines.queue', {})
+        // The daily tidying may wait there as well by now.
+        const routineIds = queued.flatMap(({ occurrence }) => occurrence.routineIds)
+        expect(routineIds).toContain('memory-review-monthly')
       })
     }
     return judgeDocuments(prompt, () => undefined)
