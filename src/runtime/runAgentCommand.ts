@@ -3,7 +3,7 @@ import { promisify } from 'node:util'
 import type { SourceFailure, SourceFailureCode } from '../shared/errors/sourceFailure.ts'
 import { classifySourceFailure } from '../shared/node/errors/classifySourceFailure.ts'
 
-interface AgentCommandLimits {
+export interface AgentCommandLimits {
   timeoutMs: number
   /** Of each output stream. */
   maximumBytes: number

@@ -1,8 +1,8 @@
-import { access, constants, stat } from 'node:fs/promises'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import type { SourceFailure } from '../../shared/errors/sourceFailure.ts'
 import type { RuntimeHealth } from '../../shared/records/runtimeStatus.ts'
-import { type AgentCommandResult, runAgentCommand } from '../runAgentCommand.ts'
+import { ProgramIdentity } from '../ProgramIdentity.ts'
+import { runAgentCommand } from '../runAgentCommand.ts'
 import { type ClaudeAccount, readClaudeAccount } from './claudeAccount.ts'
 import { claudeCandidates } from './claudeCandidates.ts'
 import { discoveryEnvironment } from './claudeFolders.ts'
@@ -23,8 +23,7 @@ const answerHoldsMs = 2000
 export class ClaudeProgram {
   #configuredPath: () => string | null
   #answer: { path: string | null; status: Promise<ClaudeStatus>; until: number } | null = null
-  /** What the program said of itself, which holds as long as its file stays the same. */
-  #identity: { file: string; answer: Promise<AgentCommandResult> } | null = null
+  #identity = new ProgramIdentity(limits)
 
   /** Without a configured path, the usual places are searched. */
   constructor(configuredPath: () => string | null) {
@@ -82,7 +81,7 @@ export class ClaudeProgram {
   }
 
   async #check(path: string): Promise<ClaudeStatus | null> {
-    const identity = await this.#identify(path)
+    const identity = await this.#identity.ask(path)
     if (!identity || identity.failure?.code === 'not-found') return null
     const { failure } = identity
     if (failure) {
@@ -99,21 +98,6 @@ export class ClaudeProgram {
       })
     }
     return readSignIn(path, version)
-  }
-
-  /** Null when there is nothing to run. */
-  async #identify(path: string) {
-    const status = await stat(path).catch(() => null)
-    if (!status?.isFile() || !(await isExecutable(path))) return null
-    const file = [path, status.ino, status.size, status.mtimeMs].join()
-    if (this.#identity?.file !== file) {
-      this.#identity = { file, answer: runAgentCommand(path, ['--version'], limits) }
-    }
-    const { answer } = this.#identity
-    const result = await answer
-    // It may have failed for a reason that passes.
-    if (result.failure && this.#identity?.answer === answer) this.#identity = null
-    return result
   }
 }
 
@@ -154,11 +138,4 @@ function statusOf(
 
 function failed(code: SourceFailure['code']): SourceFailure {
   return { stage: 'runtime', code, count: 1 }
-}
-
-async function isExecutable(path: string) {
-  return access(path, constants.X_OK).then(
-    () => true,
-    () => false,
-  )
 }

@@ -2,7 +2,7 @@ import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
 import { mkdir } from 'node:fs/promises'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { RuntimeHealth } from '../../shared/records/runtimeStatus.ts'
-import { discoverCodexExecutable } from './discoverCodexExecutable.ts'
+import { codexIdentity, discoverCodexExecutable } from './discoverCodexExecutable.ts'
 import {
   JsonRpcStdioClient,
   type RpcParameters,
@@ -25,6 +25,7 @@ export class CodexConnection {
   #client: JsonRpcStdioClient | null = null
   #opening: Promise<JsonRpcStdioClient> | null = null
   #installation: Promise<RuntimeHealth> | null = null
+  #identity = codexIdentity()
   #period = new AbortController()
 
   constructor(needs: Needs) {
@@ -72,7 +73,10 @@ export class CodexConnection {
 
   async #discover() {
     const { period } = this
-    const found = await discoverCodexExecutable(this.#needs.configuredExecutablePath())
+    const found = await discoverCodexExecutable(
+      this.#needs.configuredExecutablePath(),
+      this.#identity,
+    )
     // The user may install it now.
     if (found.code !== 'ready' && !period.aborted) this.#installation = null
     return found

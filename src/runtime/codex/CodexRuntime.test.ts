@@ -68,6 +68,17 @@ test.each([
   },
 )
 
+test('a program that has told its version is not asked again when it reconnects', async () => {
+  const asked = () =>
+    host.agents.starts('codex').filter(({ arguments: [command] }) => command === '--version').length
+  const runtime = host.openRuntime()
+  const { version } = await runtime.inspectHealth()
+  const before = asked()
+  runtime.dispose()
+  expect(await runtime.inspectHealth()).toMatchObject({ code: 'ready', version })
+  expect(asked()).toBe(before)
+})
+
 test('who is signed in already needs no browser', async () => {
   const opened = host.opened.length
   expect((await host.openRuntime().authenticate()).health.code).toBe('ready')

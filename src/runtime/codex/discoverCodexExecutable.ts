@@ -1,15 +1,21 @@
 import { homedir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import type { RuntimeHealth } from '../../shared/records/runtimeStatus.ts'
-import { runAgentCommand } from '../runAgentCommand.ts'
+import { ProgramIdentity } from '../ProgramIdentity.ts'
+import type { AgentCommandResult } from '../runAgentCommand.ts'
+
+/** Whoever looks more than once keeps it, so that a program that is known needn't start again. */
+export const codexIdentity = () => new ProgramIdentity({ timeoutMs: 5000, maximumBytes: 16_000 })
 
 /** Finds the user's Codex program: the configured one and no other, else the first that answers. */
 export async function discoverCodexExecutable(
   configuredPath: string | null,
+  identity = codexIdentity(),
 ): Promise<RuntimeHealth> {
   const checkedAt = new Date().toISOString()
   for (const executablePath of configuredPath ? [configuredPath] : candidatePaths()) {
-    const version = await readCodexVersion(executablePath)
+    const answer = await identity.ask(executablePath)
+    const version = answer && readVersion(answer)
     if (!version) continue
     const message = 'Codex is installed.'
     return { status: 'healthy', code: 'ready', message, executablePath, version, checkedAt }
@@ -24,9 +30,7 @@ export async function discoverCodexExecutable(
   }
 }
 
-async function readCodexVersion(executablePath: string) {
-  const limits = { timeoutMs: 5000, maximumBytes: 16_000 }
-  const { stdout, stderr, failure } = await runAgentCommand(executablePath, ['--version'], limits)
+function readVersion({ stdout, stderr, failure }: AgentCommandResult) {
   const output = `${stdout}\n${stderr}`
   if (failure || !/codex/i.test(output)) return undefined
   return /\b\d+\.\d+\.\d+\b/.exec(output)?.[0]
