@@ -26,10 +26,9 @@ export const emptyTokenUsage: Readonly<Omit<TokenUsage, 'scope' | 'coverage'>> =
   reasoningTokens: null,
 }
 
-/** What AI usage is attributed to: the run modes, and the stages of routine work. */
-export const usageStageSchema = z.enum([
-  'interactive',
+export const runModeSchema = z.enum([
   'communication-preview',
+  'interactive',
   'import-review',
   'health-adjudication',
   'library-analysis',
@@ -43,6 +42,12 @@ export const usageStageSchema = z.enum([
   'email-triage',
   'calendar-refresh',
   'email-draft-save',
+])
+export type RunMode = z.infer<typeof runModeSchema>
+
+/** What AI usage is attributed to: the run modes, and the stages of routine work. */
+export const usageStageSchema = z.enum([
+  ...runModeSchema.options,
   'mail-scan',
   'mail-read',
   'classification',
@@ -83,25 +88,6 @@ export const runConfigurationSchema = z.object({
   fallbackReason: z.string().max(500).nullable(),
 })
 export type RunConfiguration = z.infer<typeof runConfigurationSchema>
-
-export const runModeSchema = z.enum([
-  'communication-preview',
-  'interactive',
-  'import-review',
-  'health-adjudication',
-  'library-analysis',
-  'obligation-intent',
-  'obligation-capture',
-  'account-identity',
-  'routine',
-  'daily-briefing',
-  'linkedin-review',
-  'linkedin-content-review',
-  'email-triage',
-  'calendar-refresh',
-  'email-draft-save',
-])
-export type RunMode = z.infer<typeof runModeSchema>
 
 const thumbnailSideSchema = z.int().min(1).max(128)
 
