@@ -5,7 +5,7 @@ import { ProductError } from '../../shared/errors/ProductError.ts'
 import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
 import { writeFileAtomically } from '../../shared/node/storage/writeFileAtomically.ts'
 
-export type Unlock = () => Promise<TextCipher>
+type Unlock = () => Promise<TextCipher>
 
 /** The one way to the key of all encrypted files, which lie in these folders. */
 export function unlockFor(encryption: DesktopEncryption, folders: string[]): Unlock {

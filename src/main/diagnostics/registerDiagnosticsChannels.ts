@@ -17,7 +17,7 @@ import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { DiagnosticExports } from '../../shared/node/diagnostics/DiagnosticExports.ts'
 import type { DiagnosticLogger } from '../../shared/node/diagnostics/DiagnosticLogger.ts'
 
-export interface Needs {
+interface Needs {
   channels: DesktopChannels
   dialogs: Pick<DesktopDialogs, 'save'>
   opener: Pick<DesktopOpener, 'openPath'>

@@ -30,7 +30,7 @@ export interface ResidentControls {
   dispose(): void
 }
 
-export interface RoutineWork {
+interface RoutineWork {
   pauseRoutines(paused: boolean): Promise<void>
   /** Stops every service; the application may end afterwards. */
   stop(): Promise<void>

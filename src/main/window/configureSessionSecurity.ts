@@ -25,7 +25,7 @@ export function configureSessionSecurity(session: DesktopSession, needs: Needs) 
   session.setResponseHeaders({ 'Content-Security-Policy': policy.join('; ') })
 }
 
-export function microphonePermissionAllowed(
+function microphonePermissionAllowed(
   { window, isMainFrame, url, permission, mediaTypes }: PermissionRequest,
   { shell, dictation }: Needs,
 ) {

@@ -2,7 +2,7 @@ import type { ServicePort } from '../Desktop.ts'
 import { ProcessLink } from './ProcessLink.ts'
 
 /** What a background process has to the main process from its start. */
-export interface ParentChannel {
+interface ParentChannel {
   post(message: unknown, ports?: ServicePort[]): void
   /** Messages wait for the first listener. */
   on(notice: 'message', listener: (message: unknown, ports: ServicePort[]) => void): () => void

@@ -23,7 +23,7 @@ export interface Circumstances {
   handles(routineId: RoutineId): boolean
 }
 
-export type Wait = Pick<RoutineOccurrence, 'state' | 'message'>
+type Wait = Pick<RoutineOccurrence, 'state' | 'message'>
 
 const idleSeconds = 300
 

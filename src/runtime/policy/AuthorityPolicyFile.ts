@@ -15,7 +15,7 @@ import {
 } from '../../shared/records/actionPolicy.ts'
 
 /** What the user changes in the settings, apart from the switches of single connectors. */
-export type PolicyChange = Pick<
+type PolicyChange = Pick<
   WorkspacePolicy,
   | 'allowedRecipients'
   | 'allowedDomains'

@@ -15,7 +15,7 @@ import { isSameOrReconciled, pinned, TurnOwner } from './TurnOwner.ts'
 const refusal = 'The routine write intent could not be saved.'
 
 /** The work that did something, as records of its results name it. */
-export interface PlacementOwner {
+interface PlacementOwner {
   workId: string
   generation: number
 }

@@ -11,7 +11,7 @@ export interface RestoredConversations {
 }
 
 /** Keeps the conversations of a workspace, which live outside its folder. */
-export interface ConversationSnapshots {
+interface ConversationSnapshots {
   writeSnapshot(
     workspaceId: string,
     path: string,

@@ -1,7 +1,7 @@
 import type { HealthFindingDelta, HealthQuery } from '../../../shared/records/memoryHealth.ts'
 
 export type HealthLane = 'certain' | 'candidate' | 'coverage' | 'suppressed'
-export type DeltaFilter = 'attention' | 'all' | HealthFindingDelta
+type DeltaFilter = 'attention' | 'all' | HealthFindingDelta
 export type HealthFocus = NonNullable<HealthQuery['focus']>
 
 /** What the list of findings shows. */

@@ -1,5 +1,5 @@
 /** Where the user is among the earlier texts. */
-export interface PromptHistoryNavigation {
+interface PromptHistoryNavigation {
   /** Null while the user writes. */
   index: number | null
   /** What stood in the field before. */

@@ -10,7 +10,7 @@ interface Options {
   pinnedApart: boolean
 }
 
-export interface ConversationGroup {
+interface ConversationGroup {
   label: string
   items: ConversationSummary[]
 }

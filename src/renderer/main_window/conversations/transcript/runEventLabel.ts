@@ -110,7 +110,7 @@ function profileText({ providerId, modelId, reasoningOptionId }: RunProfile) {
 }
 
 /** The account that an action used. */
-export function receiptAccountLabel(
+function receiptAccountLabel(
   family: AccountProviderFamily | null | undefined,
   role: AccountRole | null | undefined,
 ) {

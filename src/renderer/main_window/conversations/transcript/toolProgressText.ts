@@ -56,7 +56,7 @@ export function actionProgressText(capability: string) {
 }
 
 /** The end of a path, and at most 56 characters of anything. */
-export function shortTargetLabel(text: string) {
+function shortTargetLabel(text: string) {
   const whole = text.replaceAll('\\', '/').replace(/\s+/g, ' ').trim()
   const parts = whole.split('/').filter(Boolean)
   const short = parts.length > 2 ? parts.slice(-2).join('/') : whole

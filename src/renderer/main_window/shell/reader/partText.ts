@@ -7,7 +7,7 @@ export interface Piece extends MarkdownPart {
   isLate: boolean
 }
 
-export interface PartedText {
+interface PartedText {
   markdown: string
   pieces: Piece[]
 }

@@ -5,7 +5,7 @@ import type {
 import { AppRoutes } from '../state/AppRoutes.ts'
 
 /** The one thing that a screen offers for a failed routine. */
-export interface RoutineProblemAction {
+interface RoutineProblemAction {
   title: string
   description: string
   /** Of the button. */

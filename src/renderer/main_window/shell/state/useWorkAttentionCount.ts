@@ -3,7 +3,7 @@ import { BridgeClient } from '../client/BridgeClient.ts'
 import { useRefreshed } from './useRefreshed.ts'
 
 /** Sent to the window by whatever settles or raises something that needs the user. */
-export const workAttentionChanged = 'tav:work-attention-changed'
+const workAttentionChanged = 'tav:work-attention-changed'
 
 /** How many matters in Work wait for the user; 0 without a workspace. */
 export function useWorkAttentionCount(workspaceId: string | null) {
