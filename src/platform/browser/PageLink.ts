@@ -85,6 +85,8 @@ export class PageLink {
       })
     await Promise.all([
       this.#page.send('Runtime.enable'),
+      // Nobody reads the places of errors here, and for the first one V8 parses all code once more.
+      this.#page.send('Runtime.setMaxCallStackSizeToCapture', { size: 0 }),
       this.#page.send('Runtime.addBinding', {
         name: 'sendToDesktop',
         executionContextName: worldName,
