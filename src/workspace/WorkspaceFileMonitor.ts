@@ -79,15 +79,15 @@ export class WorkspaceFileMonitor {
       this.#folders.get(folder)?.close()
       this.#folders.set(folder, isHeard ? undefined : this.#watch(folder))
       const entries = await readdir(folder, { withFileTypes: true })
-      await Promise.all(
-        entries.map(async (entry) => {
-          const path = join(folder, entry.name)
-          if (this.#isClosed || this.#isIgnored(path)) return
-          // A link may lead out of the workspace or back into it.
-          if (!entry.isDirectory()) return found(path)
-          await this.#enter(path, found)
-        }),
-      )
+      if (this.#isClosed) return
+      const inner: Promise<void>[] = []
+      for (const entry of entries) {
+        const path = `${folder}${sep}${entry.name}`
+        // A link may lead out of the workspace or back into it.
+        if (!entry.isDirectory()) found(path)
+        else if (!this.#isIgnored(path)) inner.push(this.#enter(path, found))
+      }
+      await Promise.all(inner)
     } catch (error) {
       if (!harmlessCodes.includes(systemErrorCode(error) ?? '')) throw error
       this.#folders.get(folder)?.close()

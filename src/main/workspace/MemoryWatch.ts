@@ -88,7 +88,9 @@ export class MemoryWatch {
     const changes = this.#earlyChanges ?? []
     this.#earlyChanges = null
     for (const [event, path] of changes) this.#noteChange(event, path)
-    this.#lookAfterProblems()
+    this.#needs.onProblems()
+    // The index may also have left something to be written once the window is there.
+    this.#lookAgainIn(unreadableRetryMs)
     const saveCache = () => inBackground(this.#needs.memory.saveCache(), 'storage.failed')
     this.#rest = setTimeout(saveCache, restMs).unref()
   }

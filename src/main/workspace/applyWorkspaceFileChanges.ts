@@ -52,7 +52,7 @@ export async function applyWorkspaceFileChanges(
     announce(isPatch ? { memoryRefresh: 'patch', memoryChanges } : { memoryRefresh: 'full' })
   }
 
-  if (!before.length || signal.aborted) return undefined
+  if (signal.aborted) return undefined
   const moved = await followFolders(workspace, before, needs)
   if (moved) announce({ memoryRefresh: 'full' })
   return moved
@@ -64,6 +64,7 @@ export async function followFolders(
   before: PlacedDocument[],
   { memory, manager }: ApplyNeeds,
 ) {
+  if (!before.length) return undefined
   const after = memory.snapshot()
   const { moved } = await manager.reconcileCollectionFolderMoves(workspace, before, after)
   if (!moved.length) return undefined

@@ -139,6 +139,32 @@ test('what else may have changed lets an opening read everything', async () => {
   })
 })
 
+test('a document that names no id keeps its own after an opening that read nothing', async () => {
+  const { root, open } = await openTwice(['Moved', 'Other'])
+  const moved = join(root, 'vault/Notes/Moved.md')
+  await writeFile(moved, later)
+  passTime()
+  const before = await open()
+  const { id } = await before.memory.readByPath('Notes/Moved.md')
+  await before.memory.saveCache()
+  const { memory, read } = await open()
+  expect(read).toEqual([])
+  await rename(moved, join(root, 'vault/Notes/Elsewhere.md'))
+  await memory.refreshFilesystemChanges([{ relativePath: 'Notes/Moved.md', type: 'deleted' }])
+  await memory.refreshFilesystemChanges([{ relativePath: 'Notes/Elsewhere.md', type: 'added' }])
+  expect(memory.snapshot().find(({ path }) => path === 'Notes/Elsewhere.md')?.id).toBe(id)
+
+  // As when the workspace's own folder comes from a backup: then its ids count again.
+  const elsewhere = await open()
+  await elsewhere.memory.saveCache()
+  const file = join(root, '.tav/identities.json')
+  await writeFile(file, (await readFile(file, 'utf8')).replace(id, 'another-id'))
+  const last = await open()
+  expect(last.memory.snapshot().find(({ path }) => path === 'Notes/Elsewhere.md')?.id).toBe(
+    'another-id',
+  )
+})
+
 /** A memory whose notes were opened with a cache, which the next opening can use. */
 async function openTwice(names: string[]) {
   const documents = names.map((name) => [`Notes/${name}.md`, earlier])
@@ -168,12 +194,13 @@ function passTime() {
 class WatchedCache extends DocumentCache {
   read: string[] = []
 
-  override readAll(...[memory, read, onUnreadable]: Parameters<DocumentCache['readAll']>) {
+  override readAll(...given: Parameters<DocumentCache['readAll']>) {
+    const [memory, idsVersion, read, onUnreadable] = given
     const note = (file: Parameters<typeof read>[0]) => {
       this.read.push(file.path.replace(/^.*\/|\.md$/g, ''))
       return read(file)
     }
-    return super.readAll(memory, note, onUnreadable)
+    return super.readAll(memory, idsVersion, note, onUnreadable)
   }
 }
 

@@ -26,15 +26,16 @@ const lineFeed = 0x0a
  * Nothing stale comes out of it. A document counts only while its file has the stamp that it had before
  * its text was read, and `readStamps` tells why no change escapes that. All of them count only if the same
  * build made them for the same folders and collections, for nothing else decides what is made of a
- * text, and if no byte of the cache has changed. Ids that no text names are given at each opening.
+ * text, and if no byte of the cache has changed. Ids that no text names are given anew unless all
+ * documents and the file of ids are as they were.
  * What changes after an opening is read by the next one, so nothing has to be saved in time.
  */
 export class DocumentCache {
   #place: CachePlace | undefined
   /** By path: the text that a file was seen to have, and the stamp that it had just before. */
   #seen = new Map<string, { stamp: string; revision: string }>()
-  /** Whether the cache holds just that. */
-  #isCurrent = false
+  /** Whether the cache holds just that: neither a document nor an id has changed since it was saved. */
+  isCurrent = false
 
   /** Without a place, everything is always read. */
   constructor(place?: CachePlace) {
@@ -44,48 +45,58 @@ export class DocumentCache {
   /** All documents, by the batch: first those that have not changed, in the order of the list. */
   async *readAll(
     memory: MemoryFolder,
+    /** Tells which version there is of the file of ids. */
+    idsVersion: string,
     read: (file: DocumentFile) => IndexedDocument,
     onUnreadable: (path: string) => void,
   ) {
-    const paths = await memory.listDocuments('', onUnreadable)
-    const body = await this.#load(memory)
+    const [paths, body] = await Promise.all([
+      memory.listDocuments('', onUnreadable),
+      this.#load(memory),
+    ])
     // Without a cache, nobody waits for stamps: `save` takes them.
-    const [stamps, lines] = body
-      ? await Promise.all([memory.readStamps(paths), parseLines(body)])
-      : [new Map<string, string>(), []]
+    const [stamps, saved]: [Map<string, string | null>, Content] = body
+      ? await Promise.all([memory.readStamps(paths), parseBody(body)])
+      : [new Map(), { lines: [] }]
+    const { lines } = saved
     this.#seen.clear()
+    const unchanged = lines.filter(([stamp, { path }]) => stamp === stamps.get(path))
+    const isWhole = unchanged.length === lines.length && lines.length === paths.length
+    this.isCurrent = isWhole && saved.idsVersion === idsVersion
+    if (this.isCurrent) {
+      yield lines.map(([, document]) => document)
+      return
+    }
+
     const see = (document: IndexedDocument) => {
       const { path, revision } = document
       const stamp = stamps.get(path)
       if (stamp) this.#seen.set(path, { stamp, revision })
       return document
     }
-    const unchanged = lines.filter(([stamp, { path }]) => stamp === stamps.get(path))
-    yield unchanged.map(([, document]) => see(document))
+    yield unchanged.map(([, document]) => see(withOwnId(document)))
     const others = paths.filter((path) => !this.#seen.has(path))
-    this.#isCurrent = body !== undefined && !others.length && unchanged.length === lines.length
     for await (const files of memory.readAll(others, onUnreadable))
       yield files.map((file) => see(read(file)))
   }
 
   /** Keeps those of the documents that are as their files were seen. */
-  async save(memory: MemoryFolder, documents: IndexedDocument[]) {
-    if (!this.#place || this.#isCurrent) return
+  async save(memory: MemoryFolder, idsVersion: string, documents: IndexedDocument[]) {
+    if (!this.#place || this.isCurrent) return
     if (!this.#seen.size) await this.#look(memory, documents)
-    const lines: Buffer[] = []
+    const lines = [Buffer.from(`\n${JSON.stringify(idsVersion)}`)]
     const work = new LongWork()
     for (const document of documents) {
       if (work.isPauseDue) await work.pause()
       const seen = this.#seen.get(document.path)
       if (seen?.revision !== document.revision) continue
-      const id = document.id === document.frontmatter.id ? document.id : ''
-      const line: Line = [seen.stamp, { ...document, id }]
+      const line: Line = [seen.stamp, document]
       lines.push(Buffer.from(`\n${JSON.stringify(line)}`))
     }
     const body = Buffer.concat(lines)
     await removeUnfinishedWrites(this.#place.folder)
     await writeFileAtomically(this.#file, Buffer.concat([this.#headOf(memory, body), body]))
-    this.#isCurrent = true
+    this.isCurrent = true
     this.#seen.clear()
   }
 
@@ -127,14 +138,24 @@ export class DocumentCache {
   }
 }
 
-async function parseLines(body: Buffer) {
-  const lines: Line[] = []
+/** The document as its text alone makes it. */
+function withOwnId(document: IndexedDocument) {
+  return document.id === document.frontmatter.id ? document : { ...document, id: '' }
+}
+
+interface Content {
+  idsVersion?: string
+  lines: Line[]
+}
+
+async function parseBody(body: Buffer): Promise<Content> {
+  const rows = []
   const work = new LongWork()
   for (let start = 1, end = 0; start < body.length; start = end + 1) {
     if (work.isPauseDue) await work.pause()
     end = body.indexOf(lineFeed, start)
     if (end < 0) end = body.length
-    lines.push(JSON.parse(body.toString('utf8', start, end)))
+    rows.push(JSON.parse(body.toString('utf8', start, end)))
   }
-  return lines
+  return { idsVersion: rows.shift(), lines: rows }
 }

@@ -8,6 +8,13 @@ import { ListText } from './ListText.ts'
 import type { MemoryFolder } from './MemoryFolder.ts'
 import { writeTextFile } from './writeTextFile.ts'
 
+export interface WriteOptions {
+  /** Other programs made the changes. */
+  isOutside?: boolean
+  /** The files hold these changes already, so far as anybody knows. */
+  canWait?: boolean
+}
+
 /**
  * What the index publishes beside the documents: the ids of all documents, by which processes also
  * notice each other's changes, and their revisions for the health check.
@@ -16,11 +23,13 @@ export class IndexFiles {
   #deviceKey: string
   #identities = new ListText()
   #revisions = new ListText()
-  /** Tells which version of the identity file this process last read or wrote. */
-  #knownVersion = ''
+  /** Tells which version of the identity file this process last saw or wrote. */
+  knownVersion = ''
   /** What was in the identity file when it was read: it may be just what is to be written. */
   #found: Buffer | undefined
-  /** Whether there are deletions that have yet to be written. */
+  /** What has yet to be taken into the lists. */
+  #changes: DocumentChanges = new Map()
+  /** Whether the files wait for the next changes, or for a moment without any. */
   #isBehind = false
 
   constructor(deviceKey: string) {
@@ -29,24 +38,44 @@ export class IndexFiles {
 
   /** The ids that were given before, as far as the file can be read. */
   async readIdentities(folder: MemoryFolder): Promise<MemoryIdentityRecord[]> {
-    this.#knownVersion = await fileVersion(identityFile(folder))
     this.#found = await readFile(identityFile(folder)).catch(() => undefined)
     const records = asMap(parseJson(String(this.#found)))?.records
     return Array.isArray(records) ? records.filter(isIdentity) : []
   }
 
-  /** Whether another process has written the ids since. */
+  /** Whether another process has written the ids since this was last asked. */
   async hasForeignIdentities(folder: MemoryFolder) {
-    return (await fileVersion(identityFile(folder))) !== this.#knownVersion
+    const known = this.knownVersion
+    this.knownVersion = await fileVersion(identityFile(folder))
+    return this.knownVersion !== known
   }
 
   /**
    * Deletions by other programs are written with the next changes, or when there are none: somebody
    * may be deleting the whole workspace, whose folders must become empty.
    */
-  async write(folder: MemoryFolder, changes: DocumentChanges, { isOutside = false } = {}) {
+  async write(
+    folder: MemoryFolder,
+    changes: DocumentChanges,
+    { isOutside = false, canWait = false }: WriteOptions = {},
+  ) {
+    for (const [key, document] of changes) this.#changes.set(key, document)
+    const isDeletion = changes.size > 0 && ![...changes.values()].some(Boolean)
+    if (canWait || (isOutside && isDeletion)) this.#isBehind = true
+    else if (!isOutside || changes.size || this.#isBehind) await this.#writeAll(folder)
+  }
+
+  async #writeAll(folder: MemoryFolder) {
+    // The files make their folders, but a deleted workspace must not come back.
+    await access(folder.productPath())
+    await this.#takeIn()
+    await Promise.all([this.#writeRevisions(folder), this.#writeIdentities(folder)])
+    this.#isBehind = false
+  }
+
+  async #takeIn() {
     const work = new LongWork()
-    for (const [key, document] of changes) {
+    for (const [key, document] of this.#changes) {
       if (work.isPauseDue) await work.pause()
       if (!document) {
         this.#identities.delete(key)
@@ -59,16 +88,7 @@ export class IndexFiles {
       this.#identities.set(key, `\n    {\n      ${fields.join(',\n      ')}\n    }`)
       this.#revisions.set(key, `\n    ${pathText}: "${revision}"`)
     }
-    const isDeletion = changes.size > 0 && ![...changes.values()].some(Boolean)
-    if (isOutside && isDeletion) this.#isBehind = true
-    else if (!isOutside || changes.size || this.#isBehind) await this.#writeAll(folder)
-  }
-
-  async #writeAll(folder: MemoryFolder) {
-    // The files make their folders, but a deleted workspace must not come back.
-    await access(folder.productPath())
-    await Promise.all([this.#writeRevisions(folder), this.#writeIdentities(folder)])
-    this.#isBehind = false
+    this.#changes.clear()
   }
 
   async #writeRevisions(folder: MemoryFolder) {
@@ -92,7 +112,7 @@ export class IndexFiles {
     this.#found = undefined
     if (isCurrent) return
     await writeTextFile(file, text)
-    this.#knownVersion = await fileVersion(file)
+    this.knownVersion = await fileVersion(file)
   }
 }
 

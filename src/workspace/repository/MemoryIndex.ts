@@ -8,6 +8,7 @@ import { isSourceNote } from '../../shared/memory/documentRoles.ts'
 import { isPathWithin } from '../../shared/memory/folderPaths.ts'
 import { toIndexedDocument, withText } from '../../shared/memory/indexedDocument.ts'
 import type { IndexedDocument, MemoryDocument } from '../../shared/memory/memoryDocument.ts'
+import { LongWork } from '../../shared/node/LongWork.ts'
 import { readMemoryDocument } from '../../shared/node/memory/readMemoryDocument.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import type {
@@ -21,7 +22,7 @@ import { DocumentLinks } from './DocumentLinks.ts'
 import { type DocumentChanges, DocumentTable } from './DocumentTable.ts'
 import { DocumentWords } from './DocumentWords.ts'
 import { FileProblems } from './FileProblems.ts'
-import { IndexFiles } from './IndexFiles.ts'
+import { IndexFiles, type WriteOptions } from './IndexFiles.ts'
 import type { DocumentFile, MemoryFolder } from './MemoryFolder.ts'
 import { isMarkdownPath, isMemoryPath, normalizeMemoryPath, pathKey } from './memoryPaths.ts'
 
@@ -40,6 +41,8 @@ export class MemoryIndex {
   #files: IndexFiles
   #cache: DocumentCache
   #identities = new DocumentIdentities()
+  /** Where the documents lay before, once the ids that they had are remembered. */
+  #recalled: Promise<MemoryIdentityRecord[]> | undefined
   #lists: { memories: IndexedDocument[]; sources: IndexedDocument[] } | undefined
   /** Ids of documents that the application has changed itself since the last refresh. */
   #saved = new Set<string>()
@@ -108,31 +111,52 @@ export class MemoryIndex {
 
   /**
    * Reads every document anew; with another folder when its manifest has changed. Gives where the
-   * documents lay before.
+   * documents lay before, if any has changed since the last opening.
    */
   build(folder = this.#folder) {
     return this.#publishing.run('repository-index', async () => {
-      const identities = await this.#files.readIdentities(folder)
-      for (const identity of identities) this.#identities.remember(identity)
-      const { documents, problems } = await this.#readAll(folder, identities)
+      this.#recalled = undefined
+      // What others have written by now is read here anyway.
+      await this.#files.hasForeignIdentities(folder)
+      const { documents, problems } = await this.#readAll(folder)
       const changes: DocumentChanges = new Map()
       for (const [key, { path }] of this.documents.entries())
         if (!documents.has(key) && !problems.isUnread(path)) changes.set(key, undefined)
       for (const [key, document] of documents)
-        if (this.documents.get(key) !== document) changes.set(key, document)
-      await this.#publish(folder, changes)
+        if (this.documents.withKey(key) !== document) changes.set(key, document)
+      // The last opening has written down all that there is to say of these documents.
+      const canWait = this.#cache.isCurrent
+      await this.#publish(folder, changes, { canWait })
       this.documents.release({ has: () => true })
       this.fileProblems = problems
       this.#folder = folder
-      return identities
+      return canWait ? [] : this.#recall(folder)
     })
   }
 
-  async #readAll(folder: MemoryFolder, identities: MemoryIdentityRecord[]) {
+  /**
+   * Remembers the ids that documents have and had. Most openings need none of that, so it waits until
+   * somebody does.
+   */
+  #recall(folder: MemoryFolder) {
+    this.#recalled ??= (async () => {
+      const identities = await this.#files.readIdentities(folder)
+      const work = new LongWork()
+      for (const identity of [...this.documents.all(), ...identities]) {
+        if (work.isPauseDue) await work.pause()
+        this.#identities.remember(identity)
+      }
+      return identities
+    })()
+    return this.#recalled
+  }
+
+  async #readAll(folder: MemoryFolder) {
     const documents = new Map<string, IndexedDocument>()
     const problems = new FileProblems()
     const found = this.#cache.readAll(
       folder,
+      this.#files.knownVersion,
       ({ path, text }) => this.#read(folder, path, text),
       (path) => problems.unreadable.add(path),
     )
@@ -144,13 +168,14 @@ export class MemoryIndex {
         if (rival) {
           // The one that readers know already stays the document.
           const known =
-            this.documents.get(path) ?? identities.find((one) => pathKey(one.path) === key)
+            this.documents.get(path) ??
+            (await this.#recall(folder)).find((one) => pathKey(one.path) === key)
           const stays = rival.path === known?.path || (path !== known?.path && rival.path < path)
           const rivals = problems.nameClashes.get(key) ?? [rival.path]
           problems.nameClashes.set(key, stays ? [...rivals, path] : [path, ...rivals])
           if (stays) continue
         }
-        documents.set(key, this.#known(document) ?? document)
+        documents.set(key, this.#known(key, document) ?? document)
       }
     }
     return { documents, problems }
@@ -159,7 +184,8 @@ export class MemoryIndex {
   /** Lets the next opening of this workspace read only what has changed. */
   async saveCache() {
     const { memories, sources } = this.lists()
-    await this.#cache.save(this.#folder, [...memories, ...sources])
+    const documents = [...memories, ...sources]
+    await this.#cache.save(this.#folder, this.#files.knownVersion, documents)
   }
 
   /**
@@ -235,8 +261,8 @@ export class MemoryIndex {
       if (indexed) before.push(indexed)
     })
     signal?.throwIfAborted()
-    if (changes.size) await this.#publish(this.#folder, changes, isOutside)
-    else if (isOutside) await this.#writeFiles(this.#folder, changes, isOutside)
+    if (changes.size) await this.#publish(this.#folder, changes, { isOutside })
+    else if (isOutside) await this.#writeFiles(this.#folder, changes, { isOutside })
     this.documents.release(spellings)
 
     return [...before, ...changes.values()].flatMap((document) => document?.id ?? [])
@@ -289,8 +315,8 @@ export class MemoryIndex {
   }
 
   /** This document as readers know it already, since they keep what they derived from it. */
-  #known({ path, revision, kind }: IndexedDocument) {
-    const known = this.documents.get(path)
+  #known(key: string, { path, revision, kind }: IndexedDocument) {
+    const known = this.documents.withKey(key)
     const isSame = known?.path === path && known.revision === revision && known.kind === kind
     return isSame ? known : undefined
   }
@@ -308,10 +334,10 @@ export class MemoryIndex {
   }
 
   /** Lets readers see the changes. */
-  async #publish(folder: MemoryFolder, changes: DocumentChanges, isOutside = false) {
+  async #publish(folder: MemoryFolder, changes: DocumentChanges, options: WriteOptions = {}) {
     this.#takeBackIds(changes)
     await this.#nameDocuments(folder, changes)
-    await this.#writeFiles(folder, changes, isOutside)
+    await this.#writeFiles(folder, changes, options)
     this.words.learn(changes)
     this.links.forgetChanged(changes)
     // Sources come by the hundred while the library reads them, and no memory changes by it.
@@ -320,15 +346,18 @@ export class MemoryIndex {
       return concerned && !isSourceNote(concerned)
     })
     this.documents.apply(changes)
-    for (const document of changes.values()) if (document) this.#identities.remember(document)
+    // Otherwise all are remembered together.
+    if (this.#recalled)
+      for (const document of changes.values()) if (document) this.#identities.remember(document)
     this.#lists = undefined
     this.revision = randomUUID()
     if (concernsMemory) this.#onMemoryChange()
   }
 
-  async #writeFiles(folder: MemoryFolder, changes: DocumentChanges, isOutside: boolean) {
+  async #writeFiles(folder: MemoryFolder, changes: DocumentChanges, options: WriteOptions) {
+    if (!options.canWait) await this.#recall(folder)
     try {
-      await this.#files.write(folder, changes, { isOutside })
+      await this.#files.write(folder, changes, options)
     } catch (failure) {
       // The next change writes them anew. To fail would keep the token that undoes this one from the
       // user, for instance on a full disk.
@@ -352,6 +381,7 @@ export class MemoryIndex {
   async #nameDocuments(folder: MemoryFolder, changes: DocumentChanges) {
     const unnamed = [...changes.values()].filter((document) => document?.id === '')
     if (!unnamed.length) return
+    await this.#recall(folder)
     const holders = new Map<string, string>()
     for (const document of changes.values()) if (document) holders.set(document.id, document.path)
     const isTaken = async (id: string) => {
