@@ -8,9 +8,9 @@ export type DocumentChanges = Map<string, IndexedDocument | undefined>
 /** Finds documents by path and by id. */
 export class DocumentTable {
   #documents = new Map<string, IndexedDocument>()
-  #keysById = new Map<string, Set<string>>()
+  #keysById = new Map<string, string[]>()
   /** By the ids of documents that were merged into others. */
-  #keysByMergedId = new Map<string, Set<string>>()
+  #keysByMergedId = new Map<string, string[]>()
   /** Ids of documents that are written already and not in the table yet, with their keys. */
   #reservedIds = new Map<string, string>()
   /** The paths of these documents by their keys. */
@@ -76,21 +76,21 @@ export class DocumentTable {
     }
   }
 
-  #find(keysById: Map<string, Set<string>>, id: string) {
-    return Array.from(keysById.get(id) ?? [], (key) => this.#documents.get(key)!)
+  #find(keysById: Map<string, string[]>, id: string) {
+    return (keysById.get(id) ?? []).map((key) => this.#documents.get(key)!)
   }
 }
 
-function addKey(keysById: Map<string, Set<string>>, id: string, key: string) {
+function addKey(keysById: Map<string, string[]>, id: string, key: string) {
   const keys = keysById.get(id)
-  if (keys) keys.add(key)
-  else keysById.set(id, new Set([key]))
+  if (!keys) keysById.set(id, [key])
+  else if (!keys.includes(key)) keys.push(key)
 }
 
-function removeKey(keysById: Map<string, Set<string>>, id: string, key: string) {
-  const keys = keysById.get(id)
-  keys?.delete(key)
-  if (keys?.size === 0) keysById.delete(id)
+function removeKey(keysById: Map<string, string[]>, id: string, key: string) {
+  const others = keysById.get(id)?.filter((other) => other !== key)
+  if (others?.length) keysById.set(id, others)
+  else keysById.delete(id)
 }
 
 function mergedIds({ frontmatter }: IndexedDocument) {

@@ -28,7 +28,7 @@ export class IndexFiles {
   /** What was in the identity file when it was read: it may be just what is to be written. */
   #found: Buffer | undefined
   /** What has yet to be taken into the lists. */
-  #changes: DocumentChanges = new Map()
+  #changes: DocumentChanges[] = []
   /** Whether the files wait for the next changes, or for a moment without any. */
   #isBehind = false
 
@@ -59,7 +59,7 @@ export class IndexFiles {
     changes: DocumentChanges,
     { isOutside = false, canWait = false }: WriteOptions = {},
   ) {
-    for (const [key, document] of changes) this.#changes.set(key, document)
+    if (changes.size) this.#changes.push(changes)
     const isDeletion = changes.size > 0 && ![...changes.values()].some(Boolean)
     if (canWait || (isOutside && isDeletion)) this.#isBehind = true
     else if (!isOutside || changes.size || this.#isBehind) await this.#writeAll(folder)
@@ -75,7 +75,7 @@ export class IndexFiles {
 
   async #takeIn() {
     const work = new LongWork()
-    for (const [key, document] of this.#changes) {
+    for (const [key, document] of this.#changes.flatMap((changes) => [...changes])) {
       if (work.isPauseDue) await work.pause()
       if (!document) {
         this.#identities.delete(key)
@@ -88,7 +88,7 @@ export class IndexFiles {
       this.#identities.set(key, `\n    {\n      ${fields.join(',\n      ')}\n    }`)
       this.#revisions.set(key, `\n    ${pathText}: "${revision}"`)
     }
-    this.#changes.clear()
+    this.#changes = []
   }
 
   async #writeRevisions(folder: MemoryFolder) {
