@@ -80,7 +80,11 @@ test.each(['a stop', 'another workspace', 'the quit'])(
     })
     const left = () => findProcesses(workspacePath, 'sleep')
     const running = run('anthropic', 'Please wait.')
-    await vi.waitFor(() => expect(left()).toHaveLength(3))
+    await Promise.race([
+      vi.waitFor(() => expect(left()).toHaveLength(3)),
+      // Why nothing has started.
+      running.then((events) => expect.fail(JSON.stringify(events.at(-1)))),
+    ])
     if (end === 'a stop') await services.runtime.registry.cancel('run-1')
     else if (end === 'the quit') await quit()
     else
