@@ -11,7 +11,7 @@ import { writeTextFile } from './writeTextFile.ts'
 export interface WriteOptions {
   /** Other programs made the changes. */
   isOutside?: boolean
-  /** The files hold these changes already, so far as anybody knows. */
+  /** Nothing would be lost without these changes. */
   canWait?: boolean
 }
 

@@ -124,13 +124,11 @@ export class MemoryIndex {
         if (!documents.has(key) && !problems.isUnread(path)) changes.set(key, undefined)
       for (const [key, document] of documents)
         if (this.documents.withKey(key) !== document) changes.set(key, document)
-      // The last opening has written down all that there is to say of these documents.
-      const canWait = this.#cache.isCurrent
-      await this.#publish(folder, changes, { canWait })
+      await this.#publish(folder, changes, { isOpening: true })
       this.documents.release({ has: () => true })
       this.fileProblems = problems
       this.#folder = folder
-      return canWait ? [] : this.#recall(folder)
+      return this.#cache.isCurrent ? [] : this.#recall(folder)
     })
   }
 
@@ -334,10 +332,15 @@ export class MemoryIndex {
   }
 
   /** Lets readers see the changes. */
-  async #publish(folder: MemoryFolder, changes: DocumentChanges, options: WriteOptions = {}) {
+  async #publish(
+    folder: MemoryFolder,
+    changes: DocumentChanges,
+    { isOutside = false, isOpening = false } = {},
+  ) {
     this.#takeBackIds(changes)
     await this.#nameDocuments(folder, changes)
-    await this.#writeFiles(folder, changes, options)
+    const canWait = isOpening && (await this.#isWrittenDown(folder, changes))
+    await this.#writeFiles(folder, changes, { isOutside, canWait })
     this.words.learn(changes)
     this.links.forgetChanged(changes)
     // Sources come by the hundred while the library reads them, and no memory changes by it.
@@ -346,12 +349,20 @@ export class MemoryIndex {
       return concerned && !isSourceNote(concerned)
     })
     this.documents.apply(changes)
-    // Otherwise all are remembered together.
-    if (this.#recalled)
+    if (!canWait)
       for (const document of changes.values()) if (document) this.#identities.remember(document)
     this.#lists = undefined
     this.revision = randomUUID()
     if (concernsMemory) this.#onMemoryChange()
+  }
+
+  /** Whether no id would be lost if the computer stopped now. */
+  async #isWrittenDown(folder: MemoryFolder, changes: DocumentChanges) {
+    if (this.#cache.isCurrent) return true
+    await this.#recall(folder)
+    for (const document of changes.values())
+      if (!document || !this.#identities.isKnown(document)) return false
+    return true
   }
 
   async #writeFiles(folder: MemoryFolder, changes: DocumentChanges, options: WriteOptions) {
