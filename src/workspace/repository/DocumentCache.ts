@@ -32,8 +32,8 @@ const lineFeed = 0x0a
  */
 export class DocumentCache {
   #place: CachePlace | undefined
-  /** By path: the text that a file was seen to have, and the stamp that it had just before. */
-  #seen = new Map<string, { stamp: string; revision: string }>()
+  /** By path: the stamp that a file had, and the revision that was read just after. */
+  #seen = new Map<string, [stamp: string, document: Pick<IndexedDocument, 'revision'>]>()
   /** Whether the cache holds just that: neither a document nor an id has changed since it was saved. */
   isCurrent = false
 
@@ -68,16 +68,17 @@ export class DocumentCache {
       return
     }
 
-    const see = (document: IndexedDocument) => {
-      const { path, revision } = document
-      const stamp = stamps.get(path)
-      if (stamp) this.#seen.set(path, { stamp, revision })
-      return document
-    }
-    yield unchanged.map(([, document]) => see(withOwnId(document)))
+    for (const line of unchanged) this.#seen.set(line[1].path, line)
+    yield unchanged.map(([, document]) => withOwnId(document))
     const others = paths.filter((path) => !this.#seen.has(path))
-    for await (const files of memory.readAll(others, onUnreadable))
-      yield files.map((file) => see(read(file)))
+    for await (const files of memory.readAll(others, onUnreadable)) {
+      yield files.map((file) => {
+        const document = read(file)
+        const stamp = stamps.get(file.path)
+        if (stamp) this.#seen.set(file.path, [stamp, document])
+        return document
+      })
+    }
   }
 
   /** Keeps those of the documents that are as their files were seen. */
@@ -88,9 +89,9 @@ export class DocumentCache {
     const work = new LongWork()
     for (const document of documents) {
       if (work.isPauseDue) await work.pause()
-      const seen = this.#seen.get(document.path)
-      if (seen?.revision !== document.revision) continue
-      const line: Line = [seen.stamp, document]
+      const [stamp, seen] = this.#seen.get(document.path) ?? []
+      if (!stamp || seen?.revision !== document.revision) continue
+      const line: Line = [stamp, document]
       lines.push(Buffer.from(`\n${JSON.stringify(line)}`))
     }
     const body = Buffer.concat(lines)
@@ -114,7 +115,7 @@ export class DocumentCache {
       for (const { path, text } of files) {
         if (work.isPauseDue) await work.pause()
         const stamp = stamps.get(path)
-        if (stamp) this.#seen.set(path, { stamp, revision: sha256Hex(text) })
+        if (stamp) this.#seen.set(path, [stamp, { revision: sha256Hex(text) }])
       }
     }
   }
