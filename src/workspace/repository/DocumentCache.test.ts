@@ -147,8 +147,13 @@ test('a document that names no id keeps its own after an opening that read nothi
   const before = await open()
   const { id } = await before.memory.readByPath('Notes/Moved.md')
   await before.memory.saveCache()
+  const indexes = join(root, '.tav/indexes')
+  await rm(indexes, { recursive: true })
   const { memory, read } = await open()
   expect(read).toEqual([])
+  // A quiet moment comes after each opening.
+  await memory.refreshFilesystemChanges([])
+  expect(await readdir(indexes)).toHaveLength(1)
   await rename(moved, join(root, 'vault/Notes/Elsewhere.md'))
   await memory.refreshFilesystemChanges([{ relativePath: 'Notes/Moved.md', type: 'deleted' }])
   await memory.refreshFilesystemChanges([{ relativePath: 'Notes/Elsewhere.md', type: 'added' }])

@@ -356,11 +356,12 @@ export class MemoryIndex {
     if (concernsMemory) this.#onMemoryChange()
   }
 
-  /** Whether no id would be lost if the computer stopped now. */
-  async #isWrittenDown(folder: MemoryFolder, changes: DocumentChanges) {
+  /** Whether the files tell of just these documents, so that no id is lost if the computer stops now. */
+  async #isWrittenDown(folder: MemoryFolder, documents: DocumentChanges) {
     if (this.#cache.isCurrent) return true
-    await this.#recall(folder)
-    for (const document of changes.values())
+    const identities = await this.#recall(folder)
+    if (identities.length !== documents.size) return false
+    for (const document of documents.values())
       if (!document || !this.#identities.isKnown(document)) return false
     return true
   }
