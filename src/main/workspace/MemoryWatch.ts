@@ -15,6 +15,8 @@ import { sendWorkspaceEvent } from './sendWorkspaceEvent.ts'
 
 const burstPauseMs = 2000
 const unreadableRetryMs = 10_000
+/** After the window, and before the check of memory health that follows each opening. */
+const firstLookMs = 3000
 /** The window and then the search come first. */
 const restMs = 15_000
 
@@ -89,8 +91,8 @@ export class MemoryWatch {
     this.#earlyChanges = null
     for (const [event, path] of changes) this.#noteChange(event, path)
     this.#needs.onProblems()
-    // The index may also have left something to be written once the window is there.
-    this.#lookAgainIn(unreadableRetryMs)
+    // The index writes down what it put off for the sake of the window.
+    this.#lookAgainIn(firstLookMs)
     const saveCache = () => inBackground(this.#needs.memory.saveCache(), 'storage.failed')
     this.#rest = setTimeout(saveCache, restMs).unref()
   }
