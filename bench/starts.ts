@@ -47,9 +47,13 @@ export async function startBareBrowser(home: string) {
   const root = process.getuid?.() === 0 ? ['--no-sandbox'] : []
   const window = ['--headless', '--app=data:text/html,<title>Empty</title>']
   const profile = `--user-data-dir=${join(home, 'bare')}`
-  const child = spawn(findBrowser()!, [...root, ...window, profile, '--remote-debugging-pipe'], {
-    stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
-  })
+  const child = spawn(
+    findBrowser()!,
+    [...root, ...window, profile, '--remote-debugging-pipe=cbor'],
+    {
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+    },
+  )
   const pipe = new BrowserPipe(child.stdio[4] as Readable, child.stdio[3] as Writable)
   const page = await new Promise<ProtocolSession>((resolve) => {
     pipe.on('Target.attachedToTarget', ({ sessionId }) => resolve(pipe.session(sessionId)))

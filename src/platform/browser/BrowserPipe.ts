@@ -1,9 +1,12 @@
 import type { Readable, Writable } from 'node:stream'
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js'
 import { Notices } from '../../shared/Notices.ts'
+import { decodeMessage, encodeMessage, messageLength } from './protocolMessages.ts'
 
 type Commands = ProtocolMapping.Commands
-type Parameters<M extends keyof Commands> = Commands[M]['paramsType'][0]
+type Parameters<M extends keyof Commands> = WithBytes<Commands[M]['paramsType'][0]>
+/** The types are made for JSON, in which a file's bytes have to be text. */
+type WithBytes<P> = 'body' extends keyof P ? Omit<P, 'body'> & { body?: Uint8Array } : P
 type ProtocolEvents = {
   [E in keyof ProtocolMapping.Events]: (details: ProtocolMapping.Events[E][0]) => void
 }
@@ -15,6 +18,15 @@ interface Pending {
   reject: (error: Error) => void
 }
 
+interface IncomingMessage {
+  id?: number
+  sessionId?: string
+  method: keyof ProtocolEvents
+  params: never
+  result: never
+  error?: { message: string }
+}
+
 /** The browser, a page or a frame at the other end of the pipe. */
 export interface ProtocolSession {
   send<M extends keyof Commands>(
@@ -24,7 +36,7 @@ export interface ProtocolSession {
   on<E extends keyof ProtocolEvents>(event: E, listener: ProtocolEvents[E]): () => void
 }
 
-/** The browser's debugging pipe: JSON messages, each ended by a zero byte. */
+/** The browser's debugging pipe. */
 export class BrowserPipe implements ProtocolSession {
   #out: Writable
   #lastId = 0
@@ -40,16 +52,20 @@ export class BrowserPipe implements ProtocolSession {
     input.on('close', () => this.#close())
 
     let parts: Buffer[] = []
+    let missing = 0
     input.on('data', (data: Buffer) => {
-      let start = 0
-      for (let end = data.indexOf(0); end >= 0; end = data.indexOf(0, start)) {
-        parts.push(data.subarray(start, end))
-        const message = parts.length === 1 ? parts[0]! : Buffer.concat(parts)
-        parts = []
-        start = end + 1
-        this.#receive(JSON.parse(message.toString()))
+      parts.push(data)
+      missing -= data.length
+      if (missing > 0) return
+      let bytes = parts.length === 1 ? data : Buffer.concat(parts)
+      let length = messageLength(bytes)
+      while (length <= bytes.length) {
+        this.#receive(decodeMessage(bytes) as IncomingMessage)
+        bytes = bytes.subarray(length)
+        length = messageLength(bytes)
       }
-      if (start < data.length) parts.push(data.subarray(start))
+      parts = bytes.length > 0 ? [bytes] : []
+      missing = length - bytes.length
     })
   }
 
@@ -77,18 +93,11 @@ export class BrowserPipe implements ProtocolSession {
       if (this.#closed) return reject(new BrowserGoneError(method))
       const id = ++this.#lastId
       this.#pending.set(id, { sessionId, method, resolve, reject })
-      this.#out.write(`${JSON.stringify({ id, sessionId, method, params })}\0`)
+      this.#out.write(encodeMessage({ id, sessionId, method, params }))
     })
   }
 
-  #receive(message: {
-    id?: number
-    sessionId?: string
-    method: keyof ProtocolEvents
-    params: never
-    result: never
-    error?: { message: string }
-  }) {
+  #receive(message: IncomingMessage) {
     if (message.id === undefined) {
       this.#notices.get(message.sessionId)?.emit(message.method, ...([message.params] as never))
       if (message.method === 'Target.detachedFromTarget') {

@@ -261,7 +261,7 @@ export class BrowserProcess extends Notices<BrowserNotices> {
   async #showGround(session: ProtocolSession) {
     const { title, backgroundColor, theme } = this.#options
     const ground = `<style media="${theme.darkMedia}">body{background:${backgroundColor}}</style>`
-    const body = Buffer.from(`<title>${title}</title>${ground}`).toString('base64')
+    const body = Buffer.from(`<title>${title}</title>${ground}`)
     const remove = session.on('Fetch.requestPaused', ({ requestId }) => {
       const answer = { requestId, responseCode: 200, body }
       // A request that the browser has given up takes no answer.

@@ -49,7 +49,7 @@ export function answerRequests({ targetId, session: page }: OpenedPage, needs: R
           responseHeaders: Object.entries({ ...given.headers, ...session.responseHeaders }).map(
             ([name, value]) => ({ name, value }),
           ),
-          body: given.body?.toString('base64'),
+          body: given.body ?? undefined,
         })
       }
     } catch {

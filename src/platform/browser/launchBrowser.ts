@@ -26,7 +26,7 @@ const firstSize = { width: 1440, height: 920 }
 
 /** Starts the browser, which opens its first window by itself. */
 export function launchBrowser(options: LaunchOptions): LaunchedBrowser {
-  const switches = ['--remote-debugging-pipe', ...windowSwitches(options, firstSize)]
+  const switches = ['--remote-debugging-pipe=cbor', ...windowSwitches(options, firstSize)]
   const child = spawn(options.executable, switches, {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     env: options.environment,
