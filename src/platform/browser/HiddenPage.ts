@@ -1,6 +1,6 @@
 import { answerRequests } from './answerRequests.ts'
 import type { BrowserProcess } from './BrowserProcess.ts'
-import { blankPage, type PageSource } from './PageFiles.ts'
+import { blankPage } from './PageFiles.ts'
 import { PageLink } from './PageLink.ts'
 import type { Session } from './Session.ts'
 
@@ -14,8 +14,6 @@ interface HiddenPageNeeds {
 export class HiddenPage {
   #needs: HiddenPageNeeds
   #opened: Promise<PageLink> | undefined
-  #lent = new Map<string, Buffer>()
-  #lastLent = 0
 
   constructor(needs: HiddenPageNeeds) {
     this.#needs = needs
@@ -30,21 +28,6 @@ export class HiddenPage {
     if (link?.isConnected) return link
     this.#opened = this.#open()
     return this.#opened
-  }
-
-  /** Lets the page load data from an address while `use` runs. */
-  async lend<T>(data: Buffer, use: (address: string) => Promise<T>) {
-    const path = `/${++this.#lastLent}`
-    this.#lent.set(path, data)
-    return use(path).finally(() => this.#lent.delete(path))
-  }
-
-  #source: PageSource = {
-    ...blankPage,
-    answer: async (url, isDocument) => {
-      const body = this.#lent.get(new URL(url).pathname)
-      return body ? { status: 200, headers: {}, body } : blankPage.answer(url, isDocument)
-    },
   }
 
   async #open() {
@@ -62,7 +45,7 @@ export class HiddenPage {
       allowMedia: async () => {},
       answer: async (_, id) => ['failure', id, 'Nothing is answered here.'],
     })
-    answerRequests(opened, { source: this.#source, session, navigating: () => true })
+    answerRequests(opened, { source: blankPage, session, link, navigating: () => true })
     page.on('Inspector.targetCrashed', () => {
       link.disconnect()
       page.send('Page.close').catch(() => {})

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { basename } from 'node:path'
 import { adaptPage } from '../page/adaptPage.ts'
@@ -11,8 +12,8 @@ import { pageOrigin } from './browserSwitches.ts'
 
 const worldName = 'desktop'
 
-/** The browser takes three times as long for one long text as for its parts. Half a letter gets lost. */
-const wholeLetters = /.{1,64000}/gsu
+/** A longer text reaches the page sooner as a file that it loads. */
+const longestCall = 200_000
 
 type PageQuestion = Extract<FromPage, ['question', ...unknown[]]>
 
@@ -42,6 +43,7 @@ export class PageLink {
   #worlds = new Map<number, World>()
   #main: World | undefined
   #performing = new Set<(error: Error) => void>()
+  #lent = new Map<string, Buffer>()
   /** Answered only while a file dialog is open. */
   fileQuestions: FileQuestions | undefined
 
@@ -107,6 +109,20 @@ export class PageLink {
     // A dead page leaves its tasks without an answer.
     for (const fail of this.#performing) fail(new WindowGoneError())
     this.#performing.clear()
+    this.#lent.clear()
+  }
+
+  /** Gives an address from which the layer's half can load this data, and nobody after it. */
+  lend(data: Buffer) {
+    const address = `${pageOrigin}/${randomUUID()}`
+    this.#lent.set(address, data)
+    return address
+  }
+
+  takeLent(address: string) {
+    const data = this.#lent.get(address)
+    this.#lent.delete(address)
+    return data
   }
 
   sendEvent(channel: string, payload: unknown) {
@@ -184,19 +200,15 @@ export class PageLink {
   }
 
   #deliver(world: World, message: ToPage) {
-    const parts = JSON.stringify(message).match(wholeLetters)!
-    for (const [index, part] of parts.entries()) {
-      // JSON is full of double quotes, which would have to be escaped here and again on the way.
-      const text = `'${part.replace(/[\\']/g, '\\$&')}'`
-      this.#page
-        .send('Runtime.evaluate', {
-          expression: `receiveFromDesktop(${text}, ${index === parts.length - 1})`,
-          contextId: world.id,
-          silent: true,
-        })
-        // The page has moved on, and nobody waits for the message any more.
-        .catch(() => {})
-    }
+    const text = JSON.stringify(message)
+    const expression =
+      text.length > longestCall
+        ? `receiveFromDesktop(fetch('${this.lend(Buffer.from(text))}'))`
+        : `receiveFromDesktop(${JSON.stringify(text)})`
+    this.#page
+      .send('Runtime.evaluate', { expression, contextId: world.id, silent: true })
+      // The page has moved on, and nobody waits for the message any more.
+      .catch(() => {})
   }
 }
 

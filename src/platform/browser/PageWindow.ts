@@ -80,6 +80,7 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
     this.#followPage()
     answerRequests(opened, {
       session,
+      link: this.link,
       source: options.source,
       navigating: (url) => this.#mayNavigate(url),
     })

@@ -2,6 +2,7 @@ import type { Protocol } from 'devtools-protocol'
 import type { OpenedPage } from './BrowserProcess.ts'
 import { pageOrigin } from './browserSwitches.ts'
 import type { PageSource } from './PageFiles.ts'
+import type { PageLink } from './PageLink.ts'
 import { answerPreview, previewAddress, previewUses } from './previews.ts'
 import type { Session } from './Session.ts'
 
@@ -14,13 +15,14 @@ export interface Answer {
 interface RequestNeeds {
   source: PageSource
   session: Session
+  link: PageLink
   /** Asks whether the main frame may go to an address. */
   navigating(url: string): boolean
 }
 
 /** Answers everything that a page loads; only what lies elsewhere is left to the browser. */
 export function answerRequests({ targetId, session: page }: OpenedPage, needs: RequestNeeds) {
-  const { source, session, navigating } = needs
+  const { source, session, link, navigating } = needs
 
   const answer = async ({ request, resourceType, frameId }: Protocol.Fetch.RequestPausedEvent) => {
     const preview = previewAddress(request.url)
@@ -31,6 +33,8 @@ export function answerRequests({ targetId, session: page }: OpenedPage, needs: R
       return answerPreview(session.previewHandler, preview, request, resourceType)
     }
     if (!request.url.startsWith(`${pageOrigin}/`)) return 'elsewhere'
+    const lent = link.takeLent(request.url)
+    if (lent) return { status: 200, headers: {}, body: lent }
     return source.answer(request.url, isDocument)
   }
 

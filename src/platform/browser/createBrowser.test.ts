@@ -70,6 +70,10 @@ test('events arrive in order, and large values whole', async () => {
   const letters = `"it's" \\n \n\u2028${'🌲'.repeat(100_000)}`
   browser.channels.handle('letters', () => letters)
   expect(await browser.run(window, 'tav.invoke("letters")')).toBe(letters)
+
+  await browser.run(window, 'window.got = []; tav.onEvent((text) => got.push(text.length)); 0')
+  for (const length of [5_000_000, 1, 500_000, 2]) window.send('event', 'x'.repeat(length))
+  expect(await browser.run(window, 'got')).toEqual([5_000_000, 1, 500_000, 2])
 })
 
 test('a page whose process dies is reported and comes back', async () => {

@@ -6,8 +6,8 @@ import { createPublisher } from './publish.ts'
 declare global {
   /** Sends one text to the main process. */
   var sendToDesktop: (text: string) => void
-  /** Takes a message as JSON, in one part or several. */
-  var receiveFromDesktop: (part: string, isLast: boolean) => void
+  /** Takes a message as JSON; a long one still has to load. */
+  var receiveFromDesktop: (message: string | Promise<Response>) => void
   var performForDesktop: (task: string, value: unknown) => unknown
   /** Gives the file that was asked about, so that the browser can tell its path. */
   var fileForDesktop: (id: number) => File | undefined
@@ -71,13 +71,14 @@ export function connectToDesktop(): DesktopConnection {
     if (message[0] === 'answer') call?.resolve(message[2] as never)
     else call?.reject(new Error(message[2]))
   }
-  let text = ''
-  globalThis.receiveFromDesktop = (part, isLast) => {
-    text += part
-    if (!isLast) return
-    const message = JSON.parse(text) as ToPage
-    text = ''
-    receive(message)
+  let received = Promise.resolve()
+  globalThis.receiveFromDesktop = (message) => {
+    // What comes while a long one loads waits: no change may overtake the list that it changes.
+    received = received
+      .then(async () =>
+        receive(await (typeof message === 'string' ? JSON.parse(message) : (await message).json())),
+      )
+      .catch(reportError)
   }
   globalThis.performForDesktop = (task, value) => tasks.get(task)!(value as never)
   globalThis.fileForDesktop = (id) => pending.get(id)?.file
