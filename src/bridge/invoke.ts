@@ -4,6 +4,7 @@ import type {
   ResponseOf,
 } from '../shared/contract/ChannelContract.ts'
 import { listenTo, requestRecords } from './contract.ts'
+import { isAllowed } from './isAllowed.ts'
 
 const { request } = globalThis.pageMessaging
 
@@ -18,6 +19,9 @@ export async function invoke<C extends RequestChannel>(
   const start = performance.now()
   try {
     const answer = await request(channel, asked, { operationId })
+    // A short answer is sooner read than the test of a long one is made.
+    const isLong = Array.isArray(answer) && answer.length > 100
+    if (isLong && isAllowed(records.response, answer)) return answer as ResponseOf<C>
     return records.response.parse(answer) as ResponseOf<C>
   } finally {
     if (Date.now() < debugUntil && !channel.startsWith('diagnostics.')) {
