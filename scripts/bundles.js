@@ -123,6 +123,11 @@ const moduleWithRequire = {
 /** Holds no `import`, so that it can run as a script too: only of scripts, compiled code can be kept. */
 const plainScript = {
   format: 'cjs',
+  // Each start reads the whole text, which V8 does faster and in half the memory while it's all ASCII.
+  // Regular expressions keep their characters, so those of the main process write others as escapes.
+  charset: 'ascii',
+  minifyWhitespace: true,
+  lineLimit: 200,
   define: { 'import.meta.url': 'programUrl' },
   supported: { 'dynamic-import': false },
   banner: {

@@ -205,7 +205,7 @@ export class FindingReview {
       mode: 'health-adjudication',
       timeoutMs: remainingTime(timeoutMs, deadlineAt),
       execution: { maxTurns, toolFree: true },
-      outputSchema: jsonSchemaOfOutput,
+      outputSchema: jsonSchemaOfOutput(),
       acceptsWords: true,
       prompt: buildAdjudicationPrompt({
         ...{ findings, subjects, targets, issues, isExpanded, recovery },

@@ -14,10 +14,10 @@ export const adjudicationJudgmentSchema = healthAdjudicationSchema
   })
 export type AdjudicationJudgment = z.infer<typeof adjudicationJudgmentSchema>
 
-export const jsonSchemaOfOutput = z.toJSONSchema(
-  z.object({ judgments: z.array(adjudicationJudgmentSchema).max(mostFindings) }),
-  { io: 'input' },
-)
+export const jsonSchemaOfOutput = () =>
+  z.toJSONSchema(z.object({ judgments: z.array(adjudicationJudgmentSchema).max(mostFindings) }), {
+    io: 'input',
+  })
 
 /** What a judgment of the finding may cite: of its evidence, what belongs to a document as it is now. */
 export function evidenceItems({ subjects, evidence }: HealthFinding) {

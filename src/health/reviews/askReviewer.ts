@@ -84,7 +84,7 @@ export async function askReviewer(
         connectorDiscoveryEnabled: remainingReads > 0,
         ...{ allowedConnectorTools, externalAccounts },
         runConfiguration: configuration,
-        outputSchema: jsonSchemaOfReview,
+        outputSchema: jsonSchemaOfReview(),
         prompt: buildReviewPrompt({
           ...{ ...question, remainingReads, sharedEvidence, researchDeadlineAt },
         }),

@@ -15,10 +15,10 @@ import {
 /** How many documents are reviewed at a time. */
 export const mostInBatch = 10
 
-export const jsonSchemaOfReview = z.toJSONSchema(
-  z.object({ judgments: z.array(memoryReviewJudgmentSchema).max(mostInBatch) }),
-  { io: 'input' },
-)
+export const jsonSchemaOfReview = () =>
+  z.toJSONSchema(z.object({ judgments: z.array(memoryReviewJudgmentSchema).max(mostInBatch) }), {
+    io: 'input',
+  })
 
 type Fault = JudgmentFault<'invalid-structured-output' | 'stale-evidence' | 'unsafe-operation'>
 
