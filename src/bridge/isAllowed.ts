@@ -17,8 +17,12 @@ function testOf(record: z.core.$ZodType): Test {
   const rules = def.checks?.map(ruleOf) ?? []
   const withRules =
     (isRight: Test): Test =>
-    (value) =>
-      isRight(value) && rules.every((rule) => rule(value as string))
+    (value) => {
+      if (!isRight(value)) return false
+      // Not `every`: in a page that has just started, it takes three times as long.
+      for (const rule of rules) if (!rule(value as string)) return false
+      return true
+    }
   // A format that is a type of its own, such as a date, isn't among the rules.
   if ('check' in def || 'coerce' in def) return refuse
 
@@ -38,11 +42,12 @@ function testOf(record: z.core.$ZodType): Test {
     }
     case 'object': {
       if (def.catchall || rules.length > 0) return refuse
-      const tests = new Map(Object.entries(def.shape).map(([key, field]) => [key, testOf(field)]))
+      const tests = Object.entries(def.shape).map(([key, field]) => [key, testOf(field)] as const)
+      const known = new Set(Object.keys(def.shape))
       return (value) => {
         if (!isObject(value)) return false
         for (const [key, test] of tests) if (!test(value[key])) return false
-        return Object.keys(value).every((key) => tests.has(key))
+        return Object.keys(value).every((key) => known.has(key))
       }
     }
     case 'record': {
