@@ -3,8 +3,8 @@ import type {
   RequestInput,
   ResponseOf,
 } from '../shared/contract/ChannelContract.ts'
+import { readAnswer } from '../shared/contract/readAnswer.ts'
 import { listenTo, requestRecords } from './contract.ts'
-import { isAllowed } from './isAllowed.ts'
 
 const { request } = globalThis.pageMessaging
 
@@ -19,10 +19,7 @@ export async function invoke<C extends RequestChannel>(
   const start = performance.now()
   try {
     const answer = await request(channel, asked, { operationId })
-    // A short answer is sooner read than the test of a long one is made.
-    const isLong = Array.isArray(answer) && answer.length > 100
-    if (isLong && isAllowed(records.response, answer)) return answer as ResponseOf<C>
-    return records.response.parse(answer) as ResponseOf<C>
+    return readAnswer(records.response, answer) as ResponseOf<C>
   } finally {
     if (Date.now() < debugUntil && !channel.startsWith('diagnostics.')) {
       const durationMs = performance.now() - start

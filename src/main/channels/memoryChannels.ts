@@ -1,6 +1,7 @@
 import { listIssues } from '../../health/listIssues.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { declaresTask } from '../../shared/memory/documentRoles.ts'
+import { toSummary } from '../../shared/memory/indexedDocument.ts'
 import type { Frontmatter } from '../../shared/memory/memoryDocument.ts'
 import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
 import type { ShellState } from '../ShellState.ts'
@@ -22,7 +23,7 @@ export function registerMemoryChannels(
     if (frontmatter.recordRole === 'obligation') refuseTask()
   }
 
-  register('memory.list', ({ kind }) => memory.list(kind))
+  register('memory.list', async ({ kind }) => (await memory.list(kind)).map(toSummary))
   register('memory.read', ({ documentId }) => memory.read(documentId))
   register('memory.search', (query) => memory.search(query))
   register('memory.validate', () => listIssues(shell.workspace.require('health')))

@@ -9,6 +9,7 @@ import {
   type RequestOf,
   type ResponseOf,
 } from '../../shared/contract/ChannelContract.ts'
+import { readAnswer } from '../../shared/contract/readAnswer.ts'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { ServiceError } from '../../shared/errors/ServiceError.ts'
@@ -52,7 +53,7 @@ export function createRegisterChannel({ channels, shell, trace }: RegistrarNeeds
       validateChannelSender(shell, sender)
       const answer = async () => {
         const request = entry.request.parse(payload) as RequestOf<typeof channel>
-        return entry.response.parse(await handler(request, sender))
+        return readAnswer(entry.response, await handler(request, sender))
       }
       const call = () => trace(channel, answer, carrier)
       try {

@@ -1,6 +1,11 @@
 import { isDecision } from './documentRoles.ts'
 import { toMemorySummary } from './documentText.ts'
-import type { FrontmatterDiagnostic, IndexedDocument, MemoryDocument } from './memoryDocument.ts'
+import type {
+  FrontmatterDiagnostic,
+  IndexedDocument,
+  MemoryDocument,
+  MemorySummary,
+} from './memoryDocument.ts'
 
 /** What the index keeps of a document and its file's text. */
 export function toIndexedDocument(
@@ -18,9 +23,18 @@ export function toIndexedDocument(
   return JSON.parse(JSON.stringify(indexed))
 }
 
+/** What lists show of it. */
+export function toSummary({
+  bodyOffset,
+  isDecision,
+  frontmatterProblems,
+  ...summary
+}: IndexedDocument): MemorySummary {
+  return summary
+}
+
 /** The whole document again. The file's text must have the revision that was indexed. */
 export function withText(indexed: IndexedDocument, text: string): MemoryDocument {
-  const { preview, projectSummary, bodyOffset, isDecision, frontmatterProblems, ...described } =
-    indexed
-  return { ...described, markdown: text.slice(bodyOffset) }
+  const { preview, projectSummary, ...described } = toSummary(indexed)
+  return { ...described, markdown: text.slice(indexed.bodyOffset) }
 }
