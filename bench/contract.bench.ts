@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { buildSync } from 'esbuild'
 import { ChannelContract, type ResponseOf } from '../src/shared/contract/ChannelContract.ts'
+import { readAnswer } from '../src/shared/contract/readAnswer.ts'
 import { medianTimes, middle, report } from './report.ts'
 
 // The library stands whole beside the contract, which carries only the parts that it uses.
@@ -32,10 +33,10 @@ const text = JSON.stringify(page)
 const { response } = ChannelContract['memory.list']
 const [check, read] = await medianTimes(
   201,
-  () => void response.parse(page),
+  () => void readAnswer(response, page),
   () => void JSON.parse(text),
 )
-report('Checking 500 memory summaries, against reading their JSON', check, read, 2)
+report('Checking 500 memory summaries, against reading their JSON', check, read, 0.8)
 
 /** How long a fresh process takes to load a module, without the start of the process itself. */
 function loadTime(name: string) {
