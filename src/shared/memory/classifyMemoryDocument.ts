@@ -40,7 +40,7 @@ export function classifyMemoryDocument(
   collections: MemoryCollection[],
   folders?: MemoryFolders,
 ): MemoryClassification {
-  const { ordered, containing } = arrange(collections, path)
+  const { ordered, containing, classified } = placeOf(path, collections)
   const names = textList(frontmatter.collections ?? frontmatter.collection).map(normalName)
   const tags = textList(frontmatter.tags).map(normalTag)
   const isNamed = ({ id, label }: MemoryCollection) =>
@@ -49,6 +49,10 @@ export function classifyMemoryDocument(
     collection.tags.some((tag) => tags.includes(tag.toLowerCase()))
   const named = names.length ? ordered.filter(isNamed) : []
   const tagged = tags.length ? ordered.filter(isTagged) : []
+  const declared = declaredKind(frontmatter)
+  const followsPlace = containing.length > 0 && named.length + tagged.length === 0
+  const known = followsPlace && classified.get(declared)
+  if (known) return known
 
   const { kind, source } = decideKind()
   const ofKind =
@@ -56,11 +60,13 @@ export function classifyMemoryDocument(
   const members = [...named, ...tagged, ...containing, ...ofKind]
   const collectionIds = [...new Set(members.map(({ id }) => id))]
   const primaryCollectionId = collectionIds[0] ?? unclassifiedCollectionId
-  return { kind, collectionIds, primaryCollectionId, source }
+  const classification = { kind, collectionIds, primaryCollectionId, source }
+  if (followsPlace) classified.set(declared, classification)
+  return classification
 
   function decideKind(): Pick<MemoryClassification, 'kind' | 'source'> {
-    const declared = declaredKind(frontmatter) ?? (named[0] ?? tagged[0])?.semanticRole
-    if (declared) return { kind: declared, source: 'frontmatter' }
+    const stated = declared ?? (named[0] ?? tagged[0])?.semanticRole
+    if (stated) return { kind: stated, source: 'frontmatter' }
     if (containing[0]) return { kind: containing[0].semanticRole, source: 'collection-path' }
     const legacy =
       normalizeFolderPath(path).toLowerCase() === 'claude.md'
@@ -144,7 +150,7 @@ export function textList(value: unknown) {
 }
 
 export function normalTag(tag: string) {
-  return normalName(tag.replace(/^#/, ''))
+  return normalName(tag.startsWith('#') ? tag.slice(1) : tag)
 }
 
 function normalName(name: string) {
@@ -161,27 +167,29 @@ function kindOfFolder(folders: MemoryFolders, path: string) {
   )
 }
 
-interface Arrangement {
+/** What follows from the collections and a folder alone, for thousands of documents share it. */
+interface Place {
   ordered: MemoryCollection[]
-  byFolder: Map<string, MemoryCollection[]>
+  containing: MemoryCollection[]
+  /** By their declared kind, the documents that name no collection. */
+  classified: Map<MemoryKind | undefined, MemoryClassification>
 }
 
-/** What follows from the collections and a folder alone, for thousands of documents share it. */
-const arrangements = new WeakMap<MemoryCollection[], Arrangement>()
+const places = new WeakMap<MemoryCollection[], Map<string, Place>>()
 
-function arrange(collections: MemoryCollection[], path: string) {
-  const known = arrangements.get(collections)
-  const { ordered, byFolder } = known ?? { ordered: inOrder(collections), byFolder: new Map() }
-  if (!known) arrangements.set(collections, { ordered, byFolder })
-
+function placeOf(path: string, collections: MemoryCollection[]) {
   const folder = path.slice(0, Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\'), 0))
-  const containing =
-    byFolder.get(folder) ??
-    ordered
-      .filter(({ paths }) => paths.some((outer) => isInsideFolder(outer, folder)))
-      .sort((a, b) => longestPath(b) - longestPath(a))
-  byFolder.set(folder, containing)
-  return { ordered, containing }
+  const byFolder = places.get(collections) ?? new Map<string, Place>()
+  const known = byFolder.get(folder)
+  if (known) return known
+
+  const ordered = inOrder(collections)
+  const containing = ordered
+    .filter(({ paths }) => paths.some((outer) => isInsideFolder(outer, folder)))
+    .sort((a, b) => longestPath(b) - longestPath(a))
+  const place: Place = { ordered, containing, classified: new Map() }
+  places.set(collections, byFolder.set(folder, place))
+  return place
 }
 
 function inOrder(collections: MemoryCollection[]) {

@@ -1,5 +1,6 @@
 import { compareTexts } from '../../../../shared/compareTexts.ts'
 import {
+  classifyMemoryDocument,
   type MemoryFolders,
   textList,
   unclassifiedCollectionId,
@@ -12,7 +13,6 @@ import type {
   MemorySummary,
 } from '../../../../shared/memory/memoryDocument.ts'
 import { countEach } from '../helpers/countEach.ts'
-import { classifyDocumentCollection } from '../memory/classifyDocumentCollection.ts'
 import { documentHealthStates, type MemoryHealthState } from '../memory/documentHealth.ts'
 import { layoutRegions, type MapPoint, placeInRegion, regionRadius } from './mapLayout.ts'
 
@@ -91,7 +91,7 @@ export function projectMemoryGraph(
   organization: MemoryMapOrganization,
 ): MemoryMapProjection {
   const memberships = documents.map((document) =>
-    classifyDocumentCollection(document, organization.collections, organization.folders),
+    classifyMemoryDocument(document, organization.collections, organization.folders),
   )
   const regions = buildRegions(
     organization.collections,

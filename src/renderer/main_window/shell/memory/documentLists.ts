@@ -1,8 +1,8 @@
+import { classifyMemoryDocument } from '../../../../shared/memory/classifyMemoryDocument.ts'
 import { narrativeStatus } from '../../../../shared/memory/documentRoles.ts'
 import type { MemorySummary } from '../../../../shared/memory/memoryDocument.ts'
 import type { WorkspaceManifest } from '../../../../shared/records/workspaceManifest.ts'
 import { countEach } from '../helpers/countEach.ts'
-import { classifyDocumentCollection } from './classifyDocumentCollection.ts'
 import { matchesSavedView } from './savedViews.ts'
 
 type Organization = Pick<WorkspaceManifest, 'collections' | 'folders'>
@@ -26,7 +26,7 @@ export function documentsOfCollection(
   { collections, folders }: Organization,
 ) {
   return documents.filter((document) =>
-    classifyDocumentCollection(document, collections, folders).collectionIds.includes(collectionId),
+    classifyMemoryDocument(document, collections, folders).collectionIds.includes(collectionId),
   )
 }
 
@@ -37,7 +37,7 @@ export function countByCollection(
 ) {
   return countEach(
     documents.flatMap(
-      (document) => classifyDocumentCollection(document, collections, folders).collectionIds,
+      (document) => classifyMemoryDocument(document, collections, folders).collectionIds,
     ),
   )
 }

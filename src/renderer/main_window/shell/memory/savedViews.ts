@@ -52,7 +52,8 @@ export function savedViewsOf(document: MemorySummary, now = Date.now()): string[
   if (lifecycle === 'archived') return ['archive']
   if (lifecycle !== 'active') return []
   // A summary's preview has no headings, so a commitment shows itself by its fields alone.
-  const role = memoryRecordRole({ ...document, markdown: document.preview })
+  const { path, frontmatter, preview } = document
+  const role = memoryRecordRole({ path, frontmatter, markdown: preview })
   const views = []
   if (needsTouch(document, now)) views.push('relationship-freshness')
   if (role === 'commitment' && isOpenCommitment(document)) views.push('commitments')

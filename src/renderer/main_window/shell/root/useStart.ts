@@ -40,6 +40,9 @@ export function useStart(onSettings: (settings: WindowSettings) => void) {
   }
   const firstRead = useRef(read)
   useEffect(() => void firstRead.current(), [])
+  useEffect(() => {
+    if (stage === 'shell') void readActiveRuns()
+  }, [stage])
 
   return {
     stage,
@@ -66,8 +69,6 @@ async function showWorkspace(path: string, manifest: WorkspaceManifest) {
   const { setWorkspace, loadDocuments } = useAppStore.getState()
   setWorkspace(path, manifest)
   await loadDocuments()
-  // The documents can be seen without them.
-  void readActiveRuns()
 }
 
 /** What went on while no window was open; their next events would tell, too. */
