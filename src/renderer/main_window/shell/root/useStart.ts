@@ -68,7 +68,11 @@ export function useStart(onSettings: (settings: WindowSettings) => void) {
 async function showWorkspace(path: string, manifest: WorkspaceManifest) {
   const { setWorkspace, loadDocuments } = useAppStore.getState()
   setWorkspace(path, manifest)
+  // Whoever waits this long has thousands of documents. Their counts need a number format, and the
+  // first one of a process would hold them up.
+  const preparing = setTimeout(() => new Intl.NumberFormat(), 50)
   await loadDocuments()
+  clearTimeout(preparing)
 }
 
 /** What went on while no window was open; their next events would tell, too. */
