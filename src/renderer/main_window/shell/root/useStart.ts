@@ -41,6 +41,7 @@ export function useStart(onSettings: (settings: WindowSettings) => void) {
   const firstRead = useRef(read)
   useEffect(() => void firstRead.current(), [])
   useEffect(() => {
+    // The documents can be seen without them.
     if (stage === 'shell') void readActiveRuns()
   }, [stage])
 
@@ -68,11 +69,11 @@ export function useStart(onSettings: (settings: WindowSettings) => void) {
 async function showWorkspace(path: string, manifest: WorkspaceManifest) {
   const { setWorkspace, loadDocuments } = useAppStore.getState()
   setWorkspace(path, manifest)
-  // Whoever waits this long has thousands of documents. Their counts need a number format, and the
-  // first one of a process would hold them up.
-  const preparing = setTimeout(() => new Intl.NumberFormat(), 50)
+  // A list that takes this long has thousands of documents. Writing their number takes a format, and
+  // the first one of a process is slow to make.
+  const preparation = setTimeout(() => new Intl.NumberFormat(), 50)
   await loadDocuments()
-  clearTimeout(preparing)
+  clearTimeout(preparation)
 }
 
 /** What went on while no window was open; their next events would tell, too. */
