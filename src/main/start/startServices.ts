@@ -41,8 +41,9 @@ export async function startServices(desktop: Desktop) {
     await desktop.application.whenReady()
     if (shell.quitting) return
     await window.open({ show: !resident.launchHidden || shell.windowRequested })
-    // A desktop panel that doesn't answer would keep the window away for seconds.
-    inBackground(resident.read())
+    // A desktop panel that doesn't answer would keep the window away for seconds, and to draw the icon
+    // would keep the page waiting for its documents.
+    setTimeout(() => inBackground(resident.read()), 500)
   } catch (error) {
     diagnostics.capture('app.failed', error)
     // A quit takes away the browser that the start is waiting for.
