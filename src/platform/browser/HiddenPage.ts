@@ -45,7 +45,13 @@ export class HiddenPage {
       allowMedia: async () => {},
       answer: async (_, id) => ['failure', id, 'Nothing is answered here.'],
     })
-    answerRequests(opened, { source: blankPage, session, link, navigating: () => true })
+    answerRequests(opened, {
+      source: blankPage,
+      session,
+      link,
+      canTakeDocument: async () => true,
+      navigating: () => true,
+    })
     page.on('Inspector.targetCrashed', () => {
       link.disconnect()
       page.send('Page.close').catch(() => {})
