@@ -124,8 +124,9 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
   async load(file: string) {
     const url = this.#options.source.start(file)
     await this.#loaded(async () => {
+      const wasPrepared = this.#isPrepared
       let { errorText } = await this.page.send('Page.navigate', { url })
-      if (errorText && !this.#isPrepared) {
+      if (errorText && !wasPrepared) {
         await this.#prepared
         errorText = (await this.page.send('Page.navigate', { url })).errorText
       }
