@@ -16,16 +16,15 @@ const { isPackaged } = readPackage(fileURLToPath(import.meta.url))
 const folder = userDataFolder(commandLine, applicationName(isPackaged))
 const launched: Launched = { onSecondLaunch() {} }
 if (!(await claimFolder(folder, () => launched.onSecondLaunch()))) process.exit()
+// Before anything else can fail: the main process's program would take the folder for somebody else's.
+globalThis.launched = launched
 
 const executable = findBrowser()
-const headless = commandLine.includes('--headless')
 if (executable) {
-  const profileFolder = join(folder, 'browser')
   launched.browser = launchBrowser({
     executable,
     environment: process.env,
-    profileFolder,
-    headless,
+    profileFolder: join(folder, 'browser'),
+    headless: commandLine.includes('--headless'),
   })
 }
-globalThis.launched = launched
