@@ -35,7 +35,8 @@ test('a launched browser that ends at once is started again, and a missing one i
   const busyOnce = `mkdir '${userData}/busy' && exit 21; exec '${findBrowser()}' "$@"`
   await writeFile(script, `#!/bin/sh\n${busyOnce}\n`, { mode: 0o755 })
   const application = start(userData, script)
-  await vi.waitFor(() => expect(browsers(userData)).toHaveLength(1))
+  // Only the second one gets as far as to have helpers.
+  await vi.waitFor(() => expect(helpers(userData)).not.toEqual([]))
   application.kill()
   expect(await once(application, 'exit')).toEqual([0, null])
 })
@@ -51,7 +52,9 @@ function start(userData: string, browser?: string): ChildProcess {
   return child
 }
 
-const browsers = (userData: string) =>
-  findProcesses(userData, '--remote-debugging-pipe').filter(
-    (id) => !findProcesses(userData, '--type=').includes(id),
-  )
+const helpers = (userData: string) => findProcesses(userData, '--type=')
+
+const browsers = (userData: string) => {
+  const others = helpers(userData)
+  return findProcesses(userData, '--remote-debugging-pipe').filter((id) => !others.includes(id))
+}
