@@ -11,7 +11,9 @@ export class Images implements DesktopImages {
 
   async resize(image: Buffer, options: ResizeOptions) {
     const link = await this.#hiddenPage.link()
-    const resized = await link.perform('resizeImage', { address: link.lend(image), options })
+    const resized = await link.lend(image, (address) =>
+      link.perform('resizeImage', { address, options }),
+    )
     if (!resized) return null
     const { base64, width, height } = resized
     return { bytes: Buffer.from(base64, 'base64'), width, height }

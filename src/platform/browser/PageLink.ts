@@ -112,17 +112,19 @@ export class PageLink {
     this.#lent.clear()
   }
 
-  /** Gives an address from which the layer's half can load this data, and nobody after it. */
-  lend(data: Buffer) {
+  /** Gives this data an address, which only the layer's half is told, for as long as that uses it. */
+  async lend<T>(data: Buffer, use: (address: string) => Promise<T>) {
     const address = `${pageOrigin}/${randomUUID()}`
     this.#lent.set(address, data)
-    return address
+    try {
+      return await use(address)
+    } finally {
+      this.#lent.delete(address)
+    }
   }
 
-  takeLent(address: string) {
-    const data = this.#lent.get(address)
-    this.#lent.delete(address)
-    return data
+  lentAt(address: string) {
+    return this.#lent.get(address)
   }
 
   sendEvent(channel: string, payload: unknown) {
@@ -201,14 +203,19 @@ export class PageLink {
 
   #deliver(world: World, message: ToPage) {
     const text = JSON.stringify(message)
-    const expression =
+    const give = (given: string) =>
+      this.#page.send('Runtime.evaluate', {
+        expression: `receiveFromDesktop(${given})`,
+        contextId: world.id,
+        awaitPromise: true,
+        silent: true,
+      })
+    const given =
       text.length > longestCall
-        ? `receiveFromDesktop(fetch('${this.lend(Buffer.from(text))}'))`
-        : `receiveFromDesktop(${JSON.stringify(text)})`
-    this.#page
-      .send('Runtime.evaluate', { expression, contextId: world.id, silent: true })
-      // The page has moved on, and nobody waits for the message any more.
-      .catch(() => {})
+        ? this.lend(Buffer.from(text), (address) => give(`() => fetch('${address}')`))
+        : give(JSON.stringify(text))
+    // The page has moved on, and nobody waits for the message any more.
+    given.catch(() => {})
   }
 }
 

@@ -36,7 +36,7 @@ export function answerRequests({ targetId, session: page }: OpenedPage, needs: R
       return answerPreview(session.previewHandler, preview, request, resourceType)
     }
     if (!request.url.startsWith(`${pageOrigin}/`)) return 'elsewhere'
-    const lent = link.takeLent(request.url)
+    const lent = link.lentAt(request.url)
     if (lent) return { status: 200, headers: {}, body: lent }
     return source.answer(request.url, isDocument)
   }

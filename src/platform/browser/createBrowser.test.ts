@@ -74,6 +74,13 @@ test('events arrive in order, and large values whole', async () => {
   await browser.run(window, 'window.got = []; tav.onEvent((text) => got.push(text.length)); 0')
   for (const length of [5_000_000, 1, 500_000, 2]) window.send('event', 'x'.repeat(length))
   expect(await browser.run(window, 'got')).toEqual([5_000_000, 1, 500_000, 2])
+
+  // As Escape does while the answer loads.
+  const remove = window.page.on('Fetch.requestPaused', () => {
+    remove()
+    window.page.send('Page.stopLoading')
+  })
+  expect(await browser.run(window, 'tav.invoke("letters")')).toBe(letters)
 })
 
 test('a page whose process dies is reported and comes back', async () => {

@@ -7,7 +7,7 @@ declare global {
   /** Sends one text to the main process. */
   var sendToDesktop: (text: string) => void
   /** Takes a message as JSON; a long one still has to load. */
-  var receiveFromDesktop: (message: string | Promise<Response>) => void
+  var receiveFromDesktop: (message: string | (() => Promise<Response>)) => Promise<void>
   var performForDesktop: (task: string, value: unknown) => unknown
   /** Gives the file that was asked about, so that the browser can tell its path. */
   var fileForDesktop: (id: number) => File | undefined
@@ -73,12 +73,13 @@ export function connectToDesktop(): DesktopConnection {
   }
   let received = Promise.resolve()
   globalThis.receiveFromDesktop = (message) => {
+    const read = async () =>
+      typeof message === 'string' ? JSON.parse(message) : (await message()).json()
+    // With Escape, the user stops whatever loads, but this is still wanted.
+    const complete = read().catch(read)
     // What comes while a long one loads waits: no change may overtake the list that it changes.
-    received = received
-      .then(async () =>
-        receive(await (typeof message === 'string' ? JSON.parse(message) : (await message).json())),
-      )
-      .catch(reportError)
+    received = received.then(async () => receive(await complete)).catch(reportError)
+    return received
   }
   globalThis.performForDesktop = (task, value) => tasks.get(task)!(value as never)
   globalThis.fileForDesktop = (id) => pending.get(id)?.file

@@ -170,6 +170,19 @@ test('a document that names no id keeps its own after an opening that read nothi
   )
 })
 
+test('documents that changed places keep their ids, though nothing happened after the opening', async () => {
+  const { root, open } = await openTwice(['One', 'Two'])
+  const [one, two] = ['One', 'Two'].map((name) => join(root, 'vault/Notes', `${name}.md`))
+  await writeFile(two!, later)
+  await open()
+  await writeFile(one!, later)
+  await writeFile(two!, earlier)
+  const { id } = await (await open()).memory.readByPath('Notes/One.md')
+  await rename(one!, join(root, 'vault/Notes/Elsewhere.md'))
+  const { memory } = await open()
+  expect((await memory.readByPath('Notes/Elsewhere.md')).id).toBe(id)
+})
+
 /** A memory whose notes were opened with a cache, which the next opening can use. */
 async function openTwice(names: string[]) {
   const documents = names.map((name) => [`Notes/${name}.md`, earlier])

@@ -20,10 +20,6 @@ export class DocumentIdentities {
     this.#byRevision.set(revision, known === undefined || known === id ? id : null)
   }
 
-  isKnown({ id, path, revision }: Identity) {
-    return this.atPath(path) === id && this.#byRevision.has(revision)
-  }
-
   atPath(path: string) {
     return this.#byPath.get(pathKey(path))
   }

@@ -359,10 +359,12 @@ export class MemoryIndex {
   /** Whether the files tell of just these documents, so that no id is lost if the computer stops now. */
   async #isWrittenDown(folder: MemoryFolder, documents: DocumentChanges) {
     if (this.#cache.isCurrent) return true
-    const identities = await this.#recall(folder)
-    if (identities.length !== documents.size) return false
-    for (const document of documents.values())
-      if (!document || !this.#identities.isKnown(document)) return false
+    const written = new Map((await this.#recall(folder)).map((one) => [pathKey(one.path), one]))
+    if (written.size !== documents.size) return false
+    for (const [key, document] of documents) {
+      const known = written.get(key)
+      if (!known || known.id !== document?.id || known.revision !== document.revision) return false
+    }
     return true
   }
 
