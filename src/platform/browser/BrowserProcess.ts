@@ -73,7 +73,7 @@ export class BrowserProcess extends Notices<BrowserNotices> {
     })
   }
 
-  /** A window whose page has nothing to show yet, and may still wait for whoever prepares it. */
+  /** A window with a page that has nothing to show yet. */
   async openPage(size: WindowSize): Promise<OpenedPage> {
     const pipe = await this.#runningPipe()
     const first = this.#first
@@ -217,10 +217,6 @@ export class BrowserProcess extends Notices<BrowserNotices> {
       pipe.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
       this.#first,
     ])
-    // Whoever waits for the window takes it at once. Until then it shows its ground.
-    setImmediate(() => {
-      this.#first = this.#first?.then((page) => this.#showGround(page))
-    })
     // Long in force when the page has loaded, and slower than the first window.
     setPermissions(pipe, []).catch(() => {})
     this.#child = child
@@ -238,10 +234,11 @@ export class BrowserProcess extends Notices<BrowserNotices> {
       if (wanted) {
         this.#targetIds.add(targetId)
         const session = pipe.session(sessionId)
-        // A window that comes with a start of the browser has asked for its page already, when nobody
-        // could answer, and would soon show that as a failure.
-        session.send('Page.stopLoading').catch(() => {})
-        wanted({ targetId, session })
+        this.#showGround(session).then(
+          () => wanted({ targetId, session }),
+          // The browser has ended meanwhile.
+          () => {},
+        )
       } else {
         // The page or the user opened a browser window past the layer.
         this.#send('Target.closeTarget', { targetId })
@@ -261,8 +258,7 @@ export class BrowserProcess extends Notices<BrowserNotices> {
    * Lets a new window show its title and colour until there is more. A data address would do without
    * an answer, but the window would for a moment be named by all of it.
    */
-  async #showGround(page: OpenedPage) {
-    const { session } = page
+  async #showGround(session: ProtocolSession) {
     const { title, backgroundColor, theme } = this.#options
     const ground = `<style media="${theme.darkMedia}">body{background:${backgroundColor}}</style>`
     const body = Buffer.from(`<title>${title}</title>${ground}`)
@@ -271,13 +267,14 @@ export class BrowserProcess extends Notices<BrowserNotices> {
       // A request that the browser has given up takes no answer.
       session.send('Fetch.fulfillRequest', answer).catch(() => {})
     })
-    await Promise.allSettled([
+    await Promise.all([
       session.send('Fetch.enable', { patterns: [{ urlPattern: firstAddress }] }),
       session.send('Runtime.runIfWaitingForDebugger'),
+      // The window that comes with the start has asked already, when nobody could answer yet. By itself
+      // it would try again only after a second.
       session.send('Page.navigate', { url: firstAddress }),
     ])
     remove()
-    return page
   }
 
   #nextPage() {

@@ -45,13 +45,7 @@ export class HiddenPage {
       allowMedia: async () => {},
       answer: async (_, id) => ['failure', id, 'Nothing is answered here.'],
     })
-    answerRequests(opened, {
-      source: blankPage,
-      session,
-      link,
-      canTakeDocument: async () => true,
-      navigating: () => true,
-    })
+    answerRequests(opened, { source: blankPage, session, link, navigating: () => true })
     page.on('Inspector.targetCrashed', () => {
       link.disconnect()
       page.send('Page.close').catch(() => {})

@@ -1,4 +1,3 @@
-import { setTimeout as wait } from 'node:timers/promises'
 import { Notices } from '../../shared/Notices.ts'
 import type {
   DesktopWindow,
@@ -58,8 +57,6 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
   #destroyed = false
   /** A question whether the page may be left is ours, not the user's. */
   #leaving = false
-  #prepared: Promise<void> | undefined
-  #isPrepared = false
 
   constructor(id: number, opened: OpenedPage, options: PageOptions, needs: WindowNeeds) {
     super()
@@ -84,37 +81,19 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
     answerRequests(opened, {
       session,
       link: this.link,
-      canTakeDocument: () => this.#canTakeDocument(),
       source: options.source,
       navigating: (url) => this.#mayNavigate(url),
     })
   }
 
-  /** Prepares the page. Its first document may be asked for meanwhile, and is answered only then. */
   async open() {
-    this.#prepared = this.#whileAlive([
+    await this.#whileAlive([
       this.page.send('Page.enable'),
       this.page.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
       this.link.install(this.#options.bridge),
       this.applyLook(),
       this.frame.arrange(),
-      this.page.send('Runtime.runIfWaitingForDebugger'),
     ])
-    this.#prepared.then(
-      () => {
-        this.#isPrepared = true
-      },
-      // `load` tells of a failure.
-      () => {},
-    )
-    // The browser takes no new command to a page that is on its way to its first document.
-    if (!this.#needs.zoom.isActualSize) await this.#prepared
-  }
-
-  /** No, if the browser in turn wants the document first. It is then asked for once more. */
-  async #canTakeDocument() {
-    if (!this.#isPrepared) await Promise.race([this.#prepared, wait(1000)])
-    return this.#isPrepared
   }
 
   get url() {
@@ -122,14 +101,10 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
   }
 
   async load(file: string) {
-    const url = this.#options.source.start(file)
     await this.#loaded(async () => {
-      const wasPrepared = this.#isPrepared
-      let { errorText } = await this.page.send('Page.navigate', { url })
-      if (errorText && !wasPrepared) {
-        await this.#prepared
-        errorText = (await this.page.send('Page.navigate', { url })).errorText
-      }
+      const { errorText } = await this.page.send('Page.navigate', {
+        url: this.#options.source.start(file),
+      })
       if (errorText) throw new Error(`"${file}" could not be loaded: ${errorText}`)
     })
   }
@@ -369,7 +344,7 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
       )
     })
     try {
-      await this.#whileAlive([navigate(), loaded, this.#prepared])
+      await this.#whileAlive([navigate(), loaded])
     } finally {
       this.#leaving = false
       for (const remove of removers) remove()
@@ -377,7 +352,7 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
   }
 
   /** The browser leaves the calls of a page that dies without an answer. */
-  async #whileAlive(work: (Promise<unknown> | undefined)[]) {
+  async #whileAlive(work: Promise<unknown>[]) {
     const removers: (() => void)[] = []
     const gone = new Promise<never>((_, reject) => {
       const fail = () => reject(new WindowGoneError())

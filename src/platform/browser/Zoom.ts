@@ -22,10 +22,6 @@ export class Zoom {
     this.#changed()
   }
 
-  get isActualSize() {
-    return this.#read() === 1
-  }
-
   async apply(page: ProtocolSession) {
     const scale = this.#read()
     // The screen's own ratio shows only without an override.

@@ -16,22 +16,19 @@ interface RequestNeeds {
   source: PageSource
   session: Session
   link: PageLink
-  /** Whether the page is prepared for its own documents. */
-  canTakeDocument(): Promise<boolean>
   /** Asks whether the main frame may go to an address. */
   navigating(url: string): boolean
 }
 
 /** Answers everything that a page loads; only what lies elsewhere is left to the browser. */
 export function answerRequests({ targetId, session: page }: OpenedPage, needs: RequestNeeds) {
-  const { source, session, link, canTakeDocument, navigating } = needs
+  const { source, session, link, navigating } = needs
 
   const answer = async ({ request, resourceType, frameId }: Protocol.Fetch.RequestPausedEvent) => {
     const preview = previewAddress(request.url)
     if (preview && !previewUses.has(resourceType)) return 'refused'
     const isDocument = resourceType === 'Document'
     if (isDocument && frameId === targetId && !navigating(request.url)) return 'refused'
-    if (isDocument && !(await canTakeDocument())) return 'refused'
     if (preview && session.previewHandler) {
       return answerPreview(session.previewHandler, preview, request, resourceType)
     }
