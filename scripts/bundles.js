@@ -36,6 +36,7 @@ export async function buildChanged(busy = () => {}) {
   const changed = bundles().filter(({ name }) => !isFresh(notes[name]))
   if (changed.length === 0) return []
   busy()
+  console.log('Building…')
   await Promise.all(
     changed.map(async ({ name, build }) => {
       notes[name] = noteInputs(
