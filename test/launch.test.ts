@@ -30,6 +30,10 @@ test('a launched browser that ends at once is started again, and a missing one i
   expect(code).toBe(1)
   expect(told).toContain('/there/is/no/browser')
 
+  // For a path below a file, the very call that starts the browser fails.
+  const impossible = start(userData, `${process.execPath}/browser`)
+  expect(await once(impossible, 'exit')).toEqual([1, null])
+
   const script = join(userData, 'browser.sh')
   // Chromium ends so when another one still holds the profile.
   const busyOnce = `mkdir '${userData}/busy' && exit 21; exec '${findBrowser()}' "$@"`
