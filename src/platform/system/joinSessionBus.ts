@@ -8,13 +8,13 @@ const patience = 2000
  * Uses the message bus of the user's desktop, which stays joined until it is left. Null where there
  * is none, or when the use fails.
  */
-export async function joinSessionBus<T>(use: (bus: MessageBus) => Promise<T>) {
+export async function joinSessionBus<T>(use: (bus: MessageBus) => Promise<T>, longest = patience) {
   const bus = sessionBus()
   // A bus that cannot be reached is told by this event alone: no call would ever be answered.
   const failed = new Promise<never>((_, reject) => {
     ;(bus as EventEmitter).on('error', reject)
     // The application must go on beside a desktop that hangs.
-    setTimeout(reject, patience, new Error('The desktop does not answer.')).unref()
+    setTimeout(reject, longest, new Error('The desktop does not answer.')).unref()
   })
   return Promise.race([use(bus), failed]).catch(() => {
     bus.disconnect()
@@ -53,14 +53,15 @@ export async function isBusSilent() {
   return isSilent
 }
 
-/** Whether a service answers at all. */
+/** Whether a service answers at all. The question starts it, which may take a while after a login. */
 export async function isAwake(service: string) {
+  if (await isBusSilent()) return false
   const ping = { interface: 'org.freedesktop.DBus.Peer', member: 'Ping' }
   const path = `/${service.replaceAll('.', '/')}`
   const answer = await joinSessionBus(async (bus) => {
     await bus.call(new Message({ destination: service, path, ...ping }))
     bus.disconnect()
     return true
-  })
+  }, 10_000)
   return answer ?? false
 }
