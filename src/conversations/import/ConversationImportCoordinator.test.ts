@@ -102,20 +102,22 @@ test('what the user went on with since an update is not taken back', async () =>
 })
 
 test('a cancelled batch counts what it has done, and another one can wait for it', async () => {
-  const { write, apply, library, coordinator, choose } = await openCodex()
+  const { write, select, library, coordinator } = await openCodex()
   await write([1, 1, 1])
   const progress: ImportProgress[] = []
   const remove = coordinator.onProgress((next) => {
     progress.push(next)
     if (next.phase === 'extracting') coordinator.cancel(next.batchId)
   })
-  const ids = await choose()
-  const running = apply(ids)
-  await expect(apply(ids)).rejects.toThrow("Wait for this workspace's current import to finish.")
+  const selection = await select()
+  const apply = (options?: { waits: boolean }) =>
+    coordinator.applyBatch(workspace, selection, options)
+  const running = apply()
+  await expect(apply()).rejects.toThrow("Wait for this workspace's current import to finish.")
   await expect(coordinator.refresh(workspace, 'codex')).rejects.toThrow(
     'Wait for the current import',
   )
-  const waiting = apply(ids, { waits: true })
+  const waiting = apply({ waits: true })
   expect(await running).toMatchObject({ importedCount: 1, cancelledCount: 2 })
   remove()
   expect(await waiting).toMatchObject({ importedCount: 2, currentCount: 1 })
@@ -178,10 +180,10 @@ test('a bundle adds to histories, and overwrites none', async () => {
 test('an update keeps the time of the first import, and the user decides what is archived', async () => {
   const { write, apply, store } = await openCodex()
   await write([1])
-  await apply(undefined, { lifecycle: 'archived' })
+  await apply(undefined, 'archived')
   const [before] = await store.listMetadata(workspace)
   await write([2])
-  await apply(undefined, { lifecycle: 'active' })
+  await apply(undefined, 'active')
   const [after] = await store.listMetadata(workspace)
   expect(before).toMatchObject({
     archivedAt: expect.any(String),
@@ -192,11 +194,6 @@ test('an update keeps the time of the first import, and the user decides what is
     importOrigin: { importedAt: before!.importOrigin!.importedAt, importedMessageCount: 4 },
   })
 })
-
-interface ApplyOptions {
-  lifecycle?: ImportLifecycle
-  waits?: boolean
-}
 
 /** Imports from Codex, whose conversations a test writes with so many exchanges each. */
 async function openCodex() {
@@ -210,9 +207,18 @@ async function openCodex() {
     return (await catalog.list(workspace, importCandidateQuerySchema.parse(query))).items
   }
   const choose = async () => (await list()).map((item) => item.externalConversationId)
+  const select = async (ids?: string[], lifecycle: ImportLifecycle = 'preserve') => ({
+    sourceId: 'codex',
+    containerId: (await container()).containerId,
+    selections: (ids ?? (await choose())).map((externalConversationId) => ({
+      externalConversationId,
+      lifecycle,
+    })),
+  })
   return {
     ...imports,
     choose,
+    select,
     async write(exchangeCounts: number[]) {
       const conversations = exchangeCounts.map((count, index) => ({
         ...sample[index]!,
@@ -221,17 +227,8 @@ async function openCodex() {
       await writeCodexSessions(root, conversations, 'current')
       await coordinator.refresh(workspace, 'codex')
     },
-    async apply(ids?: string[], { lifecycle = 'preserve', waits }: ApplyOptions = {}) {
-      const { containerId } = await container()
-      const selections = (ids ?? (await choose())).map((externalConversationId) => ({
-        externalConversationId,
-        lifecycle,
-      }))
-      return coordinator.applyBatch(
-        workspace,
-        { sourceId: 'codex', containerId, selections },
-        { waits },
-      )
+    async apply(ids?: string[], lifecycle?: ImportLifecycle) {
+      return coordinator.applyBatch(workspace, await select(ids, lifecycle))
     },
     states: async () => (await list()).map(({ importState }) => importState),
     /** How many messages the conversations have that the user sees, the first one first. */
