@@ -20,6 +20,8 @@ export async function startProgram(program) {
 /** A window that stays empty for as long as a build takes would only irritate. */
 function stopLaunched() {
   const { launched } = globalThis
-  launched?.browser?.child.kill()
+  const child = launched?.browser?.child
+  // Without an id it could not be started, and the signal would go to this whole process group.
+  if (child?.pid) child.kill()
   if (launched) launched.browser = undefined
 }
