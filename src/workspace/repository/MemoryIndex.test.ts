@@ -43,6 +43,14 @@ test('a new document that was taken for the one whose place it has gives the id 
   expect(await memory.read(id)).toMatchObject({ markdown: 'New' })
 })
 
+test('a copy that gets the text of another document leaves that one its id', async () => {
+  const tea = '---\nid: tea\n---\n\nTea'
+  const documents = { 'Copy.md': tea, 'Tea.md': tea, 'Untitled.md': 'A plan' }
+  const { memory, openAgain, write } = await openMemory(documents)
+  await write('Copy.md', 'A plan')
+  expect(idsByPath(await openAgain())['Untitled.md']).toBe(idsByPath(memory)['Untitled.md'])
+})
+
 test('the index follows what other programs do, in whatever order it hears of it', async () => {
   const { memory, root, write } = await openMemory({
     'a.md': 'One',

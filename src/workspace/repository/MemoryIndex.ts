@@ -404,7 +404,11 @@ export class MemoryIndex {
       return holder !== undefined && (await folder.exists(holder))
     }
     // A document that stayed where it was keeps its id, whatever else now has the same text.
-    const isAtHome = ({ path }: IndexedDocument) => this.#identities.atPath(path) !== undefined
+    const isAtHome = ({ path }: IndexedDocument) => {
+      const id = this.#identities.atPath(path)
+      // It must not take a neighbour's id when a text elsewhere names its own.
+      return id !== undefined && !holders.has(id)
+    }
     unnamed.sort((a, b) => Number(isAtHome(b!)) - Number(isAtHome(a!)))
     for (const document of unnamed) {
       const { workspaceId } = folder.manifest
