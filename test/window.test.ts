@@ -41,7 +41,7 @@ test('a memory is written, found from anywhere and moved to the trash', async ()
 
   // A double click is one way there, and one back.
   await page.getByRole('link', { name: 'Activity' }).dblclick()
-  await page.getByRole('heading', { name: 'Activity' }).waitFor()
+  await page.getByRole('heading', { name: 'Activity', exact: true }).waitFor()
   await page.evaluate(() => history.back())
   await page.getByRole('heading', { name: 'Work' }).waitFor()
 })
