@@ -69,11 +69,7 @@ export function useStart(onSettings: (settings: WindowSettings) => void) {
 async function showWorkspace(path: string, manifest: WorkspaceManifest) {
   const { setWorkspace, loadDocuments } = useAppStore.getState()
   setWorkspace(path, manifest)
-  // A list that takes this long has thousands of documents. Writing their number takes a format, and
-  // the first one of a process is slow to make.
-  const preparation = setTimeout(() => new Intl.NumberFormat(), 50)
   await loadDocuments()
-  clearTimeout(preparation)
 }
 
 /** What went on while no window was open; their next events would tell, too. */
