@@ -44,7 +44,7 @@ export class IndexFiles {
   }
 
   /** Whether another process has written the ids since this was last asked. */
-  async hasForeignIdentities(folder: MemoryFolder) {
+  async lookForForeignIdentities(folder: MemoryFolder) {
     const known = this.knownVersion
     this.knownVersion = await fileVersion(identityFile(folder))
     return this.knownVersion !== known

@@ -117,7 +117,7 @@ export class MemoryIndex {
     return this.#publishing.run('repository-index', async () => {
       this.#recalled = undefined
       // What others have written by now is read here anyway.
-      await this.#files.hasForeignIdentities(folder)
+      await this.#files.lookForForeignIdentities(folder)
       const { documents, problems } = await this.#readAll(folder)
       const changes: DocumentChanges = new Map()
       for (const [key, { path }] of this.documents.entries())
@@ -220,7 +220,7 @@ export class MemoryIndex {
 
   /** Where another process saw a document that this one has not, or the reverse. */
   async #pathsChangedElsewhere() {
-    if (!(await this.#files.hasForeignIdentities(this.#folder))) return []
+    if (!(await this.#files.lookForForeignIdentities(this.#folder))) return []
     const identities = await this.#files.readIdentities(this.#folder)
     for (const identity of identities) this.#identities.remember(identity)
     const seen = new Set(identities.map(({ path }) => pathKey(path)))
