@@ -23,7 +23,7 @@ test('the browser that was launched first shows the window, and a second start e
   expect(await page.title()).toBe('Tavrin')
 })
 
-test('a launched browser that ends at once is started again, and a missing one is named', async () => {
+test('a browser that ends at once and an application that was just quit start again', async () => {
   const userData = join(await makeHome(), 'data')
   const missing = start(userData, '/there/is/no/browser')
   const [[code], told] = await Promise.all([once(missing, 'exit'), text(missing.stderr!)])
@@ -42,7 +42,14 @@ test('a launched browser that ends at once is started again, and a missing one i
   // Only the second one gets as far as to have helpers.
   await vi.waitFor(() => expect(helpers(userData)).not.toEqual([]))
   application.kill()
+  const next = start(userData)
+  const nextEnded = once(next, 'exit')
   expect(await once(application, 'exit')).toEqual([0, null])
+  await vi.waitFor(() => expect(helpers(userData)).not.toEqual([]))
+  next.kill('SIGKILL')
+  // Had it taken the first one for running, it would have ended by itself.
+  expect(await nextEnded).toEqual([null, 'SIGKILL'])
+  await vi.waitFor(() => expect(helpers(userData)).toEqual([]))
 })
 
 /** Starts the application as `npm start` does. */

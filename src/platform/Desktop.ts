@@ -73,7 +73,8 @@ export interface DesktopFolders {
 }
 
 export interface ApplicationNotices {
-  secondLaunch: () => void
+  /** Refused by an application that is quitting, the other one waits for its end. */
+  secondLaunch: (launch: Refusable) => void
   /** The dock icon was pressed (macOS). */
   activate: () => void
   beforeQuit: (quit: Refusable) => void

@@ -21,7 +21,9 @@ export class Lifecycle {
   constructor(needs: Needs) {
     this.#needs = needs
     const { application, shell } = needs
-    application.on('secondLaunch', () => this.#comeForward())
+    application.on('secondLaunch', (launch) =>
+      shell.quitting ? launch.refuse() : this.#comeForward(),
+    )
     application.on('activate', () => this.#comeForward())
     application.on('allWindowsClosed', () => {
       if (!shell.quitting && !this.resident?.shouldKeepRunning) this.requestQuit()

@@ -14,7 +14,7 @@ import { applicationName } from './applicationName.ts'
 const commandLine = process.argv.slice(2)
 const { isPackaged } = readPackage(fileURLToPath(import.meta.url))
 const folder = userDataFolder(commandLine, applicationName(isPackaged))
-const launched: Launched = { onSecondLaunch() {} }
+const launched: Launched = { onSecondLaunch: () => true }
 if (!(await claimFolder(folder, () => launched.onSecondLaunch()))) process.exit()
 // Before anything else can fail: the main process's program would take the folder for somebody else's.
 globalThis.launched = launched

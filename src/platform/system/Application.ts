@@ -54,7 +54,7 @@ export class Application extends Notices<ApplicationNotices> implements DesktopA
   }
 
   async claimInstance() {
-    const tell = () => this.emit('secondLaunch')
+    const tell = () => !this.#isRefused('secondLaunch')
     if (!globalThis.launched) return claimFolder(this.folders.userData, tell)
     // The launcher has gone on only because the folder was free.
     globalThis.launched.onSecondLaunch = tell
@@ -88,14 +88,14 @@ export class Application extends Notices<ApplicationNotices> implements DesktopA
     return window
   }
 
-  #isRefused(notice: 'beforeQuit' | 'willQuit') {
+  #isRefused(notice: 'secondLaunch' | 'beforeQuit' | 'willQuit') {
     let refused = false
-    const quit: Refusable = {
+    const refusable: Refusable = {
       refuse: () => {
         refused = true
       },
     }
-    this.emit(notice, quit)
+    this.emit(notice, refusable)
     return refused
   }
 

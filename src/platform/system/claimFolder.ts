@@ -6,15 +6,16 @@ import { join } from 'node:path'
 
 /**
  * One instance a folder: the holder listens under a name made from the folder's path. The system
- * takes the name back when the holder ends, however it ends, so no stale lock can remain.
+ * takes the name back when the holder ends, however it ends, so no stale lock can remain. A holder that
+ * answers false to a second launch is quitting, and that launch waits for its end.
  */
-export async function claimFolder(folder: string, onSecondLaunch: () => void): Promise<boolean> {
+export async function claimFolder(folder: string, onSecondLaunch: () => boolean): Promise<boolean> {
   mkdirSync(folder, { recursive: true, mode: 0o700 })
   const name = lockName(realpathSync(folder))
   for (;;) {
     if (await listen(name, onSecondLaunch)) return true
-    if (await reachHolder(name)) return false
-    // The holder has just ended. Only macOS keeps its name, as a file.
+    if (await tellHolder(name)) return false
+    // The holder has ended. Only macOS keeps its name, as a file.
     if (process.platform === 'darwin') rmSync(name, { force: true })
   }
 }
@@ -27,12 +28,12 @@ function lockName(folder: string) {
   return join(tmpdir(), `tavrin-${digest}`)
 }
 
-function listen(name: string, onSecondLaunch: () => void) {
+function listen(name: string, onSecondLaunch: () => boolean) {
   return new Promise<boolean>((resolve, reject) => {
     const server = createServer((launch) => {
       launch.on('error', () => {})
-      launch.end()
-      onSecondLaunch()
+      if (onSecondLaunch()) launch.end()
+      else launch.write('quitting')
     })
     server.once('error', (error: NodeJS.ErrnoException) => {
       if (error.code === 'EADDRINUSE') resolve(false)
@@ -43,13 +44,14 @@ function listen(name: string, onSecondLaunch: () => void) {
   })
 }
 
-function reachHolder(name: string) {
+function tellHolder(name: string) {
   return new Promise<boolean>((resolve) => {
+    let isQuitting = false
     const launch = connect(name)
-    launch.once('connect', () => {
-      launch.destroy()
-      resolve(true)
+    launch.on('data', () => {
+      isQuitting = true
     })
-    launch.once('error', () => resolve(false))
+    launch.on('error', () => {})
+    launch.on('close', (hasFailed) => resolve(!isQuitting && !hasFailed))
   })
 }
