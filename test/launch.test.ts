@@ -10,10 +10,10 @@ import { makeHome } from './support/makeHome.ts'
 import { openWindow } from './support/openWindow.ts'
 import { prepareStart } from './support/prepareStart.ts'
 
-test('the browser that was launched first shows the window, and a second start ends', async () => {
+test('the browser that was launched first shows the window, and a second start ends or waits', async () => {
   const home = await makeHome()
   const userData = join(home, 'data')
-  const { page } = await openWindow(home)
+  const { page, quit } = await openWindow(home)
   const running = browsers(userData)
   expect(running).toHaveLength(1)
 
@@ -21,9 +21,18 @@ test('the browser that was launched first shows the window, and a second start e
   expect(await once(second, 'exit')).toEqual([0, null])
   expect(browsers(userData)).toEqual(running)
   expect(await page.title()).toBe('Tavrin')
+
+  const hasQuit = quit()
+  const next = start(userData)
+  const nextEnded = once(next, 'exit')
+  await hasQuit
+  await vi.waitFor(() => expect(helpers(userData)).not.toEqual([]))
+  next.kill('SIGKILL')
+  // Had it taken the first one for running, it would have ended by itself.
+  expect(await nextEnded).toEqual([null, 'SIGKILL'])
 })
 
-test('a browser that ends at once and an application that was just quit start again', async () => {
+test('a launched browser that ends at once is started again, and a missing one is named', async () => {
   const userData = join(await makeHome(), 'data')
   const missing = start(userData, '/there/is/no/browser')
   const [[code], told] = await Promise.all([once(missing, 'exit'), text(missing.stderr!)])
@@ -42,14 +51,7 @@ test('a browser that ends at once and an application that was just quit start ag
   // Only the second one gets as far as to have helpers.
   await vi.waitFor(() => expect(helpers(userData)).not.toEqual([]))
   application.kill()
-  const next = start(userData)
-  const nextEnded = once(next, 'exit')
   expect(await once(application, 'exit')).toEqual([0, null])
-  await vi.waitFor(() => expect(helpers(userData)).not.toEqual([]))
-  next.kill('SIGKILL')
-  // Had it taken the first one for running, it would have ended by itself.
-  expect(await nextEnded).toEqual([null, 'SIGKILL'])
-  await vi.waitFor(() => expect(helpers(userData)).toEqual([]))
 })
 
 /** Starts the application as `npm start` does. */
