@@ -1,14 +1,15 @@
 import { RoutineExecutor } from '../../src/routines/executor/RoutineExecutor.ts'
-import { RoutineHandlerRegistry } from '../../src/routines/handlers/RoutineHandlerRegistry.ts'
+import {
+  type HandledRoutine,
+  RoutineHandlerRegistry,
+} from '../../src/routines/handlers/RoutineHandlerRegistry.ts'
 import type { MemoryMaintenance } from '../../src/routines/memory/MemoryMaintenance.ts'
 import type { MemoryReviews } from '../../src/routines/memory/MemoryReviews.ts'
 import type { SchedulerNeeds } from '../../src/routines/scheduler/SchedulerNeeds.ts'
 import { RoutineStageError } from '../../src/runtime/RoutineStageError.ts'
 import { workspacePolicySchema } from '../../src/shared/records/actionPolicy.ts'
-import {
-  type RoutineHandlerKind,
-  routineHandlerKindSchema,
-} from '../../src/shared/records/routines.ts'
+import { routineHandlerKindSchema } from '../../src/shared/records/routines.ts'
+import type { CompletionCheck } from '../../src/supervision/completion/CompletionVerifier.ts'
 import { RoutineWorkRegistry } from '../../src/supervision/turn/RoutineWorkRegistry.ts'
 import { SourceAccessGate } from '../../src/supervision/turn/SourceAccessGate.ts'
 import type { ClaimVerifier } from '../../src/supervision/turn/TurnContext.ts'
@@ -22,11 +23,16 @@ type SchedulerOptions = NonNullable<Parameters<typeof openScheduler>[0]>
 interface Options extends Pick<SchedulerOptions, 'path' | 'clock' | 'onRequest' | 'recover'> {
   documents?: Record<string, string>
   /** The kinds of routines that have a handler; by default all. */
-  kinds?: RoutineHandlerKind[]
+  kinds?: HandledRoutine[]
   maintenance?: MemoryMaintenance
   reviews?: MemoryReviews
   verifier?: ClaimVerifier
   savedWork?: SchedulerNeeds['savedWork']
+}
+
+/** Who wants a check gives a `verifier`. */
+const unchecked: CompletionCheck = {
+  verify: async () => ({ status: 'needs-recovery', evidence: null, targets: [] }),
 }
 
 const allKinds = routineHandlerKindSchema.exclude(['memory-maintenance']).options
@@ -42,7 +48,7 @@ export async function openExecutor(options: Options = {}) {
   const { memory, holdClock } = countCalls(opened.memory)
   const handler = new ScriptedHandler()
   const handlers = new RoutineHandlerRegistry()
-  for (const kind of kinds) handlers.register(kind, handler)
+  for (const kind of kinds) handlers.register(kind, { handler, check: unchecked })
   const policy = workspacePolicySchema.parse({
     schemaVersion: 1,
     version: 'policy-1',

@@ -1,3 +1,4 @@
+import { RoutineHandlerRegistry } from '../../routines/handlers/RoutineHandlerRegistry.ts'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { DiagnosticEvent } from '../../shared/records/diagnosticEvents.ts'
@@ -26,6 +27,8 @@ export class WorkspaceOpening {
   readonly application: ApplicationServices
   /** Each is missing until it is made, and for good when it could not be opened. */
   readonly services: Partial<WorkspaceServices> = {}
+  /** Each subsystem brings the work of its routines while it opens; the routines open last. */
+  readonly routineWork = new RoutineHandlerRegistry()
   #stop = new AbortController()
   #ends = new Ends()
   #step: Promise<unknown> = Promise.resolve()

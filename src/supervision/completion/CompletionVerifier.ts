@@ -39,14 +39,19 @@ type SharedStep = 'maintenance-checkpoint' | 'trash-retention'
 
 /** Nothing is done because a step says so: each claim is compared with what it is about. */
 export class CompletionVerifier implements ClaimVerifier {
-  #checks: Map<string, CompletionCheck>
+  #find: (name: string) => CompletionCheck | undefined
 
-  constructor(checks: CompletionChecks) {
-    this.#checks = new Map(Object.entries(checks))
+  /** `find` knows the checks that subjects bring with their routines. */
+  constructor(
+    checks: CompletionChecks,
+    find: (name: string) => CompletionCheck | undefined = () => undefined,
+  ) {
+    const shared = new Map(Object.entries(checks))
+    this.#find = (name) => shared.get(name) ?? find(name)
   }
 
   async capture(work: WorkRecord) {
-    return (await this.#checks.get(work.routineId)?.capture?.(work)) ?? {}
+    return (await this.#find(work.routineId)?.capture?.(work)) ?? {}
   }
 
   async verify({ receipts, priorProofs, work, occurrence }: Claim): Promise<ClaimVerdict> {
@@ -65,7 +70,7 @@ export class CompletionVerifier implements ClaimVerifier {
 
   async #verifyReceipt(claim: ReceiptClaim): Promise<ReceiptCheck> {
     const { receipt, work } = claim
-    const check = this.#checks.get(receipt.stepId) ?? this.#checks.get(work.routineId)
+    const check = this.#find(receipt.stepId) ?? this.#find(work.routineId)
     try {
       if (check) return await check.verify(claim)
     } catch (failure) {

@@ -1,5 +1,4 @@
 import { RoutineExecutor } from '../../../routines/executor/RoutineExecutor.ts'
-import { RoutineHandlerRegistry } from '../../../routines/handlers/RoutineHandlerRegistry.ts'
 import type { CatalogOptions } from '../../../runtime/tools/sourcePorts.ts'
 import type { RoutineStore } from '../../../shared/node/routineStore/RoutineStoreOperations.ts'
 import type { RoutineWorkRegistry } from '../../../supervision/turn/RoutineWorkRegistry.ts'
@@ -9,7 +8,7 @@ import { readRoutinePolicy } from '../readRoutinePolicy.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 import { createReviews } from './createReviews.ts'
 
-/** What routines do. Whoever builds the work of one registers its handler here. */
+/** What routines do. Their handlers come from `opening.routineWork`. */
 export function createExecutor(
   opening: WorkspaceOpening,
   store: RoutineStore,
@@ -20,7 +19,7 @@ export function createExecutor(
   return new RoutineExecutor({
     ...{ store, clock, memory, works },
     policy: () => readRoutinePolicy(opening),
-    handlers: new RoutineHandlerRegistry(),
+    handlers: opening.routineWork,
     maintenance: opening.services.health?.tidy,
     reviews: createReviews(opening, store),
     sourceAccess: new SourceAccessGate(store, clock),

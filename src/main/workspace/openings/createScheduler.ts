@@ -46,8 +46,13 @@ export function createScheduler(
       ),
     captureProfile: (profile) =>
       runtime.registry.captureProfile(profile ?? aiDefaults.backgroundProfile),
+    isReady: async (routineId) => (await opening.routineWork.work(routineId)?.isReady?.()) ?? true,
+    isReadyForFirstRun: async (routineId, profile) =>
+      (await opening.routineWork.work(routineId)?.isReadyForFirstRun?.(profile)) ?? false,
     pendingEvidence: async (routineId) =>
-      routineId === 'memory-tidy-daily' && health ? health.tidy.pendingWork() : null,
+      routineId === 'memory-tidy-daily'
+        ? (health?.tidy.pendingWork() ?? null)
+        : ((await opening.routineWork.work(routineId)?.pendingEvidence?.()) ?? null),
     ...(health && {
       recommendations: new MaintenanceRefreshAdmission({
         ...{ workspaceId, clock, memory },

@@ -4,14 +4,13 @@ import { memoryChecks } from '../../../supervision/completion/memoryChecks.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 import { healthEvidence } from './healthEvidence.ts'
 
-/** Finds out whether routines have done what they say. Whoever builds the work of one adds its check here. */
+/** Finds out whether routines have done what they say. Their checks come from `opening.routineWork`. */
 export function createVerifier(opening: WorkspaceOpening, store: RoutineStore) {
   const { memory } = opening.application
   const decisions = () => opening.require('health').decisions.store
-  return new CompletionVerifier({
-    ...memoryChecks({
-      ...{ memory, reviews: store, health: healthEvidence(opening) },
-      decisions: { get: async (decisionId) => decisions().get(decisionId) },
-    }),
+  const checks = memoryChecks({
+    ...{ memory, reviews: store, health: healthEvidence(opening) },
+    decisions: { get: async (decisionId) => decisions().get(decisionId) },
   })
+  return new CompletionVerifier(checks, (name) => opening.routineWork.work(name)?.check)
 }
