@@ -96,5 +96,9 @@ export const askForAi: HandlerScript = async () => {
 }
 
 export function makeResult(fields: Partial<RoutineHandlerResult> = {}): RoutineHandlerResult {
-  return { outcome: 'completed', summary: 'Done.', counts: {}, failedTargetIds: [], ...fields }
+  return {
+    ...{ outcome: 'completed', summary: 'Done.', counts: {} },
+    ...{ completedTargetIds: [], failedTargetIds: [] },
+    ...fields,
+  }
 }

@@ -74,10 +74,12 @@ type Evidence =
 
 /** What a turn has done. It becomes the receipt of the run's step, unless the turn has yielded. */
 export interface RoutineHandlerResult
-  extends Pick<StepReceipt, 'summary' | 'counts' | 'failedTargetIds' | Evidence> {
+  extends Pick<
+    StepReceipt,
+    'summary' | 'counts' | 'completedTargetIds' | 'failedTargetIds' | Evidence
+  > {
   /** `blocked`: something outside must change first. `yielded`: the work goes on in the next turn. */
   outcome: 'completed' | 'partial' | 'blocked' | 'failed' | 'yielded'
-  completedTargetIds?: string[]
   /** For the next turn. Only a turn without a problem can yield. */
   continuation?: RoutineContinuation
   problem?: RoutineProblem | null
