@@ -130,13 +130,10 @@ test('only the recovery that holds a work takes its effects back, each by its ex
   })
   expect(await store.effectRollback({ ...readerOf(work), sequence: 1 })).toEqual(verified)
 
-  const works = new Map([[admitted.id, await read()]])
-  const copies = Object.values(restoredEffects(database.sql, works)).map((rows) => [...rows])
-  expect(copies.map((rows) => rows.length)).toEqual([1, 1])
-  database.sql.exec('DELETE FROM effect_intents')
-  expect(() => [...restoredEffects(database.sql, works).effect_intents]).toThrow(
-    'Routine mutation evidence could not be verified.',
-  )
+  const countRestored = (works: Map<string, WorkRecord>) =>
+    Object.values(restoredEffects(database.sql, works)).map((rows) => [...rows].length)
+  expect(countRestored(new Map([[admitted.id, work]]))).toEqual([1, 1])
+  expect(countRestored(new Map())).toEqual([0, 0])
 })
 
 test('evidence is read from its intact text, and goes with its work unless nothing tells whose it is', async () => {

@@ -1,13 +1,6 @@
 import type { Database } from 'better-sqlite3'
-import { countEffect } from '../../shared/node/supervision/applyWriteIntent.ts'
-import type { EffectIntent, EffectSummary } from '../../shared/node/supervision/workEffects.ts'
 import type { WorkRecord } from '../../shared/node/supervision/workRecord.ts'
-import {
-  acceptEvidence,
-  type EvidenceTable,
-  evidenceRow,
-  evidenceUnavailable,
-} from '../database/evidence.ts'
+import { acceptEvidence, type EvidenceTable, evidenceRow } from '../database/evidence.ts'
 import type { Row } from '../database/recordRows.ts'
 import { effectIntents } from './effectIntents.ts'
 import { effectRollbacks } from './effectRollbacks.ts'
@@ -19,61 +12,28 @@ type Fenced = ReadonlySet<unknown>
 
 /**
  * The recorded effects of a snapshot, by their tables, with the works of the snapshot as they were
- * proven. Throws while they are read when one is missing: a work that has lost count of its effects could
- * never be undone. Damaged ones, and those of a damaged work, are taken over as they are.
+ * proven. What can't be proven is taken over as it is, and refused when it is read. A work that has lost
+ * one still counts it, so that its effects are refused as well: neither costs all else that was saved.
  */
 export function restoredEffects(snapshot: Database, works: Works, fencedWorks: Fenced = new Set()) {
   return {
-    effect_intents: restoreIntents(snapshot, works, fencedWorks),
-    effect_rollbacks: restoreRollbacks(snapshot, works, fencedWorks),
+    effect_intents: restored(snapshot, effectIntents, works, fencedWorks),
+    effect_rollbacks: restored(snapshot, effectRollbacks, works, fencedWorks),
   }
 }
 
-function* restoreRollbacks(snapshot: Database, works: Works, fencedWorks: Fenced): Generator<Row> {
-  for (const row of rowsOf(snapshot, effectRollbacks.name)) {
-    yield restored(effectRollbacks, row, works, fencedWorks)?.row ?? row
-  }
-}
-
-function* restoreIntents(snapshot: Database, works: Works, fencedWorks: Fenced): Generator<Row> {
-  const summaries = new Map<string, EffectSummary>()
-  const uncounted = new Set(fencedWorks)
-  for (const row of rowsOf(snapshot, 'effect_intents ORDER BY work_id, sequence')) {
-    const next = restored<EffectIntent>(effectIntents, row, works, uncounted)
-    if (next) {
-      const { evidence } = next
-      const summary = summaries.get(evidence.workId) ?? { count: 0, unsettled: 0, undoable: 0 }
-      countEffect(summary, evidence, 1)
-      if (evidence.sequence !== summary.count) throw evidenceUnavailable(effectIntents)
-      summaries.set(evidence.workId, summary)
-    } else uncounted.add(row.work_id)
-    yield next?.row ?? row
-  }
-  for (const { id, effectSummary } of works.values()) {
-    if (uncounted.has(id)) continue
-    const { count = 0, unsettled = 0, undoable = 0 } = summaries.get(id) ?? {}
-    const isWhole =
-      effectSummary.count === count &&
-      effectSummary.unsettled === unsettled &&
-      effectSummary.undoable === undoable
-    if (!isWhole) throw evidenceUnavailable(effectIntents)
-  }
-}
-
-/** Nothing for a damaged row, nor for one of a fenced work. */
-function restored<Evidence extends Parameters<typeof isEvidenceOf>[1]>(
+function* restored<Evidence extends Parameters<typeof isEvidenceOf>[1]>(
+  snapshot: Database,
   table: EvidenceTable<Evidence>,
-  row: Row,
   works: Works,
   fencedWorks: Fenced,
-) {
-  const evidence = fencedWorks.has(row.work_id) ? undefined : acceptEvidence(table, row)
-  if (!evidence) return undefined
-  const work = works.get(evidence.workId)
-  if (!work || !isEvidenceOf(work, evidence)) throw evidenceUnavailable(table)
-  return { evidence, row: { ...row, ...evidenceRow(table, evidence) } }
-}
-
-function rowsOf(snapshot: Database, from: string) {
-  return snapshot.prepare(`SELECT * FROM ${from}`).iterate() as IterableIterator<Row>
+): Generator<Row> {
+  for (const row of snapshot.prepare(`SELECT * FROM ${table.name}`).iterate() as Iterable<Row>) {
+    const evidence = fencedWorks.has(row.work_id) ? undefined : acceptEvidence(table, row)
+    const work = evidence && works.get(evidence.workId)
+    // Nobody can ask for the effects of a work that is gone.
+    if (evidence && !work) continue
+    const isProven = work && isEvidenceOf(work, evidence)
+    yield isProven ? { ...row, ...evidenceRow(table, evidence) } : row
+  }
 }

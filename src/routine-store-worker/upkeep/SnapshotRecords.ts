@@ -119,14 +119,7 @@ function* soundRetirements(rows: Iterable<Row>) {
   }
 }
 
+/** One with a garbled owner is of no use, and must not cost all else. */
 function* ownMeasurements(rows: Iterable<Row>, owner: string | undefined) {
-  for (const row of rows) {
-    if (row.workspace !== owner) {
-      throw new ProductError(
-        'validation-failed',
-        'Routine measurements belong to another workspace.',
-      )
-    }
-    yield row
-  }
+  for (const row of rows) if (row.workspace === owner) yield row
 }

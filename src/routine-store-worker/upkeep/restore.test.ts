@@ -6,6 +6,7 @@ import { openRoutineStore } from '../../../test/support/openRoutineStore.ts'
 import { makeOccurrence, makeStepReceipt } from '../../../test/support/routineRuns.ts'
 import { makeEffect, makeEpisode, makeWork } from '../../../test/support/supervisedWork.ts'
 import type { WorkRecord } from '../../shared/node/supervision/workRecord.ts'
+import { readEffects } from '../../supervision/effects/readEffects.ts'
 
 const workspaceId = 'workspace-1'
 const run = makeOccurrence({
@@ -137,6 +138,24 @@ test('damaged evidence is still refused after a restore, and all else is back', 
   const { generation, revision } = restored
   const page = store.effectPage({ workId: work.id, generation, revision })
   await expect(page).rejects.toMatchObject(isUnproven)
+})
+
+test('a lost effect record costs no backup; its work is known to be incomplete', async () => {
+  const { store, database, snapshot } = await openWith({ state: 'active' })
+  for (const [revision, name] of ['one', 'two'].entries()) {
+    const stored = (await store.readSupervision('work', work.id)) as WorkRecord
+    await store.commitSupervision({
+      work: { ...stored, revision: revision + 1 },
+      expectedRevisions: { [`work:${work.id}`]: revision },
+      effectChange: { action: 'prepare', effect: makeEffect(name) },
+    })
+  }
+  database.sql.exec(`DELETE FROM effect_intents WHERE mutation_id = 'one'`)
+  await store.snapshot(snapshot)
+  await store.restore(snapshot, workspaceId)
+  const restored = (await store.readSupervision('work', work.id)) as WorkRecord
+  expect(restored).toMatchObject({ state: 'reconcile', effectSummary: { count: 2 } })
+  await expect(readEffects(store, restored)).rejects.toMatchObject({ code: 'uncertain-outcome' })
 })
 
 test('a snapshot that is damaged or of another workspace changes nothing', async () => {
