@@ -1,5 +1,5 @@
 import { asMap } from '../../shared/asMap.ts'
-import { parseJson } from '../../shared/parseJson.ts'
+import { unwrapConnectorAnswer } from '../connectors/unwrapConnectorAnswer.ts'
 import { normalMember } from './recipientsOf.ts'
 
 /**
@@ -32,14 +32,10 @@ export class OwnCalendars {
 }
 
 /** Only what the connector itself says: texts within its answer may be a stranger's. */
-function answersIn(output: unknown): Record<string, unknown>[] {
-  if (typeof output === 'string') {
-    const value = parseJson(output)
-    return typeof value === 'object' ? answersIn(value) : []
-  }
-  if (Array.isArray(output)) return output.flatMap((part) => answersIn(asMap(part)?.text))
-  const answer = asMap(output)
-  if (!answer) return []
-  const { structuredContent, content } = answer
-  return structuredContent || content ? answersIn(structuredContent ?? content) : [answer]
+function answersIn(output: unknown) {
+  const answer = unwrapConnectorAnswer(output)
+  return [answer]
+    .flat()
+    .map(asMap)
+    .filter((each) => each !== undefined)
 }

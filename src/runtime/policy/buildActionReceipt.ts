@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { asMap } from '../../shared/asMap.ts'
 import { hashCanonicalJson } from '../../shared/node/hashCanonicalJson.ts'
-import { parseJson } from '../../shared/parseJson.ts'
 import type { ActionIntent, ActionReceipt, PolicyRule } from '../../shared/records/actionPolicy.ts'
+import { unwrapConnectorAnswer } from '../connectors/unwrapConnectorAnswer.ts'
 import { isDraft } from './buildActionIntent.ts'
 import type { AccountContext } from './connectorPorts.ts'
 
@@ -83,25 +83,15 @@ function isUncertain(error: string) {
   )
 }
 
-/** The provider's own id of what was made or changed, however deep the answer is packed. */
+/** The provider's own id of what was made or changed. */
 function findOperationId(output: unknown): string | null {
-  if (typeof output === 'string') {
-    const value = parseJson(output)
-    // A text within a text would have no end.
-    return typeof value === 'object' ? findOperationId(value) : null
-  }
-  if (Array.isArray(output)) return firstId(output.map((part) => asMap(part)?.text))
-  const { draftId, id, messageId, eventId, operationId, draft, content } = asMap(output) ?? {}
-  const own = [draftId, id, messageId, eventId, operationId].find(
-    (value) => typeof value === 'string' && value.trim() !== '',
-  )
-  return typeof own === 'string' ? own : firstId([draft, content])
-}
-
-function firstId(values: unknown[]) {
-  for (const value of values) {
-    const id = value === undefined ? null : findOperationId(value)
-    if (id) return id
+  for (const answer of [unwrapConnectorAnswer(output)].flat()) {
+    const { draftId, id, messageId, eventId, operationId, draft } = asMap(answer) ?? {}
+    const own = [draftId, id, messageId, eventId, operationId].find(
+      (value) => typeof value === 'string' && value.trim() !== '',
+    )
+    const found = typeof own === 'string' ? own : draft ? findOperationId(draft) : null
+    if (found) return found
   }
   return null
 }

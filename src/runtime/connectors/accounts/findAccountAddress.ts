@@ -1,5 +1,5 @@
 import { asMap } from '../../../shared/asMap.ts'
-import { parseJson } from '../../../shared/parseJson.ts'
+import { unwrapConnectorAnswer } from '../unwrapConnectorAnswer.ts'
 
 /** By which call each connector tells whose account it is. */
 export const identityLookups: Record<string, { toolName: string; input: Record<string, unknown> }> =
@@ -17,7 +17,7 @@ const deepest = 8
 
 /** The owner's address in the answer to such a call; nothing when it could be somebody else's. */
 export function findAccountAddress(connectorId: string, output: unknown) {
-  const objects = objectsIn(output)
+  const objects = objectsIn(unwrapConnectorAnswer(output))
   if (connectorId === 'gmail') return senderOfAll(objects)
   if (connectorId === 'google-calendar') {
     const calendars = objects.filter(({ primary, isPrimary }) =>
@@ -73,12 +73,9 @@ function addressIn(value: unknown) {
   return (named ?? alone)?.toLowerCase()
 }
 
-/** All maps in an answer, the outer ones first; connectors wrap theirs in texts. */
+/** All maps in an answer, the outer ones first. */
 function objectsIn(value: unknown, depth = 0): Record<string, unknown>[] {
   if (depth > deepest) return []
-  if (typeof value === 'string') {
-    return /^\s*[[{]/.test(value) ? objectsIn(parseJson(value), depth + 1) : []
-  }
   const map = asMap(value)
   const inner = Array.isArray(value) ? value : Object.values(map ?? {})
   return [
