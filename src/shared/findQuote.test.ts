@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest'
+import { findQuote } from './findQuote.ts'
+
+const source = 'She said:\n “I’ll send the\r\n\tplan (v2.*) by Friday”,\u00a0and left. <b>Now</b>'
+
+test.each<[string, string | null]>([
+  [` "I'll send the plan`, '“I’ll send the\r\n\tplan'],
+  ['plan (v2.*) by Friday", and', 'plan (v2.*) by Friday”,\u00a0and'],
+  ['<b>Now<\\/b>', '<b>Now</b>'],
+  ["I'll send a plan", null],
+  ['I’llsend', null],
+  [' \n', null],
+])('the quote %j stands there as %j', (quote, words) => {
+  expect(findQuote(source, quote)).toBe(words)
+})

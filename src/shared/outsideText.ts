@@ -1,0 +1,12 @@
+/**
+ * What others have written, for a place between two tags in a prompt. It can't close them and go on
+ * as if the user or Tavrin were speaking.
+ */
+export function escapeOutsideText(text: string) {
+  return text.replaceAll('</', '<\\/')
+}
+
+/** What the model has copied from such a place, as it stands in its source. */
+export function restoreOutsideText(text: string) {
+  return text.replaceAll('<\\/', '</')
+}
