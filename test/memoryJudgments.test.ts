@@ -77,6 +77,7 @@ const wholePass = (changes: Partial<MaintenanceRequest> = {}): MaintenanceReques
   reuseWithinHours: 0,
   candidateLimit: 48,
   deadlineAt: Date.now() + 3_600_000,
+  now: () => new Date(),
   retries: new RetryAllowance(),
   signal: new AbortController().signal,
   yieldRequested: async () => false,

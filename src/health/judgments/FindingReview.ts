@@ -6,6 +6,7 @@ import {
   AgentRunBudgets,
   claimRetryOrYield,
   remainingTime,
+  timeLeft,
 } from '../../runtime/stages/stageBudgets.ts'
 import { extractRetryNotBefore } from '../../shared/errors/extractRetryNotBefore.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
@@ -148,8 +149,8 @@ export class FindingReview {
     }
     let pass = this.#passes.list.findLast((one) => one.expandedFinding === findingFingerprint)
     if (!pass) {
-      const { deadlineAt = Number.POSITIVE_INFINITY, signal } = this.#request
-      const hasTime = deadlineAt - Date.now() >= AgentRunBudgets.health.timeoutMs
+      const { signal } = this.#request
+      const hasTime = timeLeft(this.#request) >= AgentRunBudgets.health.timeoutMs
       if (this.#wait || !hasTime) return leaveOpen(this.#wait)
       try {
         pass = await this.#ask([finding], { isExpanded: true })
@@ -194,7 +195,7 @@ export class FindingReview {
   }
 
   async #ask(findings: HealthFinding[], { issues = [] as string[], isExpanded = false } = {}) {
-    const { documents, subjects, recovery, deadlineAt, signal } = this.#request
+    const { documents, subjects, recovery, signal } = this.#request
     const { memory, registry, ...place } = this.#place
     const targets = await memory.readWhole(findPossibleTargets(findings, documents, isExpanded))
     const stage = issues.length ? 'repair' : 'health'
@@ -203,7 +204,7 @@ export class FindingReview {
       ...place,
       ...{ signal, stage },
       mode: 'health-adjudication',
-      timeoutMs: remainingTime(timeoutMs, deadlineAt),
+      timeoutMs: remainingTime(timeoutMs, this.#request),
       execution: { maxTurns, toolFree: true },
       outputSchema: jsonSchemaOfOutput(),
       acceptsWords: true,
@@ -222,8 +223,8 @@ export class FindingReview {
   }
 
   #claimRetry() {
-    const { deadlineAt = Number.POSITIVE_INFINITY, signal } = this.#request
-    return claimRetryOrYield({ deadlineAt, retries: this.#retries }, signal, this.#plan)
+    const budget = { ...this.#request, retries: this.#retries }
+    return claimRetryOrYield(budget, this.#request.signal, this.#plan)
   }
 
   #note(failure: unknown) {

@@ -1,6 +1,6 @@
 import type { AiCapacityArbiter } from '../../runtime/registry/AiCapacityArbiter.ts'
 import type { RuntimeRegistry } from '../../runtime/registry/RuntimeRegistry.ts'
-import type { StageRetries } from '../../runtime/stages/stageBudgets.ts'
+import type { StageRetries, TimeLimit } from '../../runtime/stages/stageBudgets.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { IndexedDocument, MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import type { HealthAdjudication } from '../../shared/records/healthAdjudication.ts'
@@ -23,13 +23,11 @@ interface Needs {
 }
 
 /** What a review may use up. */
-export interface ReviewOptions {
+export interface ReviewOptions extends Partial<TimeLimit> {
   runProfile?: RunProfile
   /** The caller holds a place for a run with this AI already. */
   admittedProfile?: RunProfile
   signal?: AbortSignal
-  /** Milliseconds since 1970. */
-  deadlineAt?: number
   retries?: StageRetries
   /** Keeps the answers of the AI for a later turn. */
   stages?: StageStore

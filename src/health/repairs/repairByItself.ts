@@ -1,3 +1,4 @@
+import { type TimeLimit, timeLeft } from '../../runtime/stages/stageBudgets.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { HealthFinding, RepairReceipt } from '../../shared/records/memoryHealth.ts'
 import type { MemoryHealthWorkerClient } from '../worker/MemoryHealthWorkerClient.ts'
@@ -10,14 +11,12 @@ interface Needs {
   isAllowed: () => Promise<boolean>
 }
 
-interface Options {
+interface Options extends Partial<TimeLimit> {
   /** How many repairs to try at most. */
   limit: number
   /** The user asked for it, so that repairs may take their time. */
   isChosen?: boolean
   signal?: AbortSignal
-  /** Milliseconds since 1970. No repair begins afterwards. */
-  deadlineAt?: number
   /** Whether other work wants to go on. */
   yieldRequested?: () => Promise<boolean>
   onRepair?(finding: HealthFinding, receipt: RepairReceipt): void
@@ -28,7 +27,7 @@ interface Options {
  * between. Tells whether more is left that it might have repaired.
  */
 export async function repairByItself({ worker, repairs, isAllowed }: Needs, options: Options) {
-  const { limit, signal, deadlineAt = Number.POSITIVE_INFINITY, yieldRequested, isChosen } = options
+  const { limit, signal, yieldRequested, isChosen } = options
   const seen: string[] = []
   let tries = 0
   const next = async () => {
@@ -41,7 +40,7 @@ export async function repairByItself({ worker, repairs, isAllowed }: Needs, opti
     // Generated files have no receipts that keep a second try away.
     if (repairs.hasFailed(finding)) continue
     if (!(await isAllowed())) return { isLeft: false }
-    const isOver = tries >= limit || Date.now() >= deadlineAt
+    const isOver = tries >= limit || timeLeft(options) <= 0
     if (isOver || (tries && (await yieldRequested?.()))) return { isLeft: true }
     tries += 1
     const assertCurrent = () => signal?.throwIfAborted()

@@ -8,7 +8,7 @@ import { runKeyedWorkLanes } from '../../routines/runKeyedWorkLanes.ts'
 import type { CapacityLease } from '../../runtime/registry/AiCapacityArbiter.ts'
 import { routineFailureCode } from '../../runtime/stages/failureCodes.ts'
 import { routineBatchSize } from '../../runtime/stages/routineBatchSize.ts'
-import { AgentRunBudgets } from '../../runtime/stages/stageBudgets.ts'
+import { AgentRunBudgets, timeLeft } from '../../runtime/stages/stageBudgets.ts'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { extractRetryNotBefore } from '../../shared/errors/extractRetryNotBefore.ts'
 import { readExpectationsOf } from '../../shared/health/readExpectationsOf.ts'
@@ -154,7 +154,7 @@ export class MemoryReview {
   }
 
   async #ask({ asked, batch, signal, correction, earlier }: Question) {
-    const { routineId, deadlineAt, documents } = this.#request
+    const { routineId, deadlineAt, now, documents } = this.#request
     /** Saves what is valid at once: the AI may add to its answer, or never come to its end. */
     const take = async (answer: ReviewAnswer) => {
       const parsed = parseReviewOutput(answer, asked, documents)
@@ -166,7 +166,7 @@ export class MemoryReview {
       return parsed
     }
     const answer = await askReviewer(this.#place, {
-      ...{ routineId, deadlineAt, signal, correction },
+      ...{ routineId, deadlineAt, now, signal, correction },
       documents: asked,
       onAnswer: async (answer) => {
         await take(answer)
@@ -278,7 +278,7 @@ export class MemoryReview {
   }
 
   #timeLeft() {
-    return this.#request.deadlineAt - Date.now()
+    return timeLeft(this.#request)
   }
 
   #assertCurrent() {

@@ -7,7 +7,7 @@ import { configureRun } from '../../runtime/profiles/configureRun.ts'
 import type { AiCapacityArbiter } from '../../runtime/registry/AiCapacityArbiter.ts'
 import type { RuntimeRegistry } from '../../runtime/registry/RuntimeRegistry.ts'
 import { runRoutineStage } from '../../runtime/stages/runRoutineStage.ts'
-import { AgentRunBudgets } from '../../runtime/stages/stageBudgets.ts'
+import { AgentRunBudgets, timeLeft } from '../../runtime/stages/stageBudgets.ts'
 import { marginMs, type ReviewMail } from './askReviewer.ts'
 import { MemoryReview } from './MemoryReview.ts'
 import type { SharedEvidence } from './SharedEvidence.ts'
@@ -36,9 +36,9 @@ export class MemoryReviewRunner implements MemoryReviewer {
 
   async review(request: ReviewRequest): Promise<ReviewOutcome> {
     const { registry, capacity, workspaceId, workspacePath } = this.#needs
-    const { profile, signal, deadlineAt, documents, settledTargetIds } = request
+    const { profile, signal, documents, settledTargetIds } = request
     const { timeoutMs } = AgentRunBudgets.discovery
-    if (deadlineAt - Date.now() < timeoutMs + marginMs) {
+    if (timeLeft(request) < timeoutMs + marginMs) {
       const pending = documents.filter(({ id }) => !settledTargetIds.includes(id))
       return {
         ...{ judgments: [], failures: [], connectorReads: 0 },
@@ -65,10 +65,10 @@ export class MemoryReviewRunner implements MemoryReviewer {
 
   async #openMail(request: ReviewRequest): Promise<ReviewMail | undefined> {
     const { mail } = this.#needs
-    const { routineId, profile, mostConnectorReads: mostReads, deadlineAt, signal } = request
+    const { routineId, profile, mostConnectorReads: mostReads, deadlineAt, now, signal } = request
     if (!mail || routineId !== 'memory-reconcile-weekly' || !mostReads) return undefined
     const access = await mail.access(profile.providerId)
     if (!access.allowedConnectorTools?.length) return undefined
-    return { ...access, evidence: mail.evidence.open({ mostReads, deadlineAt, signal }) }
+    return { ...access, evidence: mail.evidence.open({ mostReads, deadlineAt, now, signal }) }
   }
 }

@@ -1,12 +1,11 @@
 import type { ConnectorRead, ReadWatcher } from '../../runtime/policy/connectorPorts.ts'
+import { type TimeLimit, timeLeft } from '../../runtime/stages/stageBudgets.ts'
 import { asMap } from '../../shared/asMap.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { hashCanonicalJson } from '../../shared/node/hashCanonicalJson.ts'
 
-interface Options {
+interface Options extends TimeLimit {
   mostReads: number
-  /** In milliseconds since the epoch. */
-  deadlineAt: number
   signal: AbortSignal
 }
 
@@ -135,8 +134,8 @@ export class EvidenceHandle {
   }
 
   #isOpen() {
-    const { signal, deadlineAt } = this.#options
-    return !this.#isClosed && !signal.aborted && Date.now() < deadlineAt
+    const { signal } = this.#options
+    return !this.#isClosed && !signal.aborted && timeLeft(this.#options) > 0
   }
 
   #assertOpen() {

@@ -1,7 +1,11 @@
 import { RoutineStageError } from '../../runtime/RoutineStageError.ts'
 import type { RuntimeRegistry } from '../../runtime/registry/RuntimeRegistry.ts'
 import { runRuntimeStage } from '../../runtime/stages/runRuntimeStage.ts'
-import { AgentRunBudgets, remainingTime } from '../../runtime/stages/stageBudgets.ts'
+import {
+  AgentRunBudgets,
+  remainingTime,
+  type TimeLimit,
+} from '../../runtime/stages/stageBudgets.ts'
 import type { RunConfiguration, UsageStage } from '../../shared/records/runProfiles.ts'
 import type { RunRequest } from '../../shared/records/runRequests.ts'
 import { buildReviewPrompt, type ReviewQuestion } from './buildReviewPrompt.ts'
@@ -25,8 +29,7 @@ export interface ReviewMail extends Pick<RunRequest, 'allowedConnectorTools' | '
 
 type Given = 'researchDeadlineAt' | 'remainingReads' | 'sharedEvidence'
 
-interface Asked extends Omit<ReviewQuestion, Given> {
-  deadlineAt: number
+interface Asked extends Omit<ReviewQuestion, Given>, TimeLimit {
   signal: AbortSignal
   /** Gets each answer as soon as the AI has it, for it may not come to its end. */
   onAnswer(answer: ReviewAnswer): void | Promise<void>
@@ -51,13 +54,14 @@ const usageStages: Record<ReviewQuestion['routineId'], UsageStage> = {
 /** Asks the AI once about a few documents, or to correct what it has said of them. */
 export async function askReviewer(
   { registry, configuration, workspaceId, workspacePath, mail }: ReviewPlace,
-  { deadlineAt, signal, onAnswer, ...question }: Asked,
+  { deadlineAt, now, signal, onAnswer, ...question }: Asked,
 ): Promise<ReviewAnswer> {
   const runId = crypto.randomUUID()
   const isRepair = question.correction !== undefined
   const stage = isRepair ? 'repair' : 'review'
   const { timeoutMs: usualMs, maxTurns } = AgentRunBudgets[stage]
-  const longestMs = remainingTime(isRepair ? usualMs : longestReviewMs, deadlineAt - marginMs)
+  const limit = { deadlineAt: deadlineAt - marginMs, now }
+  const longestMs = remainingTime(isRepair ? usualMs : longestReviewMs, limit)
   const timeoutMs = Math.min(usualMs, longestMs)
   const maxMs = longestMs - timeoutMs
   const researchDeadlineAt = isRepair

@@ -1,7 +1,7 @@
 import type { MaintenanceRequest } from '../../routines/memory/MemoryMaintenance.ts'
 import { isTerminalFailureCode, routineFailureCode } from '../../runtime/stages/failureCodes.ts'
 import { routineBatchSize } from '../../runtime/stages/routineBatchSize.ts'
-import { AgentRunBudgets } from '../../runtime/stages/stageBudgets.ts'
+import { AgentRunBudgets, timeLeft } from '../../runtime/stages/stageBudgets.ts'
 import { extractRetryNotBefore } from '../../shared/errors/extractRetryNotBefore.ts'
 import type { WorkspacePolicy } from '../../shared/records/actionPolicy.ts'
 import type {
@@ -75,11 +75,11 @@ export class TidyPass {
   }
 
   async #repair() {
-    const { repairLimit = most, isChosen, signal, deadlineAt, yieldRequested } = this.#request
+    const { repairLimit = most } = this.#request
     if (this.#request.skipRepairs) return
     const needs = { ...this.#needs, isAllowed: async () => (await this.#allowed()).repairs }
     const { isLeft } = await repairByItself(needs, {
-      ...{ isChosen, signal, deadlineAt, yieldRequested },
+      ...this.#request,
       limit: Math.min(repairLimit, most),
       onRepair: (finding, receipt) => this.#countRepair(finding, receipt),
     })
@@ -122,11 +122,11 @@ export class TidyPass {
   }
 
   async #mayGoOn() {
-    const { signal, deadlineAt = Number.POSITIVE_INFINITY, yieldRequested } = this.#request
+    const { signal, yieldRequested } = this.#request
     signal?.throwIfAborted()
     const hasWorked = this.#adjudicated + this.#receiptIds.length > 0
     this.#hasYielded ||=
-      deadlineAt - Date.now() < timeForReviewMs || (hasWorked && !!(await yieldRequested?.()))
+      timeLeft(this.#request) < timeForReviewMs || (hasWorked && !!(await yieldRequested?.()))
     return !this.#hasYielded && (await this.#allowed()).judgments
   }
 

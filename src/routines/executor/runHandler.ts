@@ -76,6 +76,7 @@ async function contextOf(
     localOnly: isLocalOnlyContinuation(run),
     sourceOperation: dispatchScopeKey(run),
     deadlineAt: ongoing.deadlineOf(...definitions),
+    now: () => ongoing.now(),
     retries,
     commitGuard: journal,
     ...{ stages, acquisitionStages, acquisitionScopes, publication },

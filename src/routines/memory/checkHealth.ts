@@ -81,6 +81,7 @@ function requestFor(ongoing: OngoingRun): Omit<MaintenanceRequest, 'stages' | 'o
     ...limits,
     ...(targetIds.length > 0 && { candidateFingerprints: targetIds, skipRepairs: true }),
     deadlineAt: ongoing.deadlineOf(...definitions),
+    now: () => ongoing.now(),
     ...{ retries, signal },
     ...(supervision && { recoveryStrategy: supervision.strategy }),
     yieldRequested: () => ongoing.yieldRequested(),

@@ -118,7 +118,7 @@ describe('a stage that has reached its time limit', () => {
   ])('$name', async ({ prompt, maxMs, ended }) => {
     const result = await run(prompt, maxMs)
     expect(result.ended).toBe(ended)
-    expect(result.took).toBeGreaterThan(2500)
+    expect(result.took).toBeGreaterThan(2490) // Timers may come a little early.
     await expect.poll(() => result.signal?.aborted ?? true).toBe(true)
   })
 })

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { TestClock } from '../../../test/support/TestClock.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { RoutineStageError } from '../RoutineStageError.ts'
 import { isNonRetryableFailure, routineFailureCode } from './failureCodes.ts'
@@ -6,8 +7,7 @@ import { RetryAllowance } from './RetryAllowance.ts'
 import { routineBatchSize } from './routineBatchSize.ts'
 import { claimRetryOrYield, hasTimeForStage } from './stageBudgets.ts'
 
-const inSeconds = (seconds: number) => Date.now() + seconds * 1000
-const later = new Date(inSeconds(60)).toISOString()
+const later = new Date(Date.now() + 60_000).toISOString()
 const signedOut = { failure: { stage: 'runtime', code: 'authentication', count: 1 } }
 
 test.each([
@@ -26,9 +26,15 @@ test.each([
 
 test('steps are tried again as long as that may help and there is time', async () => {
   const plan = { evidenceRevision: 'mail', implementationRevision: 'repair-1' }
-  const budget = { deadlineAt: inSeconds(91), retries: new RetryAllowance(3) }
+  const clock = new TestClock()
+  const budget = {
+    deadlineAt: clock.now().getTime() + 93_000,
+    now: () => clock.now(),
+    retries: new RetryAllowance(3),
+  }
+  expect(hasTimeForStage(budget, 'repair')).toBe(true)
+  clock.sleep(2000)
   expect(hasTimeForStage(budget, 'repair')).toBe(false)
-  expect(hasTimeForStage({ ...budget, deadlineAt: inSeconds(93) }, 'repair')).toBe(true)
   const claim = (asked?: typeof plan) => claimRetryOrYield(budget, undefined, asked)
   const spent = 'The retry allowance was reached.'
   await claim(plan)
@@ -36,8 +42,8 @@ test('steps are tried again as long as that may help and there is time', async (
   await expect(claim(plan)).rejects.toThrow(spent)
   await claim({ ...plan, evidenceRevision: 'other' })
   await expect(claim()).rejects.toThrow(spent)
-  const late = claimRetryOrYield({ ...budget, deadlineAt: 0 })
-  await expect(late).rejects.toThrow('in a fresh dispatch')
+  clock.sleep(91_000)
+  await expect(claim(plan)).rejects.toThrow('in a fresh dispatch')
 })
 
 test.each([

@@ -19,33 +19,48 @@ export interface StageRetries {
   claim(plan?: AiPlan): void | Promise<void>
 }
 
-/** What the stages of one routine run have together. */
-export interface StageBudget {
+/** Until when a turn may work, by the clock of whoever limits it. */
+export interface TimeLimit {
   /** In milliseconds since the epoch. */
   deadlineAt: number
+  now(): Date
+}
+
+/** What the stages of one routine run have together. */
+export interface StageBudget extends TimeLimit {
   retries: StageRetries
 }
 
 /** What a stage needs besides its own time, to save what it found. */
 const marginMs = 2 * seconds
 
-export function hasTimeForStage(
-  budget: Pick<StageBudget, 'deadlineAt'> | undefined,
-  stage: keyof typeof AgentRunBudgets,
-) {
-  if (!budget) return true
-  return budget.deadlineAt - Date.now() >= AgentRunBudgets[stage].timeoutMs + marginMs
+/** In milliseconds. What nobody limits, as when the user has asked for it, has no end. */
+export function timeLeft(limit: Partial<TimeLimit> = {}) {
+  const { deadlineAt = Number.POSITIVE_INFINITY } = limit
+  return deadlineAt - (limit.now?.().getTime() ?? Date.now())
 }
 
-export function remainingTime(budgetMs: number, deadlineAt = Number.POSITIVE_INFINITY) {
-  return Math.max(0, Math.min(budgetMs, deadlineAt - Date.now()))
+export function hasTimeForStage(
+  limit: Partial<TimeLimit> | undefined,
+  stage: keyof typeof AgentRunBudgets,
+) {
+  return timeLeft(limit) >= AgentRunBudgets[stage].timeoutMs + marginMs
+}
+
+/** How long a stage may take that usually has so much time. */
+export function remainingTime(budgetMs: number, limit?: Partial<TimeLimit>) {
+  return Math.max(0, Math.min(budgetMs, timeLeft(limit)))
 }
 
 /** Before a step is tried again. Fails when that should rather happen in the next run. */
-export async function claimRetryOrYield(budget?: StageBudget, signal?: AbortSignal, plan?: AiPlan) {
+export async function claimRetryOrYield(
+  budget?: Partial<TimeLimit> & Pick<StageBudget, 'retries'>,
+  signal?: AbortSignal,
+  plan?: AiPlan,
+) {
   signal?.throwIfAborted()
   if (!budget) return
-  if (budget.deadlineAt <= Date.now()) {
+  if (timeLeft(budget) <= 0) {
     throw new RoutineStageError('budget-reached', 'Saved work will continue in a fresh dispatch.')
   }
   await budget.retries.claim(plan)

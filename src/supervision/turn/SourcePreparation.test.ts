@@ -36,6 +36,7 @@ test.each([
       profile,
       commitGuard: { assertCurrent() {} },
       deadlineAt: Date.now() + 60_000,
+      now: () => new Date(),
       signal: new AbortController().signal,
     })
     if (failure) await expect(prepared).rejects.toThrow(failure)

@@ -1,6 +1,10 @@
 import { RoutineStageError } from '../../runtime/RoutineStageError.ts'
 import { runRoutineStage } from '../../runtime/stages/runRoutineStage.ts'
-import { AgentRunBudgets, remainingTime } from '../../runtime/stages/stageBudgets.ts'
+import {
+  AgentRunBudgets,
+  remainingTime,
+  type TimeLimit,
+} from '../../runtime/stages/stageBudgets.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { RoutineProviderRequired } from '../../shared/node/runProviderFree.ts'
 import type { ConnectorStatusList } from '../../shared/records/connectors.ts'
@@ -12,14 +16,12 @@ import type { SourceAccess } from '../../shared/records/sources.ts'
 import { findUnknownAccounts, sourceResourceOfRoutine } from './findUnknownAccounts.ts'
 import { sameAccount } from './runWorks.ts'
 
-interface PreparationRequest {
+interface PreparationRequest extends TimeLimit {
   occurrence: RoutineOccurrence
   /** With which the routine is about to read. */
   profile: RunProfile
   /** Fails once the turn has ended. */
   commitGuard: Required<Pick<MutationJournal, 'assertCurrent'>>
-  /** In milliseconds since the epoch. */
-  deadlineAt: number
   signal: AbortSignal
 }
 
@@ -55,7 +57,7 @@ export class SourcePreparation {
 
   /** Finds out about the accounts that the run is about to read, if need be. */
   async prepare(request: PreparationRequest) {
-    const { occurrence, profile, commitGuard, deadlineAt, signal } = request
+    const { occurrence, profile, commitGuard, signal } = request
     const resource = sourceResourceOfRoutine(occurrence.routineIds[0])
     if (!resource) return
     if (!occurrence.requestedProfile || !sameAccount(occurrence.requestedProfile, profile)) {
@@ -81,7 +83,7 @@ export class SourcePreparation {
     await runRoutineStage({
       stage: 'discovery',
       signal,
-      timeoutMs: remainingTime(AgentRunBudgets.discovery.timeoutMs, deadlineAt),
+      timeoutMs: remainingTime(AgentRunBudgets.discovery.timeoutMs, request),
       work: async (stageSignal) => {
         const discovery = { ...request, signal: stageSignal, resource, connectorIds }
         const found = await this.#accounts.discover(discovery)

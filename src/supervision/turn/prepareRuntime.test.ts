@@ -33,7 +33,7 @@ test.each([
   const run = makeOccurrence({ requestedProfile: selection, state: 'running' })
   const request = {
     occurrence: beginDispatchTurn(run, clock.now()),
-    deadlineAt: Date.now() + seconds * 1000,
+    deadlineAt: clock.now().getTime() + seconds * 1000,
     signal: new AbortController().signal,
   }
   const signedIn = { ...selection, accountScope: 'ada' }

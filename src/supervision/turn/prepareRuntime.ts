@@ -11,7 +11,7 @@ import { TurnOwner } from './TurnOwner.ts'
 
 export interface PreparationRequest {
   occurrence: RoutineOccurrence
-  /** In milliseconds since the epoch. */
+  /** In milliseconds since the epoch, by the registry's clock. */
   deadlineAt: number
   signal: AbortSignal
 }
@@ -45,7 +45,7 @@ export async function prepareRuntime(
   if (!selection || !isSameTurn(stored, occurrence)) {
     throw new ProductError('cancelled', 'Runtime preparation has stopped.')
   }
-  if (!hasTimeForStage({ deadlineAt }, 'discovery')) {
+  if (!hasTimeForStage({ deadlineAt, now: () => clock.now() }, 'discovery')) {
     return { ...stored, state: 'queued', message: 'Continuing saved work.' }
   }
 

@@ -164,6 +164,7 @@ export class RoutineReviews implements MemoryReviews {
       ...(ongoing.isBesideUser && { mostAtATime: 2 }),
       ...(run.retry?.supervision && { recoveryStrategy: run.retry.supervision.strategy }),
       deadlineAt: ongoing.deadlineOf(routine),
+      now: () => ongoing.now(),
       retries,
       signal: turn.signal,
       assertCurrent: () => ongoing.assertCurrent(),
