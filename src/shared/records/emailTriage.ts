@@ -11,7 +11,8 @@ const timeOrNeverSchema = offsetDateTimeSchema.nullable()
 const subjectSchema = z.string().max(2000)
 const bodySchema = z.string().max(60_000)
 const resourceUriSchema = z.string().min(1).max(4000)
-const cursorSchema = z.string().max(4000).nullable()
+/** A position may hold all the parts into which a full mailbox was divided. */
+const cursorSchema = z.string().max(1_000_000).nullable()
 
 export const mailAddressSchema = z.strictObject({
   address: emailAddressSchema,
