@@ -28,6 +28,7 @@ const indexed = repository.snapshot().map(withMissing)
 const documents = (await repository.readWhole(repository.snapshot())).map(withMissing)
 const facts: WorkspaceFacts = {
   journalFolder: 'Journal',
+  timezone: 'UTC',
   diagnostics: [],
   nameClashes: [],
   unresolvedTransactions: [],

@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { readdir, rename, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
+import { Temporal } from 'temporal-polyfill'
 import { beforeAll, expect, onTestFinished, test } from 'vitest'
 import { applyResolution, type Resolution } from '../src/health/repairs/applyResolution.ts'
 import { ProductError } from '../src/shared/errors/ProductError.ts'
@@ -23,8 +24,7 @@ test('safe cleanup repairs whatever a rule can, and every repair can be undone, 
     'Journal/2027/1/2027-01-05.md': '---\ntype: journal\ndate: "2027-01-05"\n---\n\n- Rain\n',
     'Journal/2027/02/2027-02-03.md': '---\ntype: journal\ndate: "2027-02-03"\n---\n\n- Sun\n',
     'Journal/2027/2/2027-02-03.md': '---\ntype: journal\ndate: "2027-02-03"\n---\n\n- Wind\n',
-    'Meetings/Board.md':
-      '---\nid: board\ntype: meeting\nstatus: finalized\n---\n\nWe met. [[Launch (imported 1)]]\n',
+    'Meetings/Board.md': `---\nid: board\ntype: meeting\nstatus: finalized\ndate: "${Temporal.Now.plainDateISO()}"\n---\n\nWe met. [[Launch (imported 1)]]\n`,
     'Notes/Launch.md': copy,
     'Notes/Launch (imported 1).md': copy,
     'Notes/Mine.md':
@@ -122,8 +122,8 @@ test('the original stays, and so does a copy to whose file a text links', async 
     'Notes/Plan.md': '# Plan\n\nGo. [[Now]]\n',
     'Notes/Plan (1).md': '# Plan\n\nGo. [[Now]]\n',
     'Notes/Trip.md': '# Trip\n\nRome. [[Now]]\n',
-    'Notes/Trip 2.md': '# Trip\n\nRome. [[Now]]\n',
-    'Notes/Index.md': '[the trip](Trip%202.md) [[Now]]\n',
+    'Notes/Trip (1).md': '# Trip\n\nRome. [[Now]]\n',
+    'Notes/Index.md': '[the trip](Trip%20(1).md) [[Now]]\n',
   })
   // The user presses the button while the tidy is at work.
   const cleanups = await Promise.all([1, 2].map(() => request('health.cleanup', {})))
@@ -133,7 +133,7 @@ test('the original stays, and so does a copy to whose file a text links', async 
   const notes = Object.keys(await files())
     .filter((name) => name.startsWith(join(path, 'vault/Notes/')) && name.endsWith('.md'))
     .map((name) => basename(name))
-  expect(notes).toEqual(['Index.md', 'Plan.md', 'Trip 2.md', 'Trip.md'])
+  expect(notes).toEqual(['Index.md', 'Plan.md', 'Trip (1).md', 'Trip.md'])
 })
 
 test('a repair that fails leaves every document as it was', async () => {

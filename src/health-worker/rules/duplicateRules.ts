@@ -7,7 +7,7 @@ import { evidence, type Proposal } from './buildFinding.ts'
 import { normalizedText } from './textFacts.ts'
 
 export function duplicateRules(documents: MemoryDocument[]): Proposal[] {
-  const comparable = documents.filter((document) => !isLeftAlone(document) && ownerKey(document))
+  const comparable = documents.filter((document) => isComparable(document) && ownerKey(document))
   return [
     // Even those that are left alone: none of two documents with one id can be read.
     ...groupBy(documents, ({ id }) => id).map(([id, group]) => duplicateId(id, group)),
@@ -20,6 +20,14 @@ export function duplicateRules(documents: MemoryDocument[]): Proposal[] {
       .filter(([, group]) => new Set(group.map(bodyDigest)).size > 1)
       .map(([key, group]) => likelyDuplicate(key, group)),
   ]
+}
+
+/**
+ * A note that stands for a missing page is no copy of the page that somebody writes at last: that one
+ * would go to the trash.
+ */
+function isComparable(document: MemoryDocument) {
+  return !isLeftAlone(document) && document.frontmatter.recoveredReference === undefined
 }
 
 /**
@@ -88,13 +96,14 @@ function exactDuplicate(key: string, subjects: MemoryDocument[]): Proposal {
 
 /**
  * A checklist in three project folders is no copy, nor are the invoices of two months or the plans of
- * two weeks that are still alike. Copies have one name, but for what programs add to it.
+ * two weeks that are still alike. Copies have one name, but for what programs add to it: a bare number
+ * is the user's, who has just begun "Offsite 2028".
  */
 function areObviousCopies(documents: MemoryDocument[]) {
   const names = documents.map(({ path }) => nameWithoutCopyMark(path))
   const shortest = names.reduce((a, b) => (b.length < a.length ? b : a))
   const isOneName = names.every(
-    (name) => name.replace(/ \(?\d+\)?$/, '') === shortest || name === shortest,
+    (name) => name.replace(/ ?\(\d{1,2}\)$/, '') === shortest || name === shortest,
   )
   const folders = new Set(documents.map(({ path }) => path.slice(0, path.lastIndexOf('/') + 1)))
   const originals = documents.filter(({ path }) => !/\(imported [^/]*$/.test(path))

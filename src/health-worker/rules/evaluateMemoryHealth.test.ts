@@ -8,6 +8,7 @@ import { evaluateMemoryHealth } from './evaluateMemoryHealth.ts'
 const now = new Date('2030-05-01T12:00:00Z')
 const facts: WorkspaceFacts = {
   journalFolder: 'Journal',
+  timezone: 'UTC',
   diagnostics: [],
   nameClashes: [],
   unresolvedTransactions: [],
@@ -90,6 +91,8 @@ test.each<{ name: string; files: Record<string, string>; findings: string[][] }>
       'Journal/2030/03/2030-03-06.md': page('date: 2030-03-06', 'Is there'),
       'Journal/2030/3/2030-03-07.md': page('date: 2030-03-07', 'Is blocked'),
       'Journal/2030/03/2030-03-07.md': page('type: note', 'A note'),
+      // A copy of the day before, with its date.
+      'Journal/2030/03/2030-03-08.md': page('date: 2030-03-06', 'Stays'),
     },
     findings: [
       ['journal.route-mismatch', 'Journal/2030/3/2030-03-05.md', 'repair-journal-route'],
@@ -100,13 +103,17 @@ test.each<{ name: string; files: Record<string, string>; findings: string[][] }>
         'repair-journal-route',
       ],
       ['journal.route-mismatch', 'Journal/2030/3/2030-03-07.md', 'Journal/2030/03/2030-03-07.md'],
+      ['journal.route-mismatch', 'Journal/2030/03/2030-03-08.md'],
       ['content.likely-duplicate', 'Journal/2030/03/2030-03-06.md', 'Journal/2030/3/2030-03-06.md'],
     ],
   },
   {
     name: 'finalized meetings',
     files: {
-      'Meetings/Never noted.md': page('id: never\nfinalized: true'),
+      'Meetings/Never noted.md': page('finalized: true\ndate: 2030-05-01'),
+      'Meetings/2030-05-01 Noted by its name.md': page('finalized: true'),
+      'Meetings/Old.md': page('finalized: true\ndate: 2030-04-30'),
+      'Meetings/Undated.md': page('finalized: true'),
       'Meetings/Once.md': page('id: once\nfinalized: true'),
       'Meetings/Twice.md': page('id: twice\nstatus: finalized'),
       'Journal/2030/03/2030-03-05.md':
@@ -114,6 +121,13 @@ test.each<{ name: string; files: Record<string, string>; findings: string[][] }>
     },
     findings: [
       ['meeting.breadcrumb-mismatch', 'Meetings/Never noted.md', 'repair-meeting-breadcrumb'],
+      [
+        'meeting.breadcrumb-mismatch',
+        'Meetings/2030-05-01 Noted by its name.md',
+        'repair-meeting-breadcrumb',
+      ],
+      ['meeting.breadcrumb-mismatch', 'Meetings/Old.md'],
+      ['meeting.breadcrumb-mismatch', 'Meetings/Undated.md'],
       ['meeting.breadcrumb-mismatch', 'Meetings/Twice.md'],
     ],
   },
@@ -125,7 +139,7 @@ test.each<{ name: string; files: Record<string, string>; findings: string[][] }>
       'Notes/Week 1.md': page('', 'Run, swim'),
       'Notes/Week 2.md': page('', 'Run, swim'),
       'Notes/Trip.md': page('', 'Rome'),
-      'Notes/Trip 2.md': page('', 'Rome'),
+      'Notes/Trip (1).md': page('', 'Rome'),
       "Notes/Trip (Ada's conflicted copy 2030-04-01).md": page('', 'Rome'),
       'Projects/One/Launch.md': page('owner: Ada', 'The same checklist'),
       'Projects/Two/Launch.md': page('owner: Ada', 'The same checklist'),
@@ -133,6 +147,12 @@ test.each<{ name: string; files: Record<string, string>; findings: string[][] }>
       'Projects/Two/Budget (imported 1).md': page('owner: Ada', 'The same budget'),
       'People/Ada.md': page('type: person', 'Knows ships'),
       'Old/Ada (imported 2).md': page('type: person\naliases: [Ada]', 'Knows ships'),
+      // The user has just begun the second one.
+      'Notes/Offsite.md': page('', 'Where, when, who'),
+      'Notes/Offsite 2028.md': page('', 'Where, when, who'),
+      // Written at last: the first only stood for it.
+      'Notes/_references/1f.md': page('title: Harbour\nrecoveredReference: Harbour', 'From notes'),
+      'Notes/Harbour.md': page('title: Harbour', 'The new page'),
       'Notes/Plan.md': page('title: Plan', 'Go'),
       'Notes/Plan 2.md': page('title: Plan', 'Go  \r'),
       // Nobody can tick off a task that was copied, id and all.
@@ -145,11 +165,12 @@ test.each<{ name: string; files: Record<string, string>; findings: string[][] }>
       ['content.exact-duplicate', 'Notes/Week 1.md', 'Notes/Week 2.md'],
       [
         'content.exact-duplicate',
+        'Notes/Trip (1).md',
         "Notes/Trip (Ada's conflicted copy 2030-04-01).md",
-        'Notes/Trip 2.md',
         'Notes/Trip.md',
         'consolidate-exact-duplicates',
       ],
+      ['content.exact-duplicate', 'Notes/Offsite 2028.md', 'Notes/Offsite.md'],
       ['content.exact-duplicate', 'Notes/Plan 2.md', 'Notes/Plan.md'],
       ['content.exact-duplicate', 'Projects/One/Launch.md', 'Projects/Two/Launch.md'],
       [

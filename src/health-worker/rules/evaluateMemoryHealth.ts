@@ -1,6 +1,7 @@
 import { compareTexts } from '../../shared/compareTexts.ts'
 import type { WorkspaceFacts } from '../../shared/health/healthProtocol.ts'
 import { isLeftAlone } from '../../shared/health/isLeftAlone.ts'
+import { localDateContext } from '../../shared/localDateContext.ts'
 import type { LinkResolver } from '../../shared/memory/LinkResolver.ts'
 import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import type { HealthFinding } from '../../shared/records/memoryHealth.ts'
@@ -29,7 +30,9 @@ export function evaluateMemoryHealth(
   }
   const problems = new Map(facts.diagnostics)
   const executiveNames = executiveNameKeys(documents)
-  const lineCounts = countMeetingLines(documents)
+  const { timezone } = facts
+  const today = localDateContext(now, timezone).localDate
+  const meetings = { lineCounts: countMeetingLines(documents), timezone, today }
 
   const proposals = [
     ...links.proposals,
@@ -39,7 +42,7 @@ export function evaluateMemoryHealth(
         ...frontmatterRule(document, problems.get(document.path) ?? []),
         ...schemaRules(document),
         ...journalRule(document, places),
-        ...meetingLineRule(document, lineCounts),
+        ...meetingLineRule(document, meetings),
         ...statusRules(document, links.linked.has(document), now),
         ...coverageRules(document, memory.links, executiveNames),
       ]),

@@ -1,8 +1,10 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import { localDateContext } from '../../shared/localDateContext.ts'
 import { duplicateCombineBlocker } from '../../shared/memory/duplicateCombineBlocker.ts'
 import { isInsideFolder } from '../../shared/memory/folderPaths.ts'
 import { readFrontmatter } from '../../shared/memory/frontmatter.ts'
 import { keepAddedLines } from '../../shared/memory/keepAddedLines.ts'
+import { meetingDay } from '../../shared/memory/meetingDay.ts'
 import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import { nowFile, protocolVersion } from '../../shared/memory/workspaceLayout.ts'
 import type { HealthFinding } from '../../shared/records/memoryHealth.ts'
@@ -85,6 +87,10 @@ const fixes: Record<string, Fix> = {
 
   async 'repair-meeting-breadcrumb'({ memory }, _, [meeting]) {
     if (!meeting) throw new ProductError('conflict', 'The Meeting ID is unavailable')
+    const timezone = memory.timezone()
+    // The check may have been made before midnight.
+    if (meetingDay(meeting, timezone) !== localDateContext(new Date(), timezone).localDate)
+      throw new ProductError('conflict', 'Only a meeting of today is noted automatically.')
     await memory.repairMeetingBreadcrumb(meeting.id)
   },
 

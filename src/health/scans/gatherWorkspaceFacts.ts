@@ -38,6 +38,7 @@ export async function gatherWorkspaceFacts(
   const protocolHealthy = await isProtocolCurrent(workspace, manifest)
   return {
     journalFolder: manifest.folders.journal,
+    timezone: memory.timezone(),
     diagnostics: memory.frontmatterProblems(),
     nameClashes: memory.problems().nameClashes,
     unresolvedTransactions,

@@ -24,6 +24,7 @@ import { MemoryHealthWorkerClient } from './MemoryHealthWorkerClient.ts'
 
 const facts = {
   journalFolder: 'Journal',
+  timezone: 'UTC',
   diagnostics: [],
   nameClashes: [],
   unresolvedTransactions: [],
@@ -87,7 +88,7 @@ async function openHealth(memory = new MemoryRepository(), folder?: string) {
 
 const lonely = memoryDocument('Notes/Lonely.md', 'No links')
 const broken = memoryDocument('Notes/Broken.md', '[[Nobody]]')
-const copies = ['Notes/Plan.md', 'Notes/Plan 2.md'].map((path) =>
+const copies = ['Notes/Plan.md', 'Notes/Plan copy.md'].map((path) =>
   memoryDocument(path, 'Go to [[Broken]]'),
 )
 

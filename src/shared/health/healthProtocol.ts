@@ -20,12 +20,14 @@ import {
 import { countSchema, hexDigestSchema, recordIdSchema } from '../records/scalars.ts'
 
 /** The version of the rules as a whole. Reports under different ones do not compare. */
-export const healthRuleSetVersion = '1.6.0'
+export const healthRuleSetVersion = '1.6.1'
 
 /** What the rules must know besides the documents. */
 const workspaceFactsSchema = z.object({
   /** Within the memory. */
   journalFolder: z.string().min(1),
+  /** Where the user lives. */
+  timezone: z.string().min(1),
   /** Problems of the front matter, by path; only the few documents that have any. */
   diagnostics: z.array(z.tuple([z.string(), z.array(frontmatterDiagnosticSchema)])),
   /** Paths that some computers take for one. Only the first of each list is a document. */

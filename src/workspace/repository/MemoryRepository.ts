@@ -42,7 +42,7 @@ import { DocumentCache } from './DocumentCache.ts'
 import { MemoryFolder } from './MemoryFolder.ts'
 import { MemoryIndex } from './MemoryIndex.ts'
 import { MutationHistory } from './MutationHistory.ts'
-import { repairMeetingBreadcrumb } from './meetingLine.ts'
+import { currentTimezone, repairMeetingBreadcrumb } from './meetingLine.ts'
 import { inspectEffect, readbackEffects } from './memoryEffects.ts'
 import { listRelationships } from './memoryRelationships.ts'
 import { type JournalChoice, withMutationJournal } from './mutationScope.ts'
@@ -116,6 +116,12 @@ export class MemoryRepository {
   /** Where in this workspace the documents of each kind lie. */
   get manifest() {
     return this.#opened().folder.manifest
+  }
+
+  /** The zone whose date a new journal entry has. */
+  timezone() {
+    const { timezone, folder } = this.#opened()
+    return currentTimezone(timezone(), folder.manifest)
   }
 
   // Reading. Nothing here waits for changes under way.

@@ -16,7 +16,8 @@ export async function meetingLineOperation(
   memory: OpenMemory,
   meeting: Pick<MemoryDocument, 'id' | 'title' | 'path'>,
 ): Promise<TransactionOperation> {
-  const today = currentDate(memory.timezone(), memory.folder.manifest)
+  const timezone = currentTimezone(memory.timezone(), memory.folder.manifest)
+  const today = Temporal.Now.plainDateISO(timezone).toString()
   const path = journalPath(memory.folder.manifest, today)
   const before = (await memory.folder.readEditable(path))?.text ?? null
   const marker = `<!-- meeting:${meeting.id} -->`
@@ -65,15 +66,15 @@ export async function repairMeetingBreadcrumb(memory: OpenMemory, documentId: st
   return mutation
 }
 
-/** A title such as "Review #3" would lead elsewhere or nowhere, so the path has to name the meeting. */
+/** Weekly meetings share one title, so the path has to name the meeting, if a link can hold it. */
 function linkTo({ title, path }: Pick<MemoryDocument, 'title' | 'path'>) {
-  const isPlain = (text: string) => !/[|#[\]\r\n]/.test(text)
-  if (isPlain(title) || !isPlain(path)) return `[[${title.replace(/[|#[\]\r\n]/g, ' ').trim()}]]`
-  return memoryLinkText({ title, path })
+  const marks = /[|#[\]\r\n]/g
+  return path.search(marks) === -1
+    ? memoryLinkText({ title, path })
+    : `[[${title.replace(marks, ' ').trim()}]]`
 }
 
-function currentDate(timezone: string | undefined, manifest: WorkspaceManifest) {
+export function currentTimezone(timezone: string | undefined, manifest: WorkspaceManifest) {
   const known = timezone ?? manifest.timezone
-  const zone = known === 'system' ? Temporal.Now.timeZoneId() : known
-  return Temporal.Now.plainDateISO(zone).toString()
+  return known === 'system' ? Temporal.Now.timeZoneId() : known
 }

@@ -25,7 +25,7 @@ const meanings: Record<string, string> = {
   'memory.decision.unpropagated': 'Its decisions belong to no project',
   'memory.coverage.attendee-person': 'Somebody who took part has no page',
   'memory.coverage.project-operability': 'It has no owner or no next step',
-  'memory.journal.route-mismatch': 'It lies at the wrong day of the journal',
+  'memory.journal.route-mismatch': 'Its place in the journal and its date differ',
   'memory.meeting.breadcrumb-mismatch': 'The journal should mention this meeting once',
 }
 
