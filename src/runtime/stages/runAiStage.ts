@@ -20,11 +20,15 @@ type Asked =
   | 'communication'
   | 'allowedConnectorTools'
   | 'connectorReadPlan'
+  | 'connectorMutation'
+  | 'externalAccounts'
 
-interface Options
+export interface AiStageOptions
   extends Pick<RunRequest, Asked>,
     Pick<StageLimits, 'signal' | 'stage'>,
     Partial<Pick<StageLimits, 'timeoutMs'>> {
+  /** For callers that follow the run elsewhere. */
+  runId?: string
   /** Without it, that of background work. */
   profile?: RunProfile
   execution?: RunRequest['routineExecution']
@@ -51,14 +55,16 @@ interface AiStageResult {
   configuration?: RunConfiguration
 }
 
+export type AiStageRegistry = Pick<RuntimeRegistry, 'connection' | 'start' | 'cancel'>
+
 /** Asks a model one question, within a time limit, and reads its answer. */
 export function runAiStage(
-  registry: Pick<RuntimeRegistry, 'connection' | 'start' | 'cancel'>,
-  options: Options,
+  registry: AiStageRegistry,
+  options: AiStageOptions,
 ): Promise<AiStageResult> {
   const { signal, stage, timeoutMs, profile, execution, beforeRun, ...rest } = options
   const { requireToolRead, acceptsWords, onSourceFeedback, ...asked } = rest
-  const runId = crypto.randomUUID()
+  const runId = asked.runId ?? crypto.randomUUID()
   let configuration: RunConfiguration | undefined
   return runRuntimeStage({
     signal,

@@ -44,7 +44,11 @@ export function hasTimeForStage(
   limit: Partial<TimeLimit> | undefined,
   stage: keyof typeof AgentRunBudgets,
 ) {
-  return timeLeft(limit) >= AgentRunBudgets[stage].timeoutMs + marginMs
+  return hasTimeFor(limit, AgentRunBudgets[stage].timeoutMs)
+}
+
+export function hasTimeFor(limit: Partial<TimeLimit> | undefined, timeoutMs: number) {
+  return timeLeft(limit) >= timeoutMs + marginMs
 }
 
 /** How long a stage may take that usually has so much time. */
