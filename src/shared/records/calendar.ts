@@ -210,11 +210,15 @@ export function localDateOfInstant(instant: string, timeZone: string) {
 }
 
 export function eventOverlapsRange(event: CalendarEvent, range: CalendarRange, timeZone: string) {
-  if (event.allDay) return event.start < range.to && event.end > range.from
-  return (
-    Date.parse(event.end) > localMidnight(range.from, timeZone) &&
-    Date.parse(event.start) < localMidnight(range.to, timeZone)
-  )
+  return overlapsRange(range, timeZone)(event)
+}
+
+/** For many events: the midnights of the range are looked up once. */
+export function overlapsRange(range: CalendarRange, timeZone: string) {
+  const from = localMidnight(range.from, timeZone)
+  const to = localMidnight(range.to, timeZone)
+  return ({ allDay, start, end }: Pick<CalendarEvent, 'allDay' | 'start' | 'end'>) =>
+    allDay ? start < range.to && end > range.from : Date.parse(end) > from && Date.parse(start) < to
 }
 
 /** The six weeks, from Sunday on, that show the month of a date. */
