@@ -6,9 +6,11 @@ export function registerBriefingChannels(
   register: RegisterChannel,
   { shell }: { shell: ShellState },
 ) {
-  registerWaiting(register, shell, {
-    'briefing.get': noWorkspace,
-    'briefing.evidence': noWorkspace,
-    'briefing.viewed': noWorkspace,
-  })
+  const briefing = () => shell.workspace.require('briefing').service
+
+  register('briefing.get', ({ localDate }) => briefing().get(localDate))
+  register('briefing.evidence', ({ localDate, evidenceId }) =>
+    briefing().evidenceDetail(localDate, evidenceId),
+  )
+  registerWaiting(register, shell, { 'briefing.viewed': noWorkspace })
 }

@@ -1,0 +1,152 @@
+import { Temporal } from 'temporal-polyfill'
+import { diagnostics } from '../shared/diagnostics/DiagnosticsFacade.ts'
+import { ProductError } from '../shared/errors/ProductError.ts'
+import { localDateContext } from '../shared/localDateContext.ts'
+import {
+  type BriefingDay,
+  type BriefingSnapshot,
+  briefingDaySchema,
+} from '../shared/records/briefing.ts'
+import { ActiveRoutineStates, type RoutineState } from '../shared/records/routines.ts'
+import type { SystemClock } from '../shared/SystemClock.ts'
+import { joinDraft } from './joinBriefings.ts'
+import { assertLocalDate, type BriefingStore } from './storage/BriefingStore.ts'
+
+interface Needs {
+  store: BriefingStore
+  clock: Pick<SystemClock, 'now'>
+  /** Of the workspace, at this moment. */
+  timezone(): string
+  /** The last run that was about the date; null while nobody knows. */
+  latestRun(localDate: string): Promise<LatestRun | null>
+}
+
+export interface LatestRun {
+  occurrenceId: string
+  state: RoutineState
+}
+
+const keptDays = 90
+const briefedDays = 7
+const dayMs = 86_400_000
+
+/** The briefings of the last months and of the coming week. */
+export class DailyBriefingService {
+  #needs: Needs
+  /** The last day on which old briefings were removed, and the end of that. */
+  #pruned: { today: string; done: Promise<void> } | undefined
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  get timezone() {
+    return this.#needs.timezone()
+  }
+
+  /** Today and the six days after it; of these, only those that were asked for. */
+  async targetDates(requested: readonly string[] = []) {
+    const today = this.#today()
+    await this.#enforceRetention(today)
+    const dates = Array.from({ length: briefedDays }, (_, days) => addDays(today, days))
+    return requested.length ? dates.filter((date) => requested.includes(date)) : dates
+  }
+
+  /** The briefing of a date, with what a run under way has prepared so far. */
+  async get(localDate: string): Promise<BriefingDay> {
+    const today = await this.access(localDate)
+    const latest = await this.#needs.latestRun(localDate)
+    const snapshot = await this.#read(localDate, isActive(latest?.state))
+    const isPast = localDate < today
+    return briefingDaySchema.parse({
+      localDate,
+      snapshot,
+      freshness: this.#freshness(snapshot, isPast),
+      latestRoutineState: latest?.state ?? null,
+      latestRoutineOccurrenceId: latest?.occurrenceId ?? null,
+      canRefresh: !isPast,
+      readOnly: isPast,
+      message: snapshot ? null : reasonForNone(isPast, latest?.state),
+    })
+  }
+
+  async evidenceDetail(localDate: string, evidenceId: string) {
+    const { snapshot } = await this.get(localDate)
+    const item = snapshot?.evidence.find((evidence) => evidence.evidenceId === evidenceId)
+    if (item) return item
+    throw new ProductError('not-found', 'Briefing source not found')
+  }
+
+  maintainRetention() {
+    return this.#enforceRetention(this.#today())
+  }
+
+  /** Fails for a date of which there can't be a briefing; answers today's. */
+  async access(localDate: string) {
+    assertLocalDate(localDate)
+    const today = this.#today()
+    await this.#enforceRetention(today)
+    if (localDate < addDays(today, 1 - keptDays)) {
+      const message = 'Daily Briefing keeps 90 days of saved history.'
+      throw new ProductError('validation-failed', message)
+    }
+    if (localDate >= addDays(today, briefedDays)) {
+      const message = 'Daily Briefing supports saved history and the next seven days.'
+      throw new ProductError('validation-failed', message)
+    }
+    return today
+  }
+
+  async #read(localDate: string, isBeingMade: boolean) {
+    const { store } = this.#needs
+    const [saved, draft] = await Promise.all([
+      store.read(localDate),
+      isBeingMade ? store.readDraft(localDate) : null,
+    ])
+    return joinDraft(draft, saved)
+  }
+
+  #freshness(snapshot: BriefingSnapshot | null, isPast: boolean): BriefingDay['freshness'] {
+    if (!snapshot) return 'missing'
+    const age = this.#needs.clock.now().getTime() - Date.parse(snapshot.sourceCutoff)
+    return snapshot.timezone === this.timezone && (isPast || age < dayMs) ? 'current' : 'stale'
+  }
+
+  #today() {
+    return localDateContext(this.#needs.clock.now(), this.timezone).localDate
+  }
+
+  /** Once a day, however many ask. A failure is tried again by the next one, and stops nobody. */
+  #enforceRetention(today: string) {
+    if (this.#pruned?.today === today) return this.#pruned.done
+    const pruned = { today, done: this.#prune(today) }
+    this.#pruned = pruned
+    return pruned.done
+  }
+
+  async #prune(today: string) {
+    try {
+      await this.#needs.store.pruneBefore(addDays(today, 1 - keptDays))
+    } catch (failure) {
+      this.#pruned = undefined
+      const about = { routineId: 'daily-briefing', stage: 'storage' } as const
+      diagnostics.capture('briefing.retention-issue', failure, about)
+    }
+  }
+}
+
+function reasonForNone(isPast: boolean, state: RoutineState | undefined) {
+  if (isPast) return 'No briefing was generated for this day.'
+  if (state === 'blocked' || state === 'failed' || state === 'partial') {
+    return "Briefing couldn't be prepared."
+  }
+  return isActive(state) ? 'Briefing is being prepared.' : null
+}
+
+function isActive(state: RoutineState | undefined) {
+  return ActiveRoutineStates.some((active) => active === state)
+}
+
+function addDays(date: string, days: number) {
+  return Temporal.PlainDate.from(date).add({ days }).toString()
+}
