@@ -1,4 +1,4 @@
-import { copyFileSync, existsSync, renameSync } from 'node:fs'
+import { copyFileSync, existsSync, renameSync, statSync } from 'node:fs'
 import { SqliteError } from 'better-sqlite3'
 import type { RoutineStoreOperations } from '../shared/node/routineStore/RoutineStoreOperations.ts'
 import type { StoreAnswer } from '../shared/node/routineStore/routineStoreProtocol.ts'
@@ -16,6 +16,7 @@ export class OpenStore {
 
   constructor(path: string) {
     this.#path = path
+    createFile(path)
     try {
       this.database = new RoutineDatabase(path)
     } catch (failure) {
@@ -74,6 +75,23 @@ function isDamage(failure: unknown) {
   return (
     failure instanceof SqliteError && /^SQLITE_(?:CORRUPT|NOTADB|CONSTRAINT)/.test(failure.code)
   )
+}
+
+/**
+ * A new file gets its name when it is complete, so that an empty one is never taken for new: the user's
+ * settings were in it.
+ */
+function createFile(path: string) {
+  if (existsSync(path)) {
+    if (statSync(path).size > 0) return
+    throw new SqliteError('The file is empty.', 'SQLITE_NOTADB')
+  }
+  const unfinished = `${path}-new`
+  removeDatabase(unfinished)
+  new RoutineDatabase(unfinished).close()
+  // What was left beside a lost file would be taken for changes of the new one.
+  removeDatabase(path)
+  renameSync(unfinished, path)
 }
 
 /**

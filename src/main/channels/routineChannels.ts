@@ -38,7 +38,11 @@ export function registerRoutineChannels(
   register('routines.cancel', async ({ occurrenceId }) => ({
     cancelled: await scheduler().cancel(occurrenceId),
   }))
-  register('routines.tracking.reset', () => scheduler().resetTracking())
+  register('routines.tracking.reset', async () => {
+    const { gates, scheduler } = routines()
+    await gates.replaceUnreadable()
+    return scheduler.resetTracking()
+  })
 
   register('routines.occurrence', ({ occurrenceId }) => store().occurrence(occurrenceId))
   register('routines.issue.dismiss', async (dismissal) => {

@@ -19,16 +19,16 @@ export async function leaseRoutineStore(
   const { workspace } = shell
   const { userData } = desktop.application.folders
   const databasePath = routineDatabasePath({ userData, workspaceId, deviceKey })
-  const store = workspace.opening?.services.routines?.client.store
-  if (workspace.opening && workspace.id === workspaceId && store) {
-    if (!isRestore) return { store, databasePath, release: async () => {} }
+  const open = workspace.opening?.services.routines?.client
+  if (workspace.opening && workspace.id === workspaceId && open) {
+    if (!isRestore) return { client: open, databasePath, release: async () => {} }
     const goOn = await holdWorkspace(needs, workspace.opening, signal)
     const release = async (outcome?: string) => (outcome === 'rollback' ? goOn() : undefined)
-    return { store, databasePath, release }
+    return { client: open, databasePath, release }
   }
   const { services, clock } = desktop
   const client = new RoutineStoreClient({ services, clock, databasePath })
-  return { store: client.store, databasePath, release: () => client.dispose() }
+  return { client, databasePath, release: () => client.dispose() }
 }
 
 /** Waits until nothing works in the open workspace. Answers how to let it go on. */

@@ -7,6 +7,7 @@ import type {
 } from '../../shared/records/routines.ts'
 import { BuiltInRoutines } from '../../shared/routines/BuiltInRoutines.ts'
 import type { SystemClock } from '../../shared/SystemClock.ts'
+import { firstPreference } from './firstPreference.ts'
 
 interface Needs {
   workspaceId: string
@@ -70,26 +71,15 @@ export class RoutineSettings {
             defaults: { ...preference, updatedAt: now },
             patch: { scheduleTimezone, ...(preference.scheduleTimezone && { initializedAt: now }) },
           }
-        : { defaults: this.#firstPreference(routineId, now), patch: {} },
+        : {
+            defaults: {
+              ...firstPreference(this.#needs.workspaceId, routineId, now),
+              scheduleTimezone,
+            },
+            patch: {},
+          },
     )
     return current
-  }
-
-  #firstPreference(routineId: RoutineId, now: string): RoutinePreference {
-    return {
-      schemaVersion: 1,
-      workspaceId: this.#needs.workspaceId,
-      routineId,
-      enabled: routineId !== 'linkedin-messages' && routineId !== 'linkedin-content-pulse',
-      schedule: BuiltInRoutines.find(({ id }) => id === routineId)!.defaultSchedule,
-      runProfile: null,
-      catchUpOnStartup: true,
-      catchUpOnResume: true,
-      adaptiveRefresh: routineId === 'calendar-refresh' || routineId === 'email-triage',
-      initializedAt: now,
-      scheduleTimezone: this.#needs.timeZone(),
-      updatedAt: now,
-    }
   }
 
   #now() {

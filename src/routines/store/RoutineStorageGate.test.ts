@@ -3,9 +3,9 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { TestClock } from '../../../test/support/TestClock.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
-import type { RoutineStore } from '../../shared/node/routineStore/RoutineStoreOperations.ts'
 import { storageDelay } from '../../shared/recoveryDelays.ts'
 import { RoutineStorageGates } from './RoutineStorageGates.ts'
+import type { RoutineStoreClient } from './RoutineStoreClient.ts'
 import { storageError } from './storeError.ts'
 
 const minuteMs = 60_000
@@ -27,7 +27,7 @@ function makeGates() {
     workspaceId: 'ws',
     clock,
     databasePath: join(tmpdir(), 'none.sqlite'),
-    client: client as unknown as { store: RoutineStore; restart(): Promise<void> },
+    client: client as unknown as RoutineStoreClient,
     preferences: { read: async () => [] },
     changed: ({ revision, state, reason }) => heard.push(`${revision} ${state} ${reason}`),
   })

@@ -73,6 +73,13 @@ export class RoutineStorageGate {
     if (!(await this.ensure())) throw this.#failure ?? storageError('storage-unavailable')
   }
 
+  /** What was damaged has been replaced: the next check decides anew. */
+  forgetDamage() {
+    this.#failures = 0
+    this.#failure = undefined
+    this.#change({ state: 'recovering', reason: null, problem: null, nextCheckAt: null })
+  }
+
   close() {
     this.#isClosed = true
     this.#check?.stop.abort(stopped())

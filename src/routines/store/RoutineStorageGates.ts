@@ -1,15 +1,19 @@
 import { WorkspaceSaveError } from '../../shared/errors/storageErrors.ts'
 import type { RoutineStorageStatus } from '../../shared/records/routineStorage.ts'
+import { BuiltInRoutines } from '../../shared/routines/BuiltInRoutines.ts'
 import type { SystemClock } from '../../shared/SystemClock.ts'
+import { firstPreference } from '../scheduler/firstPreference.ts'
+import { isReadable } from './keepState.ts'
 import type { RoutinePreferencesFile } from './RoutinePreferencesFile.ts'
 import { RoutineStorageGate } from './RoutineStorageGate.ts'
 import type { RoutineStoreClient } from './RoutineStoreClient.ts'
 import { stateBeforeRestore, takeBackRestore } from './takeBackRestore.ts'
+import { keepAside, returnFile, setFileAside } from './unreadableFile.ts'
 
 interface Needs {
   workspaceId: string
   clock: SystemClock
-  client: Pick<RoutineStoreClient, 'store' | 'restart'>
+  client: Pick<RoutineStoreClient, 'store' | 'restart' | 'moveFile'>
   databasePath: string
   preferences: Pick<RoutinePreferencesFile, 'read'>
   changed(status: RoutineStorageStatus): void
@@ -65,6 +69,31 @@ export class RoutineStorageGates {
     return this.read()
   }
 
+  /**
+   * Begins a new store in place of one that can't be read. Nobody knows which routines the user had
+   * switched off, so that all are off in it.
+   */
+  async replaceUnreadable() {
+    const { workspaceId, client, databasePath, clock } = this.#needs
+    if (await isReadable(client.store, workspaceId)) return
+    const now = clock.now().toISOString()
+    const first = BuiltInRoutines.map(({ id }) => firstPreference(workspaceId, id, now))
+    await setFileAside(client)
+    try {
+      await client.store.initializePreferences(
+        workspaceId,
+        first.map((preference) => ({ ...preference, enabled: false })),
+      )
+      await keepAside(databasePath)
+    } catch (failure) {
+      await returnFile(client, databasePath)
+      throw failure
+    }
+    this.storage.forgetDamage()
+    this.execution.forgetDamage()
+    await this.execution.ensure()
+  }
+
   invalidate(failure: unknown) {
     this.storage.invalidate(failure)
     this.execution.invalidate(failure)
@@ -80,6 +109,7 @@ export class RoutineStorageGates {
     const { store } = client
     // Later ones may come while a restore is under way.
     if (this.#isFirstCheck) {
+      await returnFile(client, databasePath)
       await takeBackRestore(store, workspaceId, stateBeforeRestore(databasePath))
       this.#isFirstCheck = false
       signal.throwIfAborted()

@@ -44,6 +44,8 @@ export class RoutineStoreClient {
   #options: Options
   #openRequests = 0
   #integrityFailure: unknown
+  /** Settles when a move of the file is over, which all requests wait for. */
+  #move: Promise<unknown> | undefined
   #stream = { id: '', revision: -1 }
   #cancelAnnouncement: (() => void) | undefined
 
@@ -78,6 +80,18 @@ export class RoutineStoreClient {
     await this.store.revision()
   }
 
+  /** Has the file moved while nobody uses it. From then on, the store is what lies in its place. */
+  async moveFile(move: (databasePath: string) => Promise<void>) {
+    const moved = this.#client.end().then(() => move(this.#needs.databasePath))
+    this.#move = moved.catch(() => {})
+    try {
+      await moved
+    } finally {
+      this.#integrityFailure = undefined
+      this.#move = undefined
+    }
+  }
+
   /** Ends the process for good. */
   dispose() {
     this.#cancelAnnouncement?.()
@@ -101,6 +115,7 @@ export class RoutineStoreClient {
   async #request(operation: string, args: unknown[]) {
     this.#openRequests++
     try {
+      await this.#move
       if (this.#integrityFailure) throw this.#integrityFailure
       const limit = longOperations.has(operation) ? { timeLimitMs: longLimitMs } : {}
       const answer = await this.#client.request('run', { operation, args }, limit)

@@ -8,7 +8,7 @@ export function routineStorageProblem(reason: RoutineStorageReason): RoutineProb
       code: 'integrity',
       summary: 'Routine storage needs recovery',
       resolution:
-        'Your notes are still available. Report the problem; the saved routine data has been kept.',
+        'Your notes are still available. Report the problem; the saved routine data has been kept. To go on at once, restore a backup or reset tracking.',
       action: 'report-problem',
       automaticRetry: false,
     }
