@@ -36,6 +36,7 @@ import {
   create,
   createBatchStream,
   createGeneratedSources,
+  createTogether,
   createWithoutRebuild,
 } from './createDocuments.ts'
 import { DocumentCache } from './DocumentCache.ts'
@@ -281,6 +282,11 @@ export class MemoryRepository {
       refresh: (paths) => this.#change(({ index }) => index.refreshSaved(paths)),
       undo: (tokens) => this.undoBatch(tokens),
     })
+  }
+
+  /** Creates all or none, in one change: for documents that can be made again from their sources. */
+  createTogether(requests: CreationRequest[]) {
+    return this.#change((memory) => createTogether(memory, requests))
   }
 
   createGeneratedSource(request: CreationRequest) {

@@ -4,6 +4,7 @@ import type { DescribedDocument, IndexedDocument } from '../../shared/memory/mem
 import type { MemoryFolder } from './MemoryFolder.ts'
 import type { MemoryIndex } from './MemoryIndex.ts'
 import type { MutationHistory } from './MutationHistory.ts'
+import { pathKey } from './memoryPaths.ts'
 
 /** What everything that works on the memory of an open workspace shares. */
 export interface OpenMemory {
@@ -16,6 +17,15 @@ export interface OpenMemory {
   interruptedChanges: string[][]
   timezone: () => string | undefined
   retentionReader: { read(path: string): Promise<string> }
+}
+
+/** Does work while nobody else edits these documents, which are distinct. */
+export function editTogether<T>({ edits }: OpenMemory, paths: string[], work: () => Promise<T>) {
+  // In one order everywhere: two batches must never wait for each other.
+  return paths
+    .map(pathKey)
+    .sort()
+    .reduceRight((inner, key) => () => edits.run(key, inner), work)()
 }
 
 /** The document as its file is now. */

@@ -1,18 +1,19 @@
 import { randomUUID } from 'node:crypto'
 import { rm } from 'node:fs/promises'
 import { ProductError } from '../../shared/errors/ProductError.ts'
-import { inParallel } from '../../shared/inParallel.ts'
 import { textList } from '../../shared/memory/classifyMemoryDocument.ts'
 import { isFinalizedMeeting } from '../../shared/memory/documentRoles.ts'
 import { documentTitle } from '../../shared/memory/documentText.ts'
 import type { Frontmatter, MemoryKind, MemoryMutation } from '../../shared/memory/memoryDocument.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
+import type { MutationRecord } from '../../shared/records/memoryChanges.ts'
 import { assertPathIsFree, defaultPath, journalPath } from './documentPlaces.ts'
 import { documentText } from './editDocument.ts'
+import { forAll } from './forAll.ts'
 import { meetingLineOperation } from './meetingLine.ts'
 import { normalizeMemoryPath, pathKey } from './memoryPaths.ts'
-import type { OpenMemory } from './OpenMemory.ts'
-import { commitTransaction, type TransactionOperation } from './transactions.ts'
+import { editTogether, type OpenMemory } from './OpenMemory.ts'
+import { commitTransaction, rollBack, type TransactionOperation } from './transactions.ts'
 import { writeTextFile } from './writeTextFile.ts'
 
 export interface CreationRequest {
@@ -69,6 +70,55 @@ export async function create(memory: OpenMemory, request: CreationRequest) {
 }
 
 /**
+ * Creates documents, all or none, also after a crash: for whoever can make them again. Finalized
+ * meetings aren't among them, since each also changes the journal.
+ */
+export async function createTogether(memory: OpenMemory, requests: CreationRequest[]) {
+  const { folder, history, index } = memory
+  const planned = planTogether(memory, requests, 'a new memory')
+  for (const { path, frontmatter, kind } of planned) {
+    if (isFinalizedMeeting(kind, frontmatter))
+      throw new ProductError('unsupported', 'Finalized meetings are created one by one.', { path })
+    await folder.assertNameable(path)
+  }
+  const paths = planned.map(({ path }) => path)
+  return editTogether(memory, paths, async () => {
+    const prepared = new Map<string, MutationRecord>()
+    await forAll(planned, async ({ id, path, text }) => {
+      await assertPathIsFree(memory, path, occupied)
+      const mutation = await history.prepare({
+        documentId: id,
+        operation: 'create',
+        beforePath: null,
+        afterPath: path,
+        beforeRevision: null,
+        afterRevision: sha256Hex(text),
+      })
+      prepared.set(path, mutation)
+    })
+    const operations = planned.map(({ path, text }) => ({
+      path,
+      beforeContent: null,
+      afterContent: text,
+    }))
+    await commitTransaction(folder, history, operations, { isRepeatable: true })
+    const mutations = new Map<string, MemoryMutation>()
+    try {
+      await forAll(paths, async (path) => {
+        mutations.set(path, await history.confirm(prepared.get(path)!))
+      })
+    } catch (failure) {
+      await rollBack(folder, operations)
+      throw failure
+    }
+    for (const { id, path, frontmatter } of planned)
+      index.documents.reserve([id, ...textList(frontmatter.consolidatedIds ?? [])], path)
+    await index.refreshSaved(paths)
+    return paths.map((path) => mutations.get(path)!)
+  })
+}
+
+/**
  * Creates notes about sources, all or none. They can be made again from the sources, so they have no
  * history.
  */
@@ -76,45 +126,49 @@ export async function createGeneratedSources(memory: OpenMemory, requests: Creat
   const { folder, index } = memory
   const notes = planSources(memory, requests)
   const written: string[] = []
-  const failures: unknown[] = []
-  await inParallel(notes, async ({ path, text }) => {
-    if (failures.length) return
-    try {
+  try {
+    await forAll(notes, async ({ path, text }) => {
       await folder.assertNameable(path)
       const file = await folder.locate(path)
       const beforeReplacing = () => assertPathIsFree(memory, path, occupied)
       await writeTextFile(file, text, { beforeReplacing })
       written.push(file)
-    } catch (failure) {
-      // Thrown only when nothing is under way any more: what was written has to go.
-      failures.push(failure)
-    }
-  })
-  if (failures.length) await Promise.all(written.map((file) => rm(file, { force: true })))
-  await index.refreshSaved(notes.map(({ path }) => path))
-  if (failures.length) throw failures[0]
+    })
+  } catch (failure) {
+    await Promise.all(written.map((file) => rm(file, { force: true })))
+    throw failure
+  } finally {
+    await index.refreshSaved(notes.map(({ path }) => path))
+  }
 }
 
-/** The path and text of each note, none of which may be taken by another one. */
-function planSources({ index }: OpenMemory, requests: CreationRequest[]) {
-  const [ids, keys] = [new Set<string>(), new Set<string>()]
-  return requests.map((request) => {
+function planSources(memory: OpenMemory, requests: CreationRequest[]) {
+  const sources = requests.map((request) => {
     if (request.frontmatter?.artifactRole !== 'source' || !request.path) {
       const message = 'Generated-source writes require a source role and explicit path.'
       throw new ProductError('validation-failed', message)
     }
-    const path = normalizeMemoryPath(request.path)
-    const ownId = request.frontmatter.id
-    const id = typeof ownId === 'string' ? ownId : randomUUID()
+    const { id } = request.frontmatter
+    return { ...request, documentId: typeof id === 'string' ? id : undefined }
+  })
+  return planTogether(memory, sources, 'the new source')
+}
+
+/** The path and text of each document, neither of which may belong to another one. */
+function planTogether(memory: OpenMemory, requests: CreationRequest[], what: string) {
+  const [ids, keys] = [new Set<string>(), new Set<string>()]
+  return requests.map((request) => {
+    const { kind, markdown, documentId: id = randomUUID() } = request
+    const path = normalizeMemoryPath(request.path ?? placeOf(memory, request, id))
     if (keys.has(pathKey(path))) throw new ProductError('conflict', occupied, { path })
-    if (ids.has(id) || index.documents.isReserved(id)) {
-      const message =
-        'This memory ID already belongs to another document. Use a new ID for the new source.'
+    if (ids.has(id) || memory.index.documents.isReserved(id)) {
+      const message = `This memory ID already belongs to another document. Use a new ID for ${what}.`
       throw new ProductError('conflict', message, { documentId: id })
     }
     ids.add(id)
     keys.add(pathKey(path))
-    return { path, text: documentText(newFrontmatter(request, id), request.markdown) }
+    const frontmatter = newFrontmatter(request, id)
+    return { id, kind, path, frontmatter, text: documentText(frontmatter, markdown) }
   })
 }
 

@@ -23,6 +23,15 @@ test.each([
   },
 )
 
+test('after a crash, documents that are created again anyway go, but for those edited since', async () => {
+  const texts = { 'Plan.md': 'After', 'New.md': 'New', 'Edited.md': 'Edited' }
+  const { root, openAgain } = await openMemory(texts)
+  await leaveTransaction(root, 'preparing', { isRepeatable: true })
+  const memory = await openAgain()
+  await expect(memory.readByPath('New.md')).rejects.toMatchObject({ code: 'not-found' })
+  expect((await memory.readByPath('Edited.md')).markdown).toBe('Edited')
+})
+
 test.each([
   { name: 'documents edited since', isDamaged: false, told: [['Plan.md']] },
   { name: 'a damaged record', isDamaged: true, told: [[]] },
@@ -140,12 +149,12 @@ test('a recorded change is verified until its document changes again', async () 
 })
 
 /** What a crash leaves in the midst of a change of one document and the creation of another. */
-async function leaveTransaction(root: string, state: string) {
+async function leaveTransaction(root: string, state: string, more = {}) {
   const operations = [
     { path: 'Plan.md', beforeContent: before, afterContent: 'After' },
     { path: 'New.md', beforeContent: null, afterContent: 'New' },
   ]
-  const transaction = { transactionId: 'interrupted', state, operations }
+  const transaction = { transactionId: 'interrupted', state, operations, ...more }
   await writeFile(join(root, '.tav/transactions/interrupted.json'), JSON.stringify(transaction))
   return 'interrupted.json'
 }

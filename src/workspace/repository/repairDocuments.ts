@@ -1,5 +1,4 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
-import { inParallel } from '../../shared/inParallel.ts'
 import { isSourceNote } from '../../shared/memory/documentRoles.ts'
 import type { MemoryMutation } from '../../shared/memory/memoryDocument.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
@@ -11,8 +10,14 @@ import {
   readEditable,
   rewriteWithoutRebuild,
 } from './editDocument.ts'
+import { forAll } from './forAll.ts'
 import { pathKey } from './memoryPaths.ts'
-import { assertExpectedRevision, type OpenMemory, readDocument } from './OpenMemory.ts'
+import {
+  assertExpectedRevision,
+  editTogether,
+  type OpenMemory,
+  readDocument,
+} from './OpenMemory.ts'
 import { commitTransaction, rollBack, type TransactionOperation } from './transactions.ts'
 
 export interface TextRepair {
@@ -28,7 +33,6 @@ export interface TextRepair {
  */
 export async function repairTexts(memory: OpenMemory, repairs: TextRepair[]) {
   const mutations: MemoryMutation[] = []
-  const failures: unknown[] = []
   const repair = ({ path, expectedRevision, renew }: TextRepair) =>
     memory.edits.run(pathKey(path), async () => {
       const editable = await readEditable(memory, path)
@@ -37,13 +41,11 @@ export async function repairTexts(memory: OpenMemory, repairs: TextRepair[]) {
       if (text !== editable.text)
         mutations.push(await rewriteWithoutRebuild(memory, editable, text))
     })
-  const work = async (item: TextRepair) => {
-    // Thrown only when nothing is under way any more: whoever takes the others back begins then.
-    if (!failures.length) await repair(item).catch((failure) => failures.push(failure))
+  try {
+    await forAll(repairs, repair)
+  } finally {
+    await memory.index.refreshSaved(repairs.map(({ path }) => path))
   }
-  await inParallel(repairs, work, 16)
-  await memory.index.refreshSaved(repairs.map(({ path }) => path))
-  if (failures.length) throw failures[0]
   return mutations
 }
 
@@ -64,12 +66,7 @@ export async function patchBatch(
     items.map(({ documentId }) => readDocument(memory, documentId)),
   )
   const paths = documents.map(({ path }) => path)
-  const work = () => patchTogether(memory, items, paths, postcondition)
-  // In one order everywhere: two batches must never wait for each other.
-  return paths
-    .map(pathKey)
-    .sort()
-    .reduceRight((inner, key) => () => memory.edits.run(key, inner), work)()
+  return editTogether(memory, paths, () => patchTogether(memory, items, paths, postcondition))
 }
 
 async function patchTogether(

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import * as z from 'zod'
 import { recordStorageFailure } from '../../shared/diagnostics/recordStorageFailure.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import { forAll } from './forAll.ts'
 import type { MemoryFolder } from './MemoryFolder.ts'
 import type { MutationHistory } from './MutationHistory.ts'
 import { writeTextFile } from './writeTextFile.ts'
@@ -21,6 +22,8 @@ const transactionSchema = z.object({
   transactionId: z.string(),
   state: z.enum(['preparing', 'committed']),
   operations: z.array(transactionOperationSchema),
+  /** After a crash, documents that were created go, too. Otherwise they stay. */
+  isRepeatable: z.boolean().optional(),
 })
 type Transaction = z.infer<typeof transactionSchema>
 
@@ -29,27 +32,29 @@ export async function commitTransaction(
   folder: MemoryFolder,
   history: MutationHistory,
   operations: TransactionOperation[],
+  { isRepeatable }: Pick<Transaction, 'isRepeatable'> = {},
 ) {
   for (const operation of operations) await assertUnchanged(folder, operation)
   const transaction: Transaction = {
     transactionId: randomUUID(),
     state: 'preparing',
     operations,
+    isRepeatable,
   }
   const { transactionId } = transaction
   const record = folder.productPath('transactions', `${transactionId}.json`)
   const begun: TransactionOperation[] = []
   await writeTextFile(record, JSON.stringify(transaction, null, 2))
   try {
-    for (const operation of operations) {
-      await writeTextFile(await folder.locate(operation.path), operation.afterContent, {
+    await forAll(operations, async (operation) =>
+      writeTextFile(await folder.locate(operation.path), operation.afterContent, {
         beforeReplacing: async () => {
           // Another program may have written the file since we looked.
           await assertUnchanged(folder, operation)
           begun.push(operation)
         },
-      })
-    }
+      }),
+    )
     const paths = operations.map(({ path }) => path)
     const committedAt = new Date().toISOString()
     await history.appendLedger('transaction', { transactionId, paths, committedAt })
@@ -86,7 +91,7 @@ async function takeBack(folder: MemoryFolder, operations: TransactionOperation[]
 }
 
 /**
- * Ends what a crash interrupted: replaced texts go back, and documents that were created stay, since
+ * Ends what a crash interrupted: replaced texts go back, and documents that were created stay where
  * nobody else may have their text. Gives what could not be taken back, so that the user can be told:
  * for each such change the documents that were edited since. Its record, which has their earlier texts,
  * goes to the history.
@@ -116,10 +121,10 @@ export async function recoverTransactions(folder: MemoryFolder) {
 /** Gives the documents that were edited since, if any; an empty list when the record is damaged. */
 async function recoverTransaction(folder: MemoryFolder, text: string) {
   try {
-    const { state, operations } = transactionSchema.parse(JSON.parse(text))
+    const { state, operations, isRepeatable } = transactionSchema.parse(JSON.parse(text))
     if (state === 'committed') return undefined
     const replaced = operations.filter(({ beforeContent }) => beforeContent !== null)
-    const edited = await takeBack(folder, replaced)
+    const edited = await takeBack(folder, isRepeatable ? operations : replaced)
     return edited.length ? edited : undefined
   } catch (failure) {
     // Neither JSON nor a path that leads out of memory comes from us.
