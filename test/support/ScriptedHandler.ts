@@ -48,7 +48,7 @@ export function yieldTurns(count: number): HandlerScript {
     return makeResult({
       outcome: 'yielded',
       summary: `Turn ${batch + 1} is saved.`,
-      continuation: { targetIds: [], counts: {}, batch: batch + 1 },
+      continuation: { targetIds: [], counts: { read: batch + 1 }, batch: batch + 1 },
     })
   }
 }

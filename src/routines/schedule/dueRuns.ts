@@ -1,4 +1,5 @@
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
+import { isFreshnessRoutine } from '../../shared/records/routineProgress.ts'
 import type { RoutineId, RoutinePreference } from '../../shared/records/routines.ts'
 import { isAutomaticOccurrence } from '../../shared/routines/occurrenceAdmission.ts'
 import type { Awake } from './AwakeTime.ts'
@@ -79,14 +80,17 @@ function catchesUp({ catchUpOnStartup, catchUpOnResume }: RoutinePreference, { b
   return began === 'startup' ? catchUpOnStartup : catchUpOnResume
 }
 
-/** Runs must not pile up while nothing can start, such as during two weeks of pause. */
+/**
+ * Runs must not pile up while nothing can start, such as during two weeks of pause. A retry of one
+ * mailbox holds back no check of the others.
+ */
 function isHeldBack(routineId: RoutineId, activeRuns: readonly RoutineOccurrence[]) {
-  const isFrequent = routineId === 'email-triage' || routineId === 'calendar-refresh'
+  const isFrequent = isFreshnessRoutine(routineId)
   return activeRuns.some(
     (run) =>
       run.routineIds.includes(routineId) &&
       run.setup?.phase !== 'extended' &&
-      (isFrequent ||
+      ((isFrequent && !run.retry) ||
         run.state === 'waiting-for-network' ||
         (isWholeRun(run) && !run.dispatch?.turn)),
   )

@@ -143,7 +143,10 @@ test('a crash at any moment loses no run and repeats none', async () => {
 const inThreeTurns: Script = async ({ occurrence }) => {
   const { batch = 0 } = occurrence.continuation ?? {}
   if (batch === 2) return undefined
-  return { state: 'queued', continuation: { targetIds: [], counts: {}, batch: batch + 1 } }
+  return {
+    state: 'queued',
+    continuation: { targetIds: [], counts: { read: batch + 1 }, batch: batch + 1 },
+  }
 }
 
 test('while the store is replaced nothing is taken, and then all goes on as before', async () => {

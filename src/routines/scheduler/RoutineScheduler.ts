@@ -7,6 +7,7 @@ import type { RoutineProgressEvent, RoutineRequest } from '../../shared/records/
 import type { RoutineId, RoutinePreferencePatch } from '../../shared/records/routines.ts'
 import type { RunProfile } from '../../shared/records/runProfiles.ts'
 import { BuiltInRoutines, routineTitle } from '../../shared/routines/BuiltInRoutines.ts'
+import { isAskedFor } from '../../shared/routines/occurrenceAdmission.ts'
 import type { AuthorizationChange } from '../RoutineRecovery.ts'
 import { retryForUser } from '../retries/retryForUser.ts'
 import { AwakeTime } from '../schedule/AwakeTime.ts'
@@ -28,6 +29,8 @@ import { waitingRuns } from './waitingRuns.ts'
 interface SchedulerNotices {
   /** How far a run has come; the last one tells how it has ended. */
   progress(event: RoutineProgressEvent): void
+  /** The user has asked for a run, and waits for it. */
+  asked(): void
 }
 
 const passEveryMs = 30_000
@@ -115,8 +118,8 @@ export class RoutineScheduler {
   }
 
   /** Queues a run, or answers the one that does the same already. */
-  enqueue(request: RoutineRequest) {
-    return this.#request(() => admitRequest(this.#scheduling, request))
+  async enqueue(request: RoutineRequest) {
+    return this.#tellAsked(await this.#request(() => admitRequest(this.#scheduling, request)))
   }
 
   runNow(routineId: RoutineId, targetIds: string[] = [], rebuild = false) {
@@ -130,8 +133,9 @@ export class RoutineScheduler {
     })
   }
 
-  retry(occurrenceId: string, stepId?: string) {
-    return this.#request(() => retryForUser(this.#scheduling, occurrenceId, stepId))
+  async retry(occurrenceId: string, stepId?: string) {
+    const retry = () => retryForUser(this.#scheduling, occurrenceId, stepId)
+    return this.#tellAsked(await this.#request(retry))
   }
 
   /** Answers whether there was anything to stop. */
@@ -212,6 +216,11 @@ export class RoutineScheduler {
     )
     this.#passRegularly()
     queue.requestPass()
+  }
+
+  #tellAsked(run: RoutineOccurrence) {
+    if (isAskedFor(run)) this.notices.emit('asked')
+    return run
   }
 
   #request<Result>(work: () => Promise<Result>) {

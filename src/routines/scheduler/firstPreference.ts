@@ -1,3 +1,4 @@
+import { isFreshnessRoutine } from '../../shared/records/routineProgress.ts'
 import type { RoutineId, RoutinePreference } from '../../shared/records/routines.ts'
 import { BuiltInRoutines } from '../../shared/routines/BuiltInRoutines.ts'
 
@@ -16,7 +17,7 @@ export function firstPreference(
     runProfile: null,
     catchUpOnStartup: true,
     catchUpOnResume: true,
-    adaptiveRefresh: routineId === 'calendar-refresh' || routineId === 'email-triage',
+    adaptiveRefresh: isFreshnessRoutine(routineId),
     initializedAt: now,
     updatedAt: now,
   }

@@ -88,7 +88,9 @@ function progressOf({
   dispatch,
 }: RoutineOccurrence) {
   const { localContinuation } = dispatch ?? {}
-  return { continuation, reviewCheckpoints, stepReceipts, localContinuation }
+  // The number of the turn grows also when nothing was done.
+  const reached = continuation && { ...continuation, batch: 0 }
+  return { reached, reviewCheckpoints, stepReceipts, localContinuation }
 }
 
 function tellEnd({ stopReason }: Turn, run: RoutineOccurrence, durationMs: number) {

@@ -1,4 +1,5 @@
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
+import { sourceResourceOfRoutine } from '../../shared/routines/sourceResourceOfRoutine.ts'
 import type { Turn } from './Turn.ts'
 
 /** Whether a run can begin now: one runs at a time, but the setup may read mail and calendar at once. */
@@ -16,9 +17,7 @@ export function mayRunBeside(run: RoutineOccurrence, turns: ReadonlyMap<string, 
 
 /** Whether a run reads the mail or the calendar for the first time. */
 export function isSetupCollection({ routineIds, setup }: RoutineOccurrence) {
-  if (!setup || routineIds.length !== 1) return false
-  return (
-    (routineIds[0] === 'email-triage' && setup.jobKind.startsWith('email-')) ||
-    (routineIds[0] === 'calendar-refresh' && setup.jobKind.startsWith('calendar-'))
-  )
+  const resource = routineIds.length === 1 && sourceResourceOfRoutine(routineIds[0])
+  if (!setup || !resource) return false
+  return setup.jobKind.startsWith(resource === 'mail' ? 'email-' : 'calendar-')
 }

@@ -95,7 +95,7 @@ export const routineOccurrenceSchema = z
     occurrenceId: recordIdSchema,
     workspaceId: recordIdSchema,
     /** The first is the main routine. */
-    routineIds: z.array(routineIdSchema).min(1).max(10),
+    routineIds: z.array(routineIdSchema).min(1).max(routineIdSchema.options.length),
     /** The version of each routine's definition at admission. */
     definitionVersions: z.partialRecord(routineIdSchema, z.int().min(1)),
     scheduledFor: offsetDateTimeSchema,

@@ -21,6 +21,8 @@ import {
 import { countSchema, offsetDateTimeSchema, recordIdSchema } from './scalars.ts'
 import { captureReceiptSchema } from './taskCapture.ts'
 
+const routineCount = routineIdSchema.options.length
+
 /** Asks for a run of one routine. */
 export const routineRequestSchema = z
   .strictObject({
@@ -83,8 +85,8 @@ export type RoutineTrackingResetResult = z.infer<typeof routineTrackingResetResu
 
 /** Empty lists and texts do not filter. */
 export const routineHistoryQuerySchema = z.object({
-  routineIds: z.array(routineIdSchema).max(10).default([]),
-  states: z.array(routineStateSchema).max(11).default([]),
+  routineIds: z.array(routineIdSchema).max(routineCount).default([]),
+  states: z.array(routineStateSchema).max(routineStateSchema.options.length).default([]),
   dateFrom: offsetDateTimeSchema.nullable().default(null),
   dateTo: offsetDateTimeSchema.nullable().default(null),
   text: z.string().max(500).default(''),
@@ -163,7 +165,7 @@ const { checkpointAt: _, work, ...progressFields } = routineProgressSchema.shape
 export const routineProgressEventSchema = z.object({
   work,
   occurrenceId: recordIdSchema,
-  routineIds: z.array(routineIdSchema).min(1).max(10),
+  routineIds: z.array(routineIdSchema).min(1).max(routineCount),
   ...progressFields,
 })
 export type RoutineProgressEvent = z.infer<typeof routineProgressEventSchema>
@@ -172,9 +174,9 @@ export type RoutineProgressEvent = z.infer<typeof routineProgressEventSchema>
 export const routineOverviewSchema = z.object({
   issues: z.array(routineIssueSchema).default([]),
   /** The latest finished run of each routine. */
-  latestResults: z.array(routineOccurrenceSchema).max(10),
-  definitions: z.array(routineDefinitionSchema).length(10),
-  preferences: z.array(routinePreferenceSchema).length(10),
+  latestResults: z.array(routineOccurrenceSchema).max(routineCount),
+  definitions: z.array(routineDefinitionSchema).length(routineCount),
+  preferences: z.array(routinePreferenceSchema).length(routineCount),
   active: z.array(routineOccurrenceSchema),
   /** The next due time of every routine. */
   nextOccurrences: z.record(routineIdSchema, offsetDateTimeSchema),

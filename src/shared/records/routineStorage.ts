@@ -66,7 +66,7 @@ export type RoutineActivityQuery = z.infer<typeof routineActivityQuerySchema>
 
 export const routineActivityPageSchema = z.strictObject({
   /** The routines of the run, and the one that the page is about. */
-  routines: z.array(routineIdSchema).max(10),
+  routines: z.array(routineIdSchema).max(routineIdSchema.options.length),
   routineId: routineIdSchema,
   hasRecovery: z.boolean(),
   counts: z.strictObject({ batches: countSchema, changes: countSchema, recovery: countSchema }),

@@ -1,9 +1,10 @@
 import type { RoutineProblem } from '../records/routineProgress.ts'
 import type { RoutineId } from '../records/routines.ts'
+import { sourceResourceOfRoutine } from './sourceResourceOfRoutine.ts'
 
 /** Tells that the account chosen for a check was unavailable, or that it could not be verified. */
 export function sourceUnavailableProblem(routineId: RoutineId, unavailable = true): RoutineProblem {
-  const source = routineId === 'email-triage' ? 'email' : 'calendar'
+  const source = sourceResourceOfRoutine(routineId) === 'mail' ? 'email' : 'calendar'
   return {
     code: unavailable ? 'source-unavailable' : 'incomplete-coverage',
     summary: unavailable

@@ -1,4 +1,5 @@
 import type { WorkRecord } from '../../shared/node/supervision/workRecord.ts'
+import { sourceResourceOfRoutine } from '../../shared/routines/sourceResourceOfRoutine.ts'
 import {
   routeOfWork,
   runtimeDependencyKey,
@@ -11,7 +12,6 @@ import {
   isOutputOnlyFailure,
   isRuntimeOnlyFailure,
 } from '../recovery/workDependencies.ts'
-import { sourceResourceOfRoutine } from '../turn/findUnknownAccounts.ts'
 import type { Assessment } from './assessFailure.ts'
 import type { Failure } from './findFailure.ts'
 

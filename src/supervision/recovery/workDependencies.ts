@@ -7,6 +7,7 @@ import {
   routineProblemSchema,
 } from '../../shared/records/routineProgress.ts'
 import type { SourceAccess, SourceDeferral } from '../../shared/records/sources.ts'
+import { sourceResourceOfRoutine } from '../../shared/routines/sourceResourceOfRoutine.ts'
 
 /** What a work can depend on besides its AI runtime. */
 type DependencyResource = SourceDeferral['resource']
@@ -32,9 +33,9 @@ export function dependencyResource(work: WorkRecord): DependencyResource | null 
   const { routineId } = work
   const known = sourceAccessOf(work)?.resource ?? sourceDiscoveryOf(work)
   if (known) return known
-  if (routineId === 'calendar-refresh' || calendarAccountKeyOf(work)) return 'calendar'
-  if (routineId === 'email-triage') return 'mail'
-  return routineId.startsWith('linkedin-') ? 'browser-research' : null
+  if (calendarAccountKeyOf(work)) return 'calendar'
+  if (routineId.startsWith('linkedin-')) return 'browser-research'
+  return sourceResourceOfRoutine(routineId)
 }
 
 /** The digest of the calendar account that a work reads, when it is about one. */
@@ -58,9 +59,7 @@ export function dependsOnAccount(work: WorkRecord, accountId: string) {
 export function isDiscoveryScoped(work: WorkRecord, resource: DependencyResource) {
   const { accountKey, routineId, checkpoint } = work
   const readsAll =
-    checkpoint.recoveryTarget === null &&
-    ((routineId === 'email-triage' && resource === 'mail') ||
-      (routineId === 'calendar-refresh' && resource === 'calendar'))
+    checkpoint.recoveryTarget === null && sourceResourceOfRoutine(routineId) === resource
   return (
     accountKey === null &&
     dependencyResource(work) === resource &&

@@ -25,7 +25,9 @@ export class SavedStages {
 
   /** With `localContinuation`, a later turn can finish the work from this value without the AI. */
   write(key: string, value: string, localContinuation?: LocalContinuationKind) {
-    const content = { value, ...(localContinuation && { localContinuation }) }
+    // A text cut inside a character would not be the same when it is read.
+    const whole = value.toWellFormed()
+    const content = { value: whole, ...(localContinuation && { localContinuation }) }
     return this.#inTurn(key, (request) =>
       this.#owner.context.store.writeStageSnapshot({ ...request, ...content }),
     )

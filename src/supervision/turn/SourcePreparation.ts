@@ -13,7 +13,8 @@ import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.t
 import { isLocalOnlyContinuation } from '../../shared/records/routines.ts'
 import type { RunProfile } from '../../shared/records/runProfiles.ts'
 import type { SourceAccess } from '../../shared/records/sources.ts'
-import { findUnknownAccounts, sourceResourceOfRoutine } from './findUnknownAccounts.ts'
+import { sourceResourceOfRoutine } from '../../shared/routines/sourceResourceOfRoutine.ts'
+import { findUnknownAccounts } from './findUnknownAccounts.ts'
 import { sameAccount } from './runWorks.ts'
 
 interface PreparationRequest extends TimeLimit {

@@ -1,6 +1,5 @@
 import type { ConnectorStatusList } from '../../shared/records/connectors.ts'
 import type { ExternalAccount } from '../../shared/records/externalAccounts.ts'
-import type { RoutineId } from '../../shared/records/routines.ts'
 import type { SourceAccess } from '../../shared/records/sources.ts'
 
 type SourceResource = SourceAccess['resource']
@@ -8,12 +7,6 @@ type SourceResource = SourceAccess['resource']
 const sourceConnectors: Record<SourceResource, SourceAccess['connectorId'][]> = {
   mail: ['gmail', 'microsoft-mail'],
   calendar: ['google-calendar', 'microsoft-calendar'],
-}
-
-/** The source that a routine does nothing but read. */
-export function sourceResourceOfRoutine(routineId: RoutineId | undefined): SourceResource | null {
-  if (routineId === 'email-triage') return 'mail'
-  return routineId === 'calendar-refresh' ? 'calendar' : null
 }
 
 interface UnknownAccounts {

@@ -6,6 +6,7 @@ import type { RoutineStorageGates } from '../../../routines/store/RoutineStorage
 import type { RoutineStoreClient } from '../../../routines/store/RoutineStoreClient.ts'
 import type { CapacityPurpose } from '../../../runtime/registry/AiCapacityArbiter.ts'
 import type { RoutineOccurrence } from '../../../shared/records/routineOccurrence.ts'
+import { sourceResourceOfRoutine } from '../../../shared/routines/sourceResourceOfRoutine.ts'
 import { readRoutinePolicy } from '../readRoutinePolicy.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 
@@ -82,7 +83,7 @@ export function createScheduler(
 }
 
 function purposeOf({ trigger, routineIds }: RoutineOccurrence): CapacityPurpose {
-  const isSource = routineIds[0] === 'email-triage' || routineIds[0] === 'calendar-refresh'
-  if (trigger === 'setup' && isSource && routineIds.length === 1) return 'setup-source'
+  const readsSource = routineIds.length === 1 && sourceResourceOfRoutine(routineIds[0])
+  if (trigger === 'setup' && readsSource) return 'setup-source'
   return trigger === 'manual' ? 'manual-maintenance' : 'scheduled-routine'
 }

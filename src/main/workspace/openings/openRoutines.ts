@@ -60,11 +60,25 @@ export async function openRoutines(opening: WorkspaceOpening): Promise<Workspace
     await works.reconcileCompletedRoots(workspaceId, store)
   }
   inBackground(gates.execution.ensure(), 'routine.failed')
-  const begin = () => {
-    if (!opening.application.residentMode()?.routinesPaused) scheduler.start()
-  }
-  opening.onEnd(clock.after(restMs, begin))
+  startAfterRest(opening, scheduler)
   return { client, gates, scheduler, changes: createChangesView(opening, store) }
+}
+
+/** The first pass waits, unless the user asks for a run and waits for it. */
+function startAfterRest(opening: WorkspaceOpening, scheduler: RoutineScheduler) {
+  const { application } = opening
+  const end = () => {
+    for (const stop of waits) stop()
+  }
+  const begin = () => {
+    end()
+    if (!application.residentMode()?.routinesPaused) scheduler.start()
+  }
+  const waits = [
+    application.desktop.clock.after(restMs, begin),
+    scheduler.notices.on('asked', begin),
+  ]
+  opening.onEnd(end)
 }
 
 function createChangesView(
