@@ -13,3 +13,11 @@ test.each<[string, string | null]>([
 ])('the quote %j stands there as %j', (quote, words) => {
   expect(findQuote(source, quote)).toBe(words)
 })
+
+test('a text that is made to be slow holds nobody up', () => {
+  const start = performance.now()
+  const spaces = ' '.repeat(1000)
+  expect(findQuote(`a${spaces}`.repeat(2000), `${'a '.repeat(900)}b`)).toBeNull()
+  expect(findQuote('a '.repeat(1_000_000), `b ${'a '.repeat(900)}`)).toBeNull()
+  expect(performance.now() - start).toBeLessThan(1000)
+})
