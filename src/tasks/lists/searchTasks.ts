@@ -1,0 +1,25 @@
+import { compareTexts } from '../../shared/compareTexts.ts'
+import type { StoredObligation } from '../../shared/records/tasks.ts'
+import { normalizeMatchText } from '../identityKeys.ts'
+
+const texts = new WeakMap<StoredObligation, string>()
+
+/** The tasks in which all words of the query occur, those changed last first. */
+export function searchTasks(tasks: StoredObligation[], query: string) {
+  const words = normalizeMatchText(query)
+    .split(' ')
+    .filter((word) => word.length >= 2 && !['task', 'item', 'the'].includes(word))
+  return tasks
+    .filter((task) => words.every((word) => searchText(task).includes(word)))
+    .sort((one, other) => compareTexts(other.updatedAt, one.updatedAt))
+}
+
+function searchText(task: StoredObligation) {
+  const { text, counterparty, project } = task
+  const known = texts.get(task)
+  if (known !== undefined) return known
+  const parts = [text, counterparty?.displayName, project?.label]
+  const searched = normalizeMatchText(parts.filter(Boolean).join(' '))
+  texts.set(task, searched)
+  return searched
+}
