@@ -1,6 +1,6 @@
-import { convert } from 'html-to-text'
 import PostalMime, { decodeWords } from 'postal-mime'
 import type { DocumentPiece } from '../../shared/documents/documentProtocol.ts'
+import { mailHtmlText } from '../../shared/node/mail/mailHtmlText.ts'
 
 const shownHeaders = ['From', 'To', 'Cc', 'Date', 'Subject']
 
@@ -10,17 +10,7 @@ export async function readEmail(file: Buffer): Promise<DocumentPiece[]> {
     const header = headers.findLast(({ key }) => key === name.toLowerCase())
     return header ? `${name}: ${decodeWords(header.value)}` : []
   })
-  const body = text?.trim() || htmlText(html ?? '')
+  const body = text?.trim() || mailHtmlText(html ?? '', { linkAddresses: true })
   const locator = { kind: 'whole-document' } as const
   return [{ lead: '', text: `${lines.join('\n')}\n\n${body}`.trim(), locator }]
-}
-
-function htmlText(html: string) {
-  return convert(html, {
-    wordwrap: false,
-    selectors: [
-      { selector: 'img', format: 'skip' },
-      { selector: 'a', options: { hideLinkHrefIfSameAsText: true } },
-    ],
-  })
 }
