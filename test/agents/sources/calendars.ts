@@ -66,7 +66,7 @@ export function calendarOf(world: World, service: Calendar['service'], address?:
   const needsIds = stored.some(({ events }) => events.some(({ id }) => !id))
   const calendars = needsIds
     ? world.change('calendar', (all) => {
-        for (const calendar of all) calendar.events = calendar.events.map(complete)
+        for (const calendar of all) calendar.events = completeEvents(calendar)
         return all
       })
     : stored
@@ -74,6 +74,9 @@ export function calendarOf(world: World, service: Calendar['service'], address?:
   if (!found) throw new Error(`The world has no calendar for ${address ?? service}.`)
   return found
 }
+
+/** The events with their ids and true dates. */
+export const completeEvents = ({ events }: Calendar) => events.map(complete)
 
 function complete(entry: CalendarEntry): CalendarEntry {
   if (entry.id) return entry

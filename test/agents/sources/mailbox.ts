@@ -47,7 +47,7 @@ export function readMailbox(world: World, service: Mailbox['service'], address?:
   // With ids of their own, messages stay the same when days pass or others come.
   const mailboxes = needsIds
     ? world.change('mail', (boxes) => {
-        for (const box of boxes) box.messages = complete(box)
+        for (const box of boxes) box.messages = completeMessages(box)
         return boxes
       })
     : stored
@@ -65,12 +65,13 @@ export function changeMailbox<Answer>(
   return world.change('mail', (mailboxes) => {
     const box = mailboxes.find((each) => each.service === service && each.address === address)!
     const answer = change(box.messages)
-    box.messages = complete(box)
+    box.messages = completeMessages(box)
     return answer
   })
 }
 
-function complete(box: Mailbox): Mail[] {
+/** The messages with all that an entry may leave out, oldest first. */
+export function completeMessages(box: Mailbox): Mail[] {
   const owner = box.name ? `${box.name} <${box.address}>` : box.address
   const messages = box.messages
     .map((entry) => {
