@@ -75,8 +75,12 @@ export async function groupMailThreads(
   }
 
   const threads = joinThreads(makeThreads([...messages.values()], account), known)
-  const keys = new Set([...messages.values()].map(({ groupingKey }) => groupingKey))
-  const unresolved = [...found.seen].filter(([id]) => !messages.has(id) && !keys.has(id))
+  const resolved = new Set([
+    ...messages.keys(),
+    ...threads.map((thread) => thread.providerThreadId),
+  ])
+  for (const { groupingKey } of messages.values()) resolved.add(groupingKey)
+  const unresolved = [...found.seen].filter(([id]) => !resolved.has(id))
   return {
     recognized: found.recognized,
     cursor: found.cursor,
