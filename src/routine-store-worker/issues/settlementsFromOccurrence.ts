@@ -6,7 +6,7 @@ import { type SourceAccess, sourceAccessCovers } from '../../shared/records/sour
 import { calendarRangeOf } from '../../shared/routines/calendarTargets.ts'
 import { hasResults, isLater, isMadeGood } from '../../shared/routines/IssueEntries.ts'
 import { accessScopeKey } from '../../shared/routines/issueKeys.ts'
-import { isWholeRun } from '../../shared/routines/showRun.ts'
+import { isWholeRun, limitsOf } from '../../shared/routines/showRun.ts'
 import { routineNeedsAttention, routineOfStep } from '../../shared/routines/stepReceipts.ts'
 import { completedTargets, targetObservedAt } from '../../shared/routines/targetCompletion.ts'
 import { lastSeenAt, sourceAccessOf } from './issueTargets.ts'
@@ -51,8 +51,8 @@ function settlesWhole(
   receipt: StepReceipt,
 ) {
   const coversSource =
-    issue.stepId === 'run' && source.targetIds.length
-      ? source.targetIds.every((id) => receipt.completedTargetIds.includes(id))
+    issue.stepId === 'run' && limitsOf(source).length
+      ? limitsOf(source).every((id) => receipt.completedTargetIds.includes(id))
       : isWholeRun(run)
   return (
     coversSource &&

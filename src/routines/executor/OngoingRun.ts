@@ -79,6 +79,12 @@ export class OngoingRun implements StageBudget {
     return this.isBesideUser || this.turn.yieldRequested()
   }
 
+  /** The one step that a retry does again; what has failed as a whole is done again as a whole. */
+  get retriedStep() {
+    const { retry } = this.#run
+    return retry?.stepId === 'run' ? undefined : retry?.stepId
+  }
+
   /** With all that the turn has added so far. */
   get run() {
     return this.#run

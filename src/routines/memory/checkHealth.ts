@@ -20,17 +20,16 @@ export async function checkHealth(
   ongoing: OngoingRun,
   maintenance: MemoryMaintenance,
 ): Promise<TurnEnd | undefined> {
-  const { run, works, definitions } = ongoing
+  const { run, works, definitions, retriedStep } = ongoing
   if (run.maintenanceRefresh) return undefined
-  const stepId =
-    run.retry?.stepId === 'memory-tidy-daily' ? run.retry.stepId : 'maintenance-checkpoint'
+  const stepId = stepOf(ongoing)
   const earlier = run.stepReceipts.find((receipt) => receipt.stepId === stepId)
   const reusable = earlier && isFinished(earlier) && (await works.reusableStep(run, earlier))
   if (reusable) {
     ongoing.add(reusable)
     return undefined
   }
-  if (run.retry && run.retry.stepId !== stepId) return undefined
+  if (retriedStep && retriedStep !== stepId) return undefined
 
   ongoing.report({
     phase: 'health',
@@ -60,6 +59,13 @@ export async function checkHealth(
   await ongoing.save()
   if (result.deferred) return { state: 'queued', message: 'Paused.' }
   return goesOn(ongoing, result, latest) ? nextTurn(ongoing, result) : undefined
+}
+
+/** A retry of the tidy tells of it under the tidy's own name, which also settles a notice of the whole run. */
+function stepOf(ongoing: OngoingRun) {
+  const { run, retriedStep = 'memory-tidy-daily' } = ongoing
+  const retriesTidy = run.retry && isTidy(ongoing) && retriedStep === 'memory-tidy-daily'
+  return retriesTidy ? retriedStep : 'maintenance-checkpoint'
 }
 
 function isFinished({ outcome, counts, failedTargetIds }: StepReceipt) {

@@ -22,16 +22,16 @@ export async function maintainMemory(
   { memory, maintenance, reviews }: MaintenanceNeeds,
 ): Promise<TurnEnd> {
   if (!maintenance) throw unavailable()
-  const { definitions, run } = ongoing
+  const { definitions, retriedStep } = ongoing
   const unfinished = await checkHealth(ongoing, maintenance)
   if (unfinished) return unfinished
 
   const isTidy = definitions.some(({ id }) => id === 'memory-tidy-daily')
   const isBlocked = ongoing.receipts.some(({ counts }) => counts.repairBlocked === 1)
-  if (isTidy && !run.retry && !isBlocked) await emptyTrash(ongoing, memory)
+  if (isTidy && !retriedStep && !isBlocked) await emptyTrash(ongoing, memory)
 
   for (const routine of definitions.filter(({ id }) => isMemoryReview(id))) {
-    if (run.retry && run.retry.stepId !== routine.id) continue
+    if (retriedStep && retriedStep !== routine.id) continue
     if (!reviews) throw unavailable()
     ongoing.assertCurrent()
     const waiting = await reviews.review(ongoing, routine)

@@ -5,7 +5,7 @@ import type { RoutineId } from '../records/routines.ts'
 import { sourceAccessScopeKey } from '../records/sources.ts'
 import { allowsAutomaticRetry } from './allowsAutomaticRetry.ts'
 import { issueIdOf, retirementScopeKey, runIssueKey } from './issueKeys.ts'
-import { type ShownRun, type ShownStep, showRun } from './showRun.ts'
+import { limitsOf, type ShownRun, type ShownStep, showRun } from './showRun.ts'
 import {
   isFailureState,
   receiptHasEffects,
@@ -242,7 +242,8 @@ function isOnlySeenAgain(
 }
 
 /** A run of the whole scope leaves more to do than any list of targets. */
-function openRunTargets(earlier: IssueEntry | undefined, { targetIds }: RoutineOccurrence) {
+function openRunTargets(earlier: IssueEntry | undefined, run: RoutineOccurrence) {
+  const targetIds = limitsOf(run)
   const isLimited = targetIds.length > 0 && (!earlier || earlier.runTargetIds.size > 0)
   return new Set(isLimited ? [...(earlier?.runTargetIds ?? []), ...targetIds] : [])
 }

@@ -7,6 +7,7 @@ import { type IsRetired, IssueEntries, type IssueEntry, isLater } from './IssueE
 import { accessScopeKey } from './issueKeys.ts'
 import { attemptsOfTargets, narrowIssueTargets } from './narrowIssueTargets.ts'
 import { isActiveOccurrence } from './occurrenceAdmission.ts'
+import { limitsOf } from './showRun.ts'
 import { normalizeDecisionOnlyPartial } from './stepReceipts.ts'
 
 /** The notices that the runs of a workspace leave open, the latest first. */
@@ -121,13 +122,13 @@ function targetRecovery({
 
 /** Whether an active run does again what an issue tells of. */
 function isRecovering(run: RoutineOccurrence, issue: RoutineIssue) {
-  const { retry, routineIds, targetIds } = run
+  const { retry, routineIds } = run
   if (!routineIds.includes(issue.routineId)) return false
   if (retry && retry.stepId !== issue.stepId) return false
   if (issue.targetIds.length && run.continuation?.targetOutcomes?.length) {
     return issue.targetIds.some((targetId) => worksOn(run, targetId))
   }
-  if (!retry) return targetIds.length === 0
+  if (!retry) return limitsOf(run).length === 0
   return (
     (!retry.targetIds.length && !issue.targetIds.length) ||
     issue.targetIds.some((targetId) => retry.targetIds.includes(targetId))

@@ -1,6 +1,6 @@
 import type { RoutineOccurrence } from '../records/routineOccurrence.ts'
 import type { StepReceipt } from '../records/routineProgress.ts'
-import type { RoutineId } from '../records/routines.ts'
+import { isMemoryReview, type RoutineId } from '../records/routines.ts'
 import { accessScopeKey, issueStepKey } from './issueKeys.ts'
 import { isActiveOccurrence } from './occurrenceAdmission.ts'
 import { pendingTargetFailureReceipts } from './pendingTargetFailureReceipts.ts'
@@ -46,6 +46,14 @@ export function showRun(occurrence: RoutineOccurrence): ShownRun {
 }
 
 /** Whether a run was about all that its routines cover. */
-export function isWholeRun({ retry, targetIds }: RoutineOccurrence) {
-  return (!retry || retry.discovery === true) && targetIds.length === 0
+export function isWholeRun(run: RoutineOccurrence) {
+  return (!run.retry || run.retry.discovery === true) && limitsOf(run).length === 0
+}
+
+/**
+ * The targets that were all that a run had to do. Those of a memory review say only which documents it
+ * has chosen by itself, unless it checks recommendations again.
+ */
+export function limitsOf({ routineIds, targetIds, maintenanceRefresh }: RoutineOccurrence) {
+  return routineIds.some(isMemoryReview) && !maintenanceRefresh ? [] : targetIds
 }

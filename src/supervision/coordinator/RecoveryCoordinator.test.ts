@@ -73,8 +73,9 @@ test('what fails while the clock is two years ahead keeps nothing waiting for th
   handler.script = complete
   handler.requests.length = 0
   await clock.advance(50 * minute)
-  const hourly = ['email-triage', 'calendar-refresh']
-  expect(handler.requests.map(({ routineId }) => routineId)).toEqual(hourly)
+  // The calendar of 08:05 is still missing.
+  const due = ['calendar-refresh', 'email-triage', 'calendar-refresh']
+  expect(handler.requests.map(({ routineId }) => routineId)).toEqual(due)
   expect(await store.activeOccurrences('workspace-1')).toEqual([])
   expect(await store.issues('workspace-1')).toEqual([])
 

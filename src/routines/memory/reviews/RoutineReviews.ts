@@ -74,7 +74,7 @@ export class RoutineReviews implements MemoryReviews {
         ? 'Reviewing bounded unresolved memory evidence.'
         : 'Reconciling bounded commitments and recent decisions.',
     })
-    if (isMonthly && !ongoing.run.retry && !ongoing.run.maintenanceRefresh)
+    if (isMonthly && !ongoing.retriedStep && !ongoing.run.maintenanceRefresh)
       await this.#reopenDecisions(ongoing.now().toISOString())
     const plan = await this.#plan(ongoing, routine as Plan['routine'])
     const applied: AppliedReview = {
@@ -115,9 +115,9 @@ export class RoutineReviews implements MemoryReviews {
     const isContinued = continuation?.routineId === id
     const documents = await memory.list()
     const cursor = await store.readCursor(run.workspaceId, id)
-    const given =
-      run.retry?.targetIds ?? (run.maintenanceRefresh || isContinued ? run.targetIds : null)
-    const selection = given?.length
+    const chosen = run.maintenanceRefresh || isContinued ? run.targetIds : []
+    const given = run.retry?.targetIds.length ? run.retry.targetIds : chosen
+    const selection = given.length
       ? {
           documents: given.flatMap((id) => documents.find((document) => document.id === id) ?? []),
           nextCursor: cursor,
