@@ -170,9 +170,10 @@ describe('a request', () => {
     expect(check('https://example.com', true)).toThrow('IPC sender URL is not trusted')
   })
 
+  const notReady = 'This part of the workspace is not ready. Open the workspace again to use it.'
   test.each([
     ['dashboard.get', {}, 'Open a workspace first', undefined],
-    ['obligations.today', {}, 'Open a workspace first', 'This is not available yet.'],
+    ['obligations.today', {}, 'Open a workspace first', notReady],
     ['routines.overview', {}, 'Open a workspace first', 'Local routines are not ready'],
     ['email.triage.get', {}, 'Open a workspace first', 'Email triage is not ready.'],
   ])('%s needs an open workspace and its service', async (channel, payload, closed, open) => {

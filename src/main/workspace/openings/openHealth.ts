@@ -14,6 +14,7 @@ import { diagnostics } from '../../../shared/diagnostics/DiagnosticsFacade.ts'
 import { sha256Hex } from '../../../shared/node/sha256Hex.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 import { createDecisions, type WorkspaceDecisions } from './createDecisions.ts'
+import { createTaskControls } from './createTaskControls.ts'
 
 export interface WorkspaceHealth {
   worker: MemoryHealthWorkerClient
@@ -43,7 +44,7 @@ export async function openHealth(opening: WorkspaceOpening): Promise<WorkspaceHe
   }
   const worker = new MemoryHealthWorkerClient(desktop.services, place, memory)
   opening.onEnd(() => worker.dispose())
-  const ports: HealthPorts = {}
+  const ports: HealthPorts = { tasks: createTaskControls(opening) }
   const policy = () => opening.require('policy').authority.readPolicy()
   const scans = new HealthScans({
     workspace,

@@ -1,9 +1,12 @@
 import { DailyParticipantIndex } from '../../../tasks/DailyParticipantIndex.ts'
 import { TaskDocumentRepository } from '../../../tasks/documents/TaskDocumentRepository.ts'
 import { TaskDays } from '../../../tasks/lists/TaskDays.ts'
+import { LegacyTaskScan } from '../../../tasks/suggestions/LegacyTaskScan.ts'
 import { TaskCandidateStore } from '../../../tasks/suggestions/TaskCandidateStore.ts'
 import { TaskSuggestions } from '../../../tasks/suggestions/TaskSuggestions.ts'
 import { TaskService } from '../../../tasks/TaskService.ts'
+import { inBackground } from '../../inBackground.ts'
+import { announceTaskChange, suggestionsChanged } from '../announceTaskChange.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 
 export interface WorkspaceTasks {
@@ -17,7 +20,7 @@ export interface WorkspaceTasks {
 
 /** The tasks that lie in the memory, before all that reads or makes tasks. */
 export async function openTasks(opening: WorkspaceOpening): Promise<WorkspaceTasks> {
-  const { folder: workspace, application } = opening
+  const { folder: workspace, application, signal } = opening
   const { memory, desktop } = application
   const { timezones } = opening.require('memory')
   const documents = new TaskDocumentRepository(memory)
@@ -26,9 +29,19 @@ export async function openTasks(opening: WorkspaceOpening): Promise<WorkspaceTas
   const { clock } = desktop
   const days = new TaskDays({ timezone: () => timezones.current(), clock, participants })
   const tasks = new TaskService({ workspace, documents, candidates, days })
-  return {
-    service: tasks,
-    suggestions: new TaskSuggestions({ documents, candidates, days, tasks }),
-    participants,
+  const suggestions = new TaskSuggestions({ documents, candidates, days, tasks })
+  const legacy = new LegacyTaskScan({ workspace, memory, suggestions, clock, signal })
+  const scan = suggestLegacyTasks(opening, legacy)
+  inBackground(scan, 'maintenance.failed')
+  opening.onEnd(() => scan.catch(() => {}))
+  return { service: tasks, suggestions, participants }
+}
+
+async function suggestLegacyTasks(opening: WorkspaceOpening, legacy: LegacyTaskScan) {
+  try {
+    if (await legacy.scanOnce()) announceTaskChange(opening, suggestionsChanged)
+  } catch (failure) {
+    // The next opening begins anew.
+    if (!opening.signal.aborted) throw failure
   }
 }
