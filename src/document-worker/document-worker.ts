@@ -1,6 +1,7 @@
 import { limitMemory } from '../platform/service/limitMemory.ts'
 import { serveRequests } from '../platform/service/serveRequests.ts'
 import { documentProtocol } from '../shared/documents/documentProtocol.ts'
+import { convertMailHtml } from '../shared/node/mail/convertMailHtml.ts'
 import { renderPdf } from './pdf/renderPdf.ts'
 import { readDocumentText } from './readDocumentText.ts'
 
@@ -9,5 +10,5 @@ import { readDocumentText } from './readDocumentText.ts'
 limitMemory(1_500_000_000)
 serveRequests('documents', {
   protocol: documentProtocol,
-  handlers: { readText: readDocumentText, renderPdf },
+  handlers: { convertMail: convertMailHtml, readText: readDocumentText, renderPdf },
 })

@@ -14,6 +14,7 @@ export async function startAiShell(...world: Parameters<typeof startAgents>) {
   const home = await makeHome()
   await buildPrograms(agents.folder, {
     'agent-worker': 'src/agent-worker/agent-worker.ts',
+    'document-worker': 'src/document-worker/document-worker.ts',
     'routine-store-worker': 'src/routine-store-worker/routine-store-worker.ts',
   })
   const services = new Services(agents.folder)

@@ -72,13 +72,16 @@ export class DocumentReader {
 
   /** Each page as a PNG picture, null for one that is damaged. */
   renderPdf(name: string, pdf: Uint8Array, limits: { maximumPages: number; maximumBytes: number }) {
-    return this.#inTurn(async () => {
-      try {
-        return await this.#client.request('renderPdf', { pdf, ...limits })
-      } catch (failure) {
-        throw hasEndedReader(failure) ? unreadable(name, failure) : failure
-      }
-    })
+    return this.#inTurn(() =>
+      this.#client.request('renderPdf', { pdf, ...limits }).catch(explainEnding(name)),
+    )
+  }
+
+  /** A mail's HTML as plain text, and as Markdown to show it. */
+  convertMail(html: string) {
+    return this.#inTurn(() =>
+      this.#client.request('convertMail', html).catch(explainEnding('The mail')),
+    )
   }
 
   dispose() {
@@ -98,6 +101,12 @@ async function identify(path: string) {
 
 function hasEndedReader(failure: unknown) {
   return failure instanceof ProcessError && ['crashed', 'timed-out'].includes(failure.problem)
+}
+
+function explainEnding(name: string) {
+  return (failure: unknown) => {
+    throw hasEndedReader(failure) ? unreadable(name, failure) : failure
+  }
 }
 
 function unreadable(path: string, cause?: unknown) {

@@ -1,3 +1,4 @@
+import { ProductError } from '../../shared/errors/ProductError.ts'
 import { type MailText, mostMailLetters } from '../../shared/node/mail/convertMailHtml.ts'
 import type { MailBody } from './extractMailBody.ts'
 
@@ -31,10 +32,19 @@ export class MailBodies {
     return text
   }
 
-  async #convert(html: string) {
-    if (html.length > longHtml && this.#convertLong) return this.#convertLong(html)
+  async #convert(html: string): Promise<MailText> {
+    try {
+      if (html.length > longHtml && this.#convertLong) return await this.#convertLong(html)
+    } catch (failure) {
+      // One mail that can't be read must not hold up all others.
+      if (isUnreadable(failure)) return { text: '' }
+    }
     // The converters are large, and a start needs none.
     const { convertMailHtml } = await import('../../shared/node/mail/convertMailHtml.ts')
     return convertMailHtml(html)
   }
+}
+
+function isUnreadable(failure: unknown) {
+  return failure instanceof ProductError && failure.code === 'validation-failed'
 }

@@ -24,6 +24,8 @@ export const documentProtocol = {
     z.object({ path: z.string(), format: documentFormatSchema, maximumCharacters: countSchema }),
     z.object({ pieces: z.array(documentPieceSchema).max(maximumPieces), truncated: z.boolean() }),
   ),
+  /** A mail's HTML as plain text, and as Markdown to show it. */
+  convertMail: request(z.string(), z.object({ text: z.string(), markdown: z.string() })),
   /** Answers each page as a PNG picture, null for one that is damaged. */
   renderPdf: request(
     z.object({

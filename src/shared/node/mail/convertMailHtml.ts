@@ -13,7 +13,7 @@ const mostHtml = 500_000
 export const mostMailLetters = 60_000
 
 /** A mail's HTML as plain text, and as Markdown to show it. */
-export function convertMailHtml(html: string): MailText {
+export function convertMailHtml(html: string) {
   const clean = cleanMailHtml(html.slice(0, mostHtml), mostMailLetters)
   return {
     text: plainText(clean).slice(0, mostMailLetters),
