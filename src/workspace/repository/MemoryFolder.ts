@@ -1,11 +1,11 @@
-import { access, lstat, readdir, readFile, realpath, rm } from 'node:fs/promises'
+import { access, lstat, readdir, readFile, realpath, rm, stat } from 'node:fs/promises'
 import { join, relative, sep } from 'node:path'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
 import type { IndexedDocument } from '../../shared/memory/memoryDocument.ts'
 import { productFolder } from '../../shared/memory/workspaceLayout.ts'
 import { readUnchanged } from '../../shared/node/memory/readUnchanged.ts'
-import { readTexts } from '../../shared/node/readTexts.ts'
+import { readFiles } from '../../shared/node/readTexts.ts'
 import { isTemporaryFile } from '../../shared/node/storage/unfinishedWrites.ts'
 import { WorkspacePathGuard } from '../../shared/node/storage/WorkspacePathGuard.ts'
 import type { WorkspaceManifest } from '../../shared/records/workspaceManifest.ts'
@@ -24,6 +24,8 @@ export interface DocumentFile {
   /** In the letter case that the file has. */
   path: string
   text: string
+  /** In milliseconds since the epoch; absent for a text that is just being written. */
+  writtenAt?: number
 }
 
 /** The folders of an open workspace: where memory lies and where its history is kept. */
@@ -96,13 +98,13 @@ export class MemoryFolder {
     onUnreadable: (path: string) => void,
   ): AsyncGenerator<DocumentFile[]> {
     let index = 0
-    for await (const texts of readTexts(paths.map((path) => this.#fileOf(path)))) {
+    for await (const batch of readFiles(paths.map((path) => this.#fileOf(path)))) {
       const files: DocumentFile[] = []
-      for (const read of texts) {
+      for (const read of batch) {
         const path = paths[index++]!
         // Another try tells whether it is gone or cannot be read.
-        const text = read ?? (await this.#readListed(path).catch(() => void onUnreadable(path)))
-        if (text !== undefined) files.push({ path, text })
+        const file = read ?? (await this.#readListed(path).catch(() => void onUnreadable(path)))
+        if (file) files.push({ path, ...file })
       }
       yield files
     }
@@ -165,8 +167,8 @@ export class MemoryFolder {
     if (file === undefined) await this.assertPresent()
     const found = file && this.#pathOf(file)
     if (!found || found.startsWith('../') || !isSameName(found, path)) return undefined
-    const text = await this.#readListed(found)
-    return text === undefined ? undefined : { path: found, text }
+    const read = await this.#readListed(found)
+    return read && { path: found, ...read }
   }
 
   async #read(
@@ -174,16 +176,16 @@ export class MemoryFolder {
     readText: (file: string) => Promise<string>,
   ): Promise<DocumentFile | undefined> {
     const file = await this.locate(path)
-    const text = await ifPresent(readText(file))
-    if (text === undefined) return undefined
+    const read = await ifPresent(readTimed(file, readText))
+    if (!read) return undefined
     const found = this.#pathOf(file)
     // A link has the name by which it was asked for, not that of the file to which it leads.
-    return { path: isSameName(found, path) ? found : normalizeMemoryPath(path), text }
+    return { path: isSameName(found, path) ? found : normalizeMemoryPath(path), ...read }
   }
 
   /** Reads a file that was just found, or nothing when it is gone by now. */
   #readListed(path: string) {
-    return ifPresent(readFile(join(this.#root, path), 'utf8'))
+    return ifPresent(readTimed(join(this.#root, path), (file) => readFile(file, 'utf8')))
   }
 
   /** Faster than `join`, which counts for thousands. */
@@ -194,6 +196,11 @@ export class MemoryFolder {
   #pathOf(file: string) {
     return relative(this.#root, file).replaceAll(sep, '/')
   }
+}
+
+async function readTimed(file: string, readText: (file: string) => Promise<string>) {
+  const [text, { mtimeMs }] = await Promise.all([readText(file), stat(file)])
+  return { text, writtenAt: mtimeMs }
 }
 
 /** Whether two paths differ at most in letter case and in how accents are stored. */

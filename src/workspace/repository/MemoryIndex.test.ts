@@ -1,4 +1,4 @@
-import { mkdir, rename, rm, symlink, truncate, writeFile } from 'node:fs/promises'
+import { mkdir, rename, rm, symlink, truncate, utimes, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openMemory } from '../../../test/support/openMemory.ts'
@@ -212,7 +212,7 @@ test('a file that cannot be read keeps no other one away, and is tried again', a
 })
 
 test('relationships, suggestions and problems come from all documents but sources', async () => {
-  const { memory } = await openMemory({
+  const { openAgain, root } = await openMemory({
     'Projects/Bridge.md':
       '---\nid: bridge\nstatus: active\n---\n\nBuilt by [[Ada]]. See [[Nobody]].',
     'People/Ada.md':
@@ -221,6 +221,13 @@ test('relationships, suggestions and problems come from all documents but source
       '---\nid: old\nstatus: archived\nupdatedAt: 2020-01-01T00:00:00+01:00\ncreatedAt: 2027-01-01T00:00:00Z\n---\n\nAbout the [[Bridge]].',
     'Sources/Bridge.source.md': '---\nid: source\n---\n\nThe bridge, in full.',
   })
+  // Only the files tell what other programs have written last.
+  const years = { 'Projects/Bridge.md': 2018, 'Notes/Old.md': 2019 }
+  for (const [path, year] of Object.entries(years)) {
+    const time = new Date(`${year}-05-01`)
+    await utimes(join(root, 'vault', path), time, time)
+  }
+  const memory = await openAgain()
   const { items, unresolvedOutgoingLinks } = await memory.listRelationships('bridge')
   expect(items.map(({ document, directions }) => [document.id, ...directions])).toEqual([
     ['ada', 'outgoing', 'backlink'],
@@ -233,7 +240,7 @@ test('relationships, suggestions and problems come from all documents but source
   expect((await ids({ text: 'brdige' }))[0]).toBe('bridge')
   expect(await ids({ text: 'bridge', kinds: ['person'] })).toEqual(['ada'])
   expect(await ids({ text: 'bridge', sort: 'recent' })).toEqual(['ada', 'old', 'bridge'])
-  expect(await ids({ sort: 'suggested', limit: 2 })).toEqual(['bridge', 'ada'])
+  expect(await ids({ sort: 'suggested', limit: 2 })).toEqual(['ada', 'bridge'])
   expect(await ids({ sort: 'suggested', contextText: 'archived bridge' })).toContain('old')
   const broken = (await memory.validate()).filter(({ code }) => code === 'broken-link')
   expect(broken).toMatchObject([{ id: 'broken:bridge:Nobody', severity: 'certain' }])

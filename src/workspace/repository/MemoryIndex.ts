@@ -80,8 +80,9 @@ export class MemoryIndex {
   }
 
   /** The document that this text makes at this path, whether it is indexed yet or not. */
-  async parse({ path, text }: DocumentFile) {
-    const document = this.#read(this.#folder, path, text)
+  async parse(file: DocumentFile) {
+    const { path, text } = file
+    const document = this.#read(this.#folder, file)
     await this.#nameDocuments(this.#folder, new Map([[pathKey(path), document]]))
     return withText(document, text)
   }
@@ -155,7 +156,7 @@ export class MemoryIndex {
     const found = this.#cache.readAll(
       folder,
       this.#files.knownVersion,
-      ({ path, text }) => this.#read(folder, path, text),
+      (file) => this.#read(folder, file),
       (path) => problems.unreadable.add(path),
     )
     for await (const batch of found) {
@@ -252,7 +253,7 @@ export class MemoryIndex {
       // Any other path may be a link, and links are no documents.
       const isWritten = written !== undefined && written.path === indexed?.path
       const document = isWritten
-        ? this.#read(this.#folder, written.path, written.text)
+        ? this.#read(this.#folder, written)
         : await this.#readAnew(key, [...paths])
       if (document === indexed) return
       changes.set(key, document)
@@ -279,7 +280,7 @@ export class MemoryIndex {
         unreadable.delete(path)
         if (!file) continue
         found.add(file.path)
-        document ??= this.#read(this.#folder, file.path, file.text)
+        document ??= this.#read(this.#folder, file)
       } catch {
         await this.#folder.assertPresent()
         unreadable.add(path)
@@ -320,7 +321,7 @@ export class MemoryIndex {
   }
 
   /** The document of a text, still without an id when the text names none. */
-  #read(folder: MemoryFolder, path: string, text: string): IndexedDocument {
+  #read(folder: MemoryFolder, { path, text, writtenAt }: DocumentFile): IndexedDocument {
     const { collections, folders } = folder.manifest
     const known = this.documents.get(path)
     if (known?.path === path && known.revision === sha256Hex(text)) {
@@ -328,7 +329,8 @@ export class MemoryIndex {
       if (kind === known.kind) return known
     }
     const { document, parsed } = readMemoryDocument(path, text, folder.manifest, (id = '') => id)
-    return toIndexedDocument(document, text, parsed.diagnostics)
+    const updatedAt = laterTime(document.updatedAt, writtenAt)
+    return toIndexedDocument({ ...document, updatedAt }, text, parsed.diagnostics)
   }
 
   /** Lets readers see the changes. */
@@ -416,6 +418,13 @@ export class MemoryIndex {
       holders.set(document!.id, document!.path)
     }
   }
+}
+
+/** Other programs say nowhere that they have changed a document, but its file tells. */
+function laterTime(updatedAt: string | undefined, writtenAt = Date.now()) {
+  // A wrong clock may have written it in times to come.
+  const written = Math.min(writtenAt, Date.now())
+  return Date.parse(updatedAt ?? '') >= written ? updatedAt : new Date(written).toISOString()
 }
 
 const compareTitles = new Intl.Collator().compare
