@@ -170,12 +170,8 @@ test('what began before the runtime was disposed starts no process and ends as c
   await expect.poll(() => findProcesses(host.agents.folder)).toEqual([])
 })
 
-test('a run that can never begin says so at once', async () => {
-  const { runtime } = host
-  await expect(runtime.start(host.request(' '))).rejects.toMatchObject({
-    code: 'validation-failed',
-  })
-  const local = runProviderFree(() => runtime.start(host.request('Hello')))
+test('a run that may not reach the provider says so at once', async () => {
+  const local = runProviderFree(() => host.runtime.start(host.request('Hello')))
   await expect(local).rejects.toThrow('Saved work requires provider access')
 })
 

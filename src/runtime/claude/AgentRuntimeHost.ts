@@ -4,7 +4,7 @@ import { ProductError } from '../../shared/errors/ProductError.ts'
 import { assertProviderAccess } from '../../shared/node/runProviderFree.ts'
 import type { AgentWorkerOutboundMessage } from '../../shared/records/agentWorkerProtocol.ts'
 import type { ConnectorObservation } from '../../shared/records/connectors.ts'
-import { type RunRequest, runRequestSchema } from '../../shared/records/runRequests.ts'
+import type { RunRequest } from '../../shared/records/runRequests.ts'
 import type { RunEvent } from '../../shared/records/runs.ts'
 import { runEventStamp } from '../../shared/runtime/runEventStamp.ts'
 import { untilAborted } from '../../shared/untilAborted.ts'
@@ -57,9 +57,8 @@ export class AgentRuntimeHost implements ProviderRuntime {
     })
   }
 
-  async start(given: RunRequest) {
+  async start(request: RunRequest) {
     assertProviderAccess()
-    const request = readRequest(given)
     const { runId } = request
     if (this.#starts.has(runId) || this.#runs.has(runId)) {
       throw new ProductError('conflict', 'This run is already active.')
@@ -243,13 +242,6 @@ export class AgentRuntimeHost implements ProviderRuntime {
   #endInquiries(hasCrashed: boolean) {
     for (const inquiry of [this.#models, this.#skills, this.#usage]) inquiry.end(hasCrashed)
   }
-}
-
-/** The agent process drops what it can't read, and such a run would never end. */
-function readRequest(given: RunRequest) {
-  const { data: request, error: cause } = runRequestSchema.safeParse(given)
-  if (request) return request
-  throw new ProductError('validation-failed', 'Claude cannot take this request.', {}, { cause })
 }
 
 function readyProgram({ health, failure }: ClaudeStatus) {

@@ -40,6 +40,14 @@ test('a run is bound to the account that is signed in, and known until it ends',
   expect(registry.requestForRun(request.runId)).toBeUndefined()
 })
 
+test('a request that no agent can read is refused, and the next one is not', async () => {
+  const { registry } = await openRegistry(host)
+  const request = host.request(' ')
+  await expect(registry.start(request)).rejects.toMatchObject({ code: 'validation-failed' })
+  const handle = await registry.start({ ...request, prompt: 'Hello' })
+  expect((await readAll(handle)).at(-1)).toMatchObject({ type: 'completed' })
+})
+
 test.each([
   { when: 'its account is checked', order: 'account/read' },
   { when: 'the runtime starts it', order: 'turn/start' },

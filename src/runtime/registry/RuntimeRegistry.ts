@@ -5,7 +5,7 @@ import {
 } from '../../shared/errors/ProductError.ts'
 import { assertProviderAccess } from '../../shared/node/runProviderFree.ts'
 import type { RunConfiguration, RunMode, RunProfile } from '../../shared/records/runProfiles.ts'
-import type { RunRequest } from '../../shared/records/runRequests.ts'
+import { type RunRequest, runRequestSchema } from '../../shared/records/runRequests.ts'
 import type { RunEvent } from '../../shared/records/runs.ts'
 import { untilAborted } from '../../shared/untilAborted.ts'
 import type { ProviderRuntime, RunHandle, RuntimeConnection } from '../ProviderRuntime.ts'
@@ -153,11 +153,12 @@ export class RuntimeRegistry {
     const { runConfiguration } = run.request
     const effective = await this.bindProfile(runConfiguration.effective)
     signal.throwIfAborted()
-    const request = await this.#needs.scopeSources({
+    const scoped = await this.#needs.scopeSources({
       ...run.request,
       runConfiguration: { ...runConfiguration, effective },
     })
     signal.throwIfAborted()
+    const request = { ...readRequest(scoped), runConfiguration: scoped.runConfiguration }
     run.request = request
     const handle = await run.runtime.start(request)
     // The runtime may not have known of the run when it was cancelled.
@@ -238,6 +239,13 @@ export class RuntimeRegistry {
       .filter(({ request }) => request.parentRunId === runId)
       .map((child) => this.#cancel(child))
   }
+}
+
+/** Neither agent says that it can't read a request: such a run would never end. */
+function readRequest(given: RunRequest) {
+  const { data: request, error: cause } = runRequestSchema.safeParse(given)
+  if (request) return request
+  throw new ProductError('validation-failed', 'The AI cannot take this request.', {}, { cause })
 }
 
 function cancelledEvent(event: RunEvent): RunEvent {
