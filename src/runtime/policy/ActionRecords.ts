@@ -1,13 +1,16 @@
 import { readdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import * as z from 'zod'
+import { asMap } from '../../shared/asMap.ts'
 import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
 import { inParallel } from '../../shared/inParallel.ts'
 import { productFolder } from '../../shared/memory/workspaceLayout.ts'
+import { readTexts } from '../../shared/node/readTexts.ts'
 import { makeFolder } from '../../shared/node/storage/makeFolder.ts'
 import { readRecordFile } from '../../shared/node/storage/readRecordFile.ts'
 import { removeFileSafely } from '../../shared/node/storage/removeFileSafely.ts'
 import { writeJsonAtomically } from '../../shared/node/storage/writeFileAtomically.ts'
+import { parseJson } from '../../shared/parseJson.ts'
 import {
   type ActionIntent,
   type ActionReceipt,
@@ -41,6 +44,8 @@ export class ActionRecords {
   #reservations: string
   /** Records never change, so that each is read once. */
   #today = { date: '', records: new Map<string, ActionRecord | undefined>() }
+  /** By file, the run whose change it is about. */
+  #runs = new Map<string, unknown>()
 
   constructor(workspace: string) {
     const folder = join(workspace, productFolder, 'actions')
@@ -72,6 +77,7 @@ export class ActionRecords {
     await makeFolder(this.#reservations)
     const reservedAt = new Date().toISOString()
     const reservation = { schemaVersion: 1, intent: withoutTexts(intent), reservedAt }
+    this.#runs.delete(this.#fileOf(intent))
     try {
       const text = `${JSON.stringify(reservation)}\n`
       // Of two calls at the same moment, only one can make the file.
@@ -91,6 +97,7 @@ export class ActionRecords {
   async remember(intent: ActionIntent, receipt: ActionReceipt) {
     const reservedAt = receipt.occurredAt
     const reservation = { schemaVersion: 1, intent: withoutTexts(intent), reservedAt, receipt }
+    this.#runs.delete(this.#fileOf(intent))
     await writeJsonAtomically(this.#fileOf(intent), reservation)
   }
 
@@ -100,19 +107,30 @@ export class ActionRecords {
 
   /** How the last change of a run ended, and whether the run was ever allowed to make one. */
   async ofRun(runId: string) {
-    const isOfRun = (record: { intent: ActionIntent } | undefined) => record?.intent.runId === runId
-    const names = await listRecords(this.#records)
-    const records = await inParallel(names.sort(), (name) =>
-      read(join(this.#records, name), recordSchema),
+    const records = await inParallel(await this.#filesOfRun(this.#records, runId), (file) =>
+      read(file, recordSchema),
     )
-    const receipts = records.filter(isOfRun).map((record) => record!.receipt)
-    const reservations = await inParallel(await listRecords(this.#reservations), (name) =>
-      read(join(this.#reservations, name), reservationSchema),
-    )
+    const receipts = records.flatMap((record) => record?.receipt ?? [])
+    const reservations = await this.#filesOfRun(this.#reservations, runId)
     return {
       receipt: receipts.at(-1) ?? null,
-      wasAllowed: reservations.some(isOfRun) || receipts.some(({ status }) => status !== 'blocked'),
+      wasAllowed: reservations.length > 0 || receipts.some(({ status }) => status !== 'blocked'),
     }
+  }
+
+  /** In the order of their names. Only what was never looked at is read: there may be thousands. */
+  async #filesOfRun(folder: string, runId: string) {
+    const files = (await listRecords(folder)).sort().map((name) => join(folder, name))
+    const unknown = files.filter((file) => !this.#runs.has(file))
+    let index = 0
+    for await (const texts of readTexts(unknown)) {
+      for (const text of texts) {
+        const file = unknown[index++]!
+        const intent = asMap(asMap(parseJson(text ?? ''))?.intent)
+        if (text) this.#runs.set(file, intent?.runId)
+      }
+    }
+    return files.filter((file) => this.#runs.get(file) === runId)
   }
 
   #fileOf({ idempotencyFingerprint }: ActionIntent) {
