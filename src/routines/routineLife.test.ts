@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { makeMaintenanceResult } from '../../test/support/makeMaintenanceResult.ts'
 import { openRecovery } from '../../test/support/openRecovery.ts'
 import { makeStepReceipt } from '../../test/support/routineRuns.ts'
+import { complete } from '../../test/support/ScriptedHandler.ts'
 import type { MemoryMaintenance } from './memory/MemoryMaintenance.ts'
 import type { MemoryReviews } from './memory/MemoryReviews.ts'
 
@@ -45,3 +46,38 @@ test.each([
     expect(await store.pendingWork('workspace-1')).toEqual([])
   },
 )
+
+test.each([
+  { name: 'the routine itself gets another AI', isDefault: false },
+  { name: 'the default that it follows is another AI', isDefault: true },
+])('what waits for a sign-in is done by the other AI when $name', async ({ isDefault }) => {
+  const profile = (providerId: string) => ({ providerId, modelId: null, reasoningOptionId: null })
+  let byDefault = 'anthropic'
+  const { scheduler, clock, store, account, handler } = await openRecovery({
+    async captureProfile(chosen) {
+      const selected = chosen ?? profile(byDefault)
+      return { ...selected, connectionId: selected.providerId === 'openai' ? 'codex' : 'claude' }
+    },
+  })
+  handler.script = complete
+  account.accountScope = null
+  scheduler.start()
+  await scheduler.runNow('daily-briefing', ['2030-05-02'])
+  await clock.advance(minute)
+  await scheduler.runNow('daily-briefing', ['2030-05-03'])
+  await clock.advance(minute)
+  const issues = async () => (await store.issues('workspace-1')).map(({ routineId }) => routineId)
+  expect(await issues()).toEqual(['daily-briefing'])
+
+  account.accountScope = 'account-2'
+  if (isDefault) {
+    byDefault = 'openai'
+    await scheduler.followNewDefault('daily-briefing')
+  } else await scheduler.setAiProfile('daily-briefing', profile('openai'))
+  await clock.advance(2 * minute)
+  expect(handler.requests).toMatchObject([
+    { runProfile: { providerId: 'openai' }, targetIds: ['2030-05-03', '2030-05-02'] },
+  ])
+  expect(await issues()).toEqual([])
+  expect(await store.activeOccurrences('workspace-1')).toEqual([])
+})

@@ -28,6 +28,7 @@ interface Options extends Pick<SchedulerOptions, 'path' | 'clock' | 'onRequest' 
   reviews?: MemoryReviews
   verifier?: ClaimVerifier
   savedWork?: SchedulerNeeds['savedWork']
+  captureProfile?: SchedulerNeeds['captureProfile']
 }
 
 /** Who wants a check gives a `verifier`. */
@@ -42,7 +43,7 @@ const allKinds = routineHandlerKindSchema.exclude(['memory-maintenance']).option
  * which AI account is signed in, is in the test's hands.
  */
 export async function openExecutor(options: Options = {}) {
-  const { documents, kinds = allKinds, verifier, savedWork, ...rest } = options
+  const { documents, kinds = allKinds, verifier, savedWork, captureProfile, ...rest } = options
   const { path, clock, onRequest, recover, ...services } = rest
   const opened = await openMemory(documents)
   const { memory, holdClock } = countCalls(opened.memory)
@@ -71,18 +72,21 @@ export async function openExecutor(options: Options = {}) {
             if (!account.accountScope) {
               throw new RoutineStageError('authentication', 'Nobody is signed in.')
             }
-            return { ...profile, connectionId: 'claude', accountScope: account.accountScope }
+            const connectionId = profile.providerId === 'openai' ? 'codex' : 'claude'
+            return { ...profile, connectionId, accountScope: account.accountScope }
           },
         },
       }),
     needs: {
       savedWork,
       policy: readPolicy,
-      captureProfile: async (profile) =>
-        profile ?? {
-          ...{ providerId: 'anthropic', connectionId: 'claude' },
-          ...{ modelId: null, reasoningOptionId: null },
-        },
+      captureProfile:
+        captureProfile ??
+        (async (profile) =>
+          profile ?? {
+            ...{ providerId: 'anthropic', connectionId: 'claude' },
+            ...{ modelId: null, reasoningOptionId: null },
+          }),
     },
   })
   holdClock(scheduling.clock)

@@ -45,7 +45,7 @@ export function preferenceOperations(database: RoutineDatabase): Operations {
         return (
           next !== previous && {
             previous: previous ?? null,
-            current: savePreference(database, next),
+            current: savePreference(database, next, change.hasNewDefault),
           }
         )
       })

@@ -7,12 +7,16 @@ import { saveOccurrence } from './saveOccurrence.ts'
 import { supersedeAuthorization } from './supersedeAuthorization.ts'
 
 /** Saves a preference inside a write, and ends what it no longer allows. */
-export function savePreference(database: RoutineDatabase, next: RoutinePreference) {
+export function savePreference(
+  database: RoutineDatabase,
+  next: RoutinePreference,
+  hasNewDefault?: boolean,
+) {
   const { workspaceId, routineId, updatedAt } = next
   database.bindWorkspace(workspaceId)
   const saved = database.config(`preferences:${workspaceId}`) ?? []
   const previous = saved.find((preference) => preference.routineId === routineId)
-  const preference = bumpPreferenceRevisions(previous, next)
+  const preference = bumpPreferenceRevisions(previous, next, hasNewDefault)
   supersedeAuthorization(database, previous, preference)
   database.put(`preferences:${workspaceId}`, [
     ...saved.filter((other) => other !== previous),

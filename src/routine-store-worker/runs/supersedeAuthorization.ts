@@ -53,7 +53,8 @@ function changesRoutineAccess(previous: RoutinePreference | undefined, next: Rou
       runProfile?.connectionId ?? null,
       runProfile?.accountScope ?? null,
     ])
-  return (previous.enabled && !next.enabled) || account(previous) !== account(next)
+  const hasNewDefault = !next.runProfile && previous.profileRevision !== next.profileRevision
+  return (previous.enabled && !next.enabled) || account(previous) !== account(next) || hasNewDefault
 }
 
 /** Those of which all can be read: what can't be read may have changed something. */

@@ -153,7 +153,7 @@ export class RoutineScheduler {
   }
 
   updatePreference(routineId: RoutineId, patch: RoutinePreferencePatch) {
-    return this.#request(() => changePreference(this.#scheduling, routineId, patch))
+    return this.#request(() => changePreference(this.#scheduling, routineId, { patch }))
   }
 
   async aiProfiles(): Promise<AiProfiles['routines']> {
@@ -167,6 +167,12 @@ export class RoutineScheduler {
 
   async setAiProfile(routineId: RoutineId, runProfile: RunProfile | null) {
     await this.updatePreference(routineId, { runProfile })
+  }
+
+  /** For a routine without an AI profile of its own, once the default is another AI. */
+  async followNewDefault(routineId: RoutineId) {
+    const change = { patch: {}, hasNewDefault: true }
+    await this.#request(() => changePreference(this.#scheduling, routineId, change))
   }
 
   /** When each routine is due next. */

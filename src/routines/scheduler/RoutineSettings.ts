@@ -3,7 +3,7 @@ import type { RoutineStore } from '../../shared/node/routineStore/RoutineStoreOp
 import type {
   RoutineId,
   RoutinePreference,
-  RoutinePreferencePatch,
+  RoutinePreferenceChange,
 } from '../../shared/records/routines.ts'
 import { BuiltInRoutines } from '../../shared/routines/BuiltInRoutines.ts'
 import type { SystemClock } from '../../shared/SystemClock.ts'
@@ -52,11 +52,11 @@ export class RoutineSettings {
   }
 
   /** The store also stops the waiting runs that the new settings don't allow. */
-  async change(routineId: RoutineId, patch: RoutinePreferencePatch) {
+  async change(routineId: RoutineId, change: Omit<RoutinePreferenceChange, 'defaults'>) {
     const preference = await this.ensureFor(routineId)
     return this.#needs.store.changePreference({
       defaults: { ...preference, updatedAt: this.#now() },
-      patch,
+      ...change,
     })
   }
 

@@ -12,6 +12,8 @@ import type { RunProfile } from '../../shared/records/runProfiles.ts'
 interface RoutineProfiles {
   aiProfiles(): Promise<AiProfiles['routines']>
   setAiProfile(routineId: RoutineId, profile: RunProfile | null): Promise<void>
+  /** The default is another AI now, which takes over what waits. */
+  followNewDefault(routineId: RoutineId): Promise<void>
 }
 
 type Defaults = Omit<AiProfiles, 'routines'>
@@ -38,14 +40,20 @@ export class AiProfileDefaults {
 
   /** Saves all that it can, and names the routines whose choice is not saved. */
   async apply({ routineOverrides, ...defaults }: AiProfileUpdate): Promise<AiProfileApplyResult> {
-    const { routines } = await this.read()
+    const { routines, ...earlier } = await this.read()
     await this.#needs.save(defaults)
+    const hasNewDefault = backgroundProvider(earlier) !== backgroundProvider(defaults)
     const failedRoutineIds: RoutineId[] = []
-    for (const { routineId, profile } of routineOverrides) {
-      const routine = routines.find((candidate) => candidate.routineId === routineId)
-      if (!routine || isSame(routine.profile, profile)) continue
+    for (const routine of routines) {
+      const { routineId } = routine
+      const { profile } = routineOverrides.find((one) => one.routineId === routineId) ?? routine
+      const isFollowing = hasNewDefault && !routine.profile && !profile
+      if (isSame(routine.profile, profile) && !isFollowing) continue
       try {
-        await this.#needs.routines()?.setAiProfile(routineId, profile)
+        const engine = this.#needs.routines()
+        await (isFollowing
+          ? engine?.followNewDefault(routineId)
+          : engine?.setAiProfile(routineId, profile))
         routine.profile = profile
       } catch (failure) {
         diagnostics.capture('storage.failed', failure, { stage: 'storage' })
@@ -64,6 +72,10 @@ export class AiProfileDefaults {
       return []
     }
   }
+}
+
+function backgroundProvider({ backgroundOverride, defaultProfile }: Defaults) {
+  return (backgroundOverride ?? defaultProfile).providerId
 }
 
 function isSame(a: RunProfile | null, b: RunProfile | null) {

@@ -169,6 +169,8 @@ export const routinePreferenceChangeSchema = z.strictObject({
     initializedAt: offsetDateTimeSchema.optional(),
     scheduleTimezone: z.string().optional(),
   }),
+  /** Without a profile of its own, the routine now has another AI. */
+  hasNewDefault: z.boolean().optional(),
 })
 export type RoutinePreferenceChange = z.infer<typeof routinePreferenceChangeSchema>
 

@@ -27,7 +27,7 @@ test.each<[string, Parameters<typeof makeOccurrence>[0], boolean]>([
 
 const manual = { origin: 'manual', trigger: 'manual' } as const
 const evidence = { sourceRevision: 'a'.repeat(64), sourceControls: { runProfile: null } }
-const otherProfile = { runProfile: defaultRunProfile('openai') }
+const otherProfile = { runProfile: defaultRunProfile('openai'), profileRevision: 1 }
 
 test.each<[string, Partial<RoutineOccurrence>, Partial<RoutinePreference>, boolean]>([
   ['another schedule', {}, { schedule: { frequency: 'hourly', minute: 9 } }, false],

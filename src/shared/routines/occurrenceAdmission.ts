@@ -31,9 +31,9 @@ export function needsReadmission(
     isActiveOccurrence(occurrence)
   if (!isConcerned) return false
 
-  const { enabled, runProfile } = preference
+  const { enabled, runProfile, profileRevision } = preference
   const isAutomatic = isAutomaticOccurrence(occurrence)
-  if (previous && !sameRunProfile(previous.runProfile, runProfile)) return true
+  if (previous && previous.profileRevision !== profileRevision) return true
   if (previous && previous.enabled !== enabled && isAutomatic) return true
   return (
     isAutomatic &&
