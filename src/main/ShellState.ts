@@ -26,6 +26,13 @@ export class ShellState {
   readonly workspace = new CurrentWorkspace()
   readonly notices = new Notices<ShellNotices>()
 
+  /** Whether the user has the window before them. */
+  get isWindowInUse() {
+    const window = this.mainWindow
+    if (!window || window.isDestroyed()) return false
+    return window.isVisible() && !window.isMinimized() && window.isFocused()
+  }
+
   /** Cancels them all; resolves when each has cleaned up after itself. */
   async endBackups() {
     const backups = [...this.backupsUnderWay.values()]

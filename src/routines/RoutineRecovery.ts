@@ -2,6 +2,7 @@ import type { RecoveryStrategy, RoutineOccurrence } from '../shared/records/rout
 import type { RoutineIssue } from '../shared/records/routineOverview.ts'
 import type { DependencyWait } from '../shared/records/routineProgress.ts'
 import type { SourceDeferral } from '../shared/records/sources.ts'
+import type { DemandImpact } from './DemandImpact.ts'
 
 /** A retry that recovery asks for. */
 export interface SupervisedRetryPlan {
@@ -63,4 +64,6 @@ export interface RoutineRecovery {
   /** Settles what ended runs have left. Called in every pass. */
   reconcile(workspaceId: string): Promise<void>
   authorizationChanged(workspaceId: string, change: AuthorizationChange): Promise<void>
+  /** Told in each pass of all results that somebody needs by a time. */
+  updateDemand(workspaceId: string, impacts: DemandImpact[]): Promise<void>
 }

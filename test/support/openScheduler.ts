@@ -100,5 +100,6 @@ function nothingFailed(store: RoutineStore): RoutineRecovery {
     releaseSkippedAdmission: async () => false,
     reconcile: async () => {},
     authorizationChanged: async () => {},
+    updateDemand: async () => {},
   }
 }

@@ -1,30 +1,25 @@
 import { unwrapConnectorAnswer } from '../../runtime/connectors/unwrapConnectorAnswer.ts'
 import { asMap } from '../../shared/asMap.ts'
 import { parseJson } from '../../shared/parseJson.ts'
-import type { CalendarAccount, CalendarEvent } from '../../shared/records/calendar.ts'
+import type {
+  CalendarAccount,
+  CalendarEvent,
+  CalendarEventReference,
+} from '../../shared/records/calendar.ts'
 import { firstText } from './firstText.ts'
 import { normalizeCalendarTime } from './normalizeCalendarTime.ts'
 import { type Entry, readCalendarEvent } from './readCalendarEvent.ts'
 
-/** An event without its details. */
-export interface EventReference {
-  /** Empty when the provider names none. */
-  providerEventId: string
-  calendarId: string
-  /** Null when it is unknown; a cancellation then means every occurrence. */
-  start: string | null
-}
-
 export interface CalendarToolParse {
   /** One for each `eventKey`. */
   events: CalendarEvent[]
-  cancelled: EventReference[]
+  cancelled: CalendarEventReference[]
   /** Whether anything in the answers looked like a calendar. */
   recognized: boolean
   /** How many entries could not be read, or were cut off since the answer is too large. */
   unresolved: number
   /** Those that could not be read. */
-  unreadable: EventReference[]
+  unreadable: CalendarEventReference[]
   hasMore: boolean
   /** Where the next page begins, if the provider says so. */
   continuation: CalendarPosition | null
@@ -69,9 +64,9 @@ class OutputReader {
   #account: Account
   #zone: string
   #events = new Map<string, CalendarEvent>()
-  #cancelled: EventReference[] = []
+  #cancelled: CalendarEventReference[] = []
   /** Another answer may hold the details that an entry lacks. */
-  #unreadable = new Map<string, EventReference>()
+  #unreadable = new Map<string, CalendarEventReference>()
   #nameless = 0
   #cutOff = 0
   #visited = 0
@@ -182,7 +177,7 @@ class OutputReader {
   }
 
   /** A cancellation without a start means all that is known of the event. */
-  #settle(reference: EventReference) {
+  #settle(reference: CalendarEventReference) {
     this.#forget(reference)
     if (reference.start !== null) return
     for (const [key, { providerEventId, calendarId }] of this.#unreadable) {
@@ -192,7 +187,7 @@ class OutputReader {
     }
   }
 
-  #forget(reference: EventReference) {
+  #forget(reference: CalendarEventReference) {
     this.#unreadable.delete(keyOf(reference))
     this.#unreadable.delete(keyOf({ ...reference, start: null }))
   }
@@ -210,6 +205,6 @@ const moreSigns = [
 
 const isGiven = (value: unknown) => ![undefined, null, false, 0, ''].includes(value as never)
 
-function keyOf({ calendarId, providerEventId, start }: EventReference) {
+function keyOf({ calendarId, providerEventId, start }: CalendarEventReference) {
   return JSON.stringify([calendarId, providerEventId, start])
 }

@@ -5,13 +5,13 @@ import { CalendarEventLimits } from '../../shared/records/briefing.ts'
 import {
   type CalendarAccount,
   type CalendarEvent,
+  type CalendarEventReference,
   calendarEventSchema,
   localDateOfInstant,
 } from '../../shared/records/calendar.ts'
 import { firstText } from './firstText.ts'
 import { httpsUrlOrNull } from './httpsUrlOrNull.ts'
 import { type CalendarTime, normalizeCalendarTime } from './normalizeCalendarTime.ts'
-import type { EventReference } from './parseCalendarToolOutput.ts'
 
 export type Entry = Record<string, unknown>
 
@@ -22,7 +22,7 @@ interface Context extends Pick<CalendarAccount, 'accountId' | 'identityKey' | 'c
 }
 
 interface FoundEvent {
-  reference: EventReference
+  reference: CalendarEventReference
   /** Whether the entry says when the event begins. */
   hasStart: boolean
   isCancelled: boolean

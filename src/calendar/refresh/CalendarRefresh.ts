@@ -22,7 +22,7 @@ export interface CalendarRefreshRequest {
 /** What a refresh uses of the turn of a routine. */
 export type RefreshExecution = Pick<
   RoutineExecutionContext,
-  'deadlineAt' | 'retries' | 'recoveryStrategy'
+  'deadlineAt' | 'now' | 'retries' | 'recoveryStrategy'
 > &
   Partial<Pick<RoutineExecutionContext, 'sourceOperation'>> & {
     commitGuard?: Pick<RoutineExecutionContext['commitGuard'], 'assertCurrent'>
@@ -64,15 +64,4 @@ export interface CalendarAccountFailure {
   code: string
   stage: Extract<SourceFailureStage, 'scan' | 'read' | 'storage'>
   retryNotBefore?: string
-}
-
-/** How old the stored copy of one account is. */
-export interface SourceRefreshEvidence {
-  /** The SHA-256 of the account's id. */
-  key: string
-  identityRevision: string
-  /** By which a routine is asked to refresh this account. */
-  targetId: string
-  observedAt: string | null
-  recoveryTargetIds: string[]
 }

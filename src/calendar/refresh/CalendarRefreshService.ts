@@ -1,4 +1,5 @@
-import { ProductError } from '../../shared/errors/ProductError.ts'
+import type { SourceRefreshEvidence } from '../../routines/demand/Demand.ts'
+import { RetryAllowance } from '../../runtime/stages/RetryAllowance.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import {
   type CalendarAccount,
@@ -10,14 +11,15 @@ import {
 } from '../../shared/records/calendar.ts'
 import type { RunProfile } from '../../shared/records/runProfiles.ts'
 import type { SystemClock } from '../../shared/SystemClock.ts'
+import { untilAborted } from '../../shared/untilAborted.ts'
 import type { CalendarSource } from '../sources/CalendarSource.ts'
 import type { CalendarStateStore } from '../state/CalendarStateStore.ts'
-import type {
-  CalendarRefreshRequest,
-  CalendarRefreshResult,
-  SourceRefreshEvidence,
-} from './CalendarRefresh.ts'
+import type { CalendarRefreshRequest, CalendarRefreshResult } from './CalendarRefresh.ts'
+import { calendarAccountTarget } from './calendarTarget.ts'
+import { HeldOffAccounts } from './HeldOffAccounts.ts'
+import { performRefresh } from './performRefresh.ts'
 import { containsRange, queryCalendar } from './queryCalendar.ts'
+import type { RefreshContext } from './RefreshContext.ts'
 
 interface Needs {
   store: CalendarStateStore
@@ -35,12 +37,21 @@ interface QueryOptions {
   historical?: boolean
 }
 
+interface PendingRefresh extends Pick<CalendarRefreshRequest, 'signal'> {
+  scope: string
+  commitGuard: NonNullable<CalendarRefreshRequest['execution']>['commitGuard']
+  ended: Promise<CalendarRefreshResult>
+}
+
 /** Owns the copy of the user's calendars: answers what is in it, and brings it up to date. */
 export class CalendarRefreshService {
   #needs: Needs
+  #heldOff: HeldOffAccounts
+  #pending: PendingRefresh | undefined
 
   constructor(needs: Needs) {
     this.#needs = needs
+    this.#heldOff = new HeldOffAccounts(needs.clock)
   }
 
   /** That of the workspace, now. */
@@ -89,12 +100,46 @@ export class CalendarRefreshService {
     return { range, accounts: accounts.map(evidenceOf) }
   }
 
-  async refresh(_: CalendarRefreshRequest): Promise<CalendarRefreshResult> {
-    throw new ProductError('unsupported', 'Calendars cannot be refreshed yet.')
+  /** One at a time. Who asks for the same in the name of the same work gets the same answer. */
+  async refresh(request: CalendarRefreshRequest): Promise<CalendarRefreshResult> {
+    const range = calendarRangeSchema.parse(request.range ?? this.defaultRange)
+    const { timezone } = this
+    const { signal, execution, runProfile, accountKeys, collectionOperation } = request
+    const { commitGuard, sourceOperation = null } = execution ?? {}
+    const scope = JSON.stringify([
+      ...[timezone, range, runProfile, accountKeys?.toSorted() ?? null],
+      ...[collectionOperation ?? null, sourceOperation],
+    ])
+    while (this.#pending) {
+      const { ended, ...asked } = this.#pending
+      const isSame =
+        asked.scope === scope && asked.signal === signal && asked.commitGuard === commitGuard
+      if (isSame) return ended
+      await Promise.race([ended.catch(() => {}), untilAborted(signal)])
+    }
+    const ended = this.#perform(request, { range, timezone })
+    this.#pending = { scope, signal, commitGuard, ended }
+    try {
+      return await ended
+    } finally {
+      this.#pending = undefined
+    }
+  }
+
+  async #perform(
+    request: CalendarRefreshRequest,
+    asked: Pick<RefreshContext, 'range' | 'timezone'>,
+  ) {
+    const { store, source, clock, changed } = this.#needs
+    const now = () => clock.now()
+    const deadlineAt = now().getTime() + unhurriedMs
+    const execution = request.execution ?? { now, deadlineAt, retries: new RetryAllowance(3) }
+    const heldOff = this.#heldOff
+    const context = { store, source, clock, heldOff, ...asked, request: { ...request, execution } }
+    const result = await performRefresh(context)
+    changed()
+    return result
   }
 }
 
-/** By which routines name the refresh of one account and range. */
-export function calendarAccountTarget({ from, to }: CalendarRange, accountId: string) {
-  return `calendar-account:${from}:${to}:${sha256Hex(accountId)}`
-}
+const unhurriedMs = 20 * 60_000

@@ -2,6 +2,7 @@ import type { StageBudget } from '../../runtime/stages/stageBudgets.ts'
 import type { SourceFailure } from '../../shared/errors/sourceFailure.ts'
 import type {
   CalendarAccount,
+  CalendarEventReference,
   CalendarRange,
   CalendarScanProgress,
 } from '../../shared/records/calendar.ts'
@@ -27,6 +28,8 @@ export interface CalendarScanRequest {
   execution?: ScanBudget
   /** What an earlier scan of the same range has saved. */
   checkpoint?: CalendarScanProgress
+  /** Entries that earlier scans could not make out: these need no second look. */
+  unreadable?: CalendarEventReference[]
   /** Saves how far the scan has come. Its failure ends the scan. */
   onCheckpoint?(progress: CalendarScanProgress): Promise<void>
 }

@@ -7,6 +7,7 @@ import { isRetryDeferred } from '../../shared/errors/sourceFailure.ts'
 import { WorkspaceSaveError } from '../../shared/errors/storageErrors.ts'
 import type { CalendarAccount } from '../../shared/records/calendar.ts'
 import type { RunProfile } from '../../shared/records/runProfiles.ts'
+import { checkEvents } from '../state/keptEvents.ts'
 import type { CalendarScanRequest, CalendarScanResult, CalendarSource } from './CalendarSource.ts'
 import { calendarIdentityKey, routedEventKey } from './calendarIdentityKey.ts'
 import { calendarProvider } from './calendarProvider.ts'
@@ -111,18 +112,15 @@ export class CalendarSourceRouter implements CalendarSource {
       }),
     })
     await assertCurrent()
-    return {
-      ...result,
-      sourceIdentityKey: identityKey,
-      events: result.events
-        .filter(({ accountId }) => accountId === route.account.accountId)
-        .map((event) => ({
-          ...event,
-          accountId: account.accountId,
-          eventKey: routedEventKey(account.identityKey, event),
-          sourceIdentityKey: identityKey,
-        })),
-    }
+    const events = result.events
+      .filter(({ accountId }) => accountId === route.account.accountId)
+      .map((event) => ({
+        ...event,
+        accountId: account.accountId,
+        eventKey: routedEventKey(account.identityKey, event),
+        sourceIdentityKey: identityKey,
+      }))
+    return { ...result, sourceIdentityKey: identityKey, events: await checkEvents(events) }
   }
 }
 

@@ -1,7 +1,6 @@
 import { readFile, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import * as z from 'zod'
-import { deepFreeze } from '../../shared/deepFreeze.ts'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
 import { KeyedSerialQueue } from '../../shared/KeyedSerialQueue.ts'
@@ -12,11 +11,26 @@ import type { WriteCheck } from '../../shared/node/storage/writeCheck.ts'
 import { writeFileAtomically } from '../../shared/node/storage/writeFileAtomically.ts'
 import {
   type CalendarAccountState,
+  type CalendarEvent,
   type CalendarStateFile,
   calendarAccountStateSchema,
   calendarStateFileSchema,
   defaultCalendarState,
 } from '../../shared/records/calendar.ts'
+import { eventListSchema, progressFrameSchema } from './checkScanProgress.ts'
+import { checkEvents, eventText } from './keptEvents.ts'
+
+/** Of an account without its events, which are checked apart. */
+const accountFrameSchema = calendarAccountStateSchema.extend({
+  events: eventListSchema,
+  scanCheckpoint: calendarAccountStateSchema.shape.scanCheckpoint
+    .unwrap()
+    .extend({ progress: progressFrameSchema })
+    .optional(),
+})
+const fileFrameSchema = calendarStateFileSchema.extend({
+  accounts: z.record(z.string(), accountFrameSchema),
+})
 
 /**
  * The copy of the user's calendars, in `.tav/calendar` of the workspace. What it answers is frozen
@@ -56,12 +70,9 @@ export class CalendarStateStore {
       const { version, accounts } = await this.#load()
       const changed = change(accounts[identityKey] ?? emptyAccount(identityKey))
       // The others were checked when they came.
-      const account = deepFreeze(calendarAccountStateSchema.parse(changed))
-      const state = Object.freeze({
-        version,
-        accounts: Object.freeze({ ...accounts, [identityKey]: account }),
-      })
-      await writeFileAtomically(this.#file, JSON.stringify(state), check)
+      const account = await checkAccount(accountFrameSchema.parse(changed))
+      const state = freeze({ version, accounts: freeze({ ...accounts, [identityKey]: account }) })
+      await writeFileAtomically(this.#file, stateText(state), check)
       this.#known = { revision: await this.#snapshots.revision(), state }
     })
   }
@@ -73,7 +84,7 @@ export class CalendarStateStore {
   async #load(): Promise<CalendarStateFile> {
     const revision = await this.#snapshots.revision()
     if (this.#known && this.#known.revision === revision) return this.#known.state
-    const state = deepFreeze(await this.#parse())
+    const state = await this.#parse()
     // While it is being read it may be replaced, for instance by a restored backup.
     if (revision === (await this.#snapshots.revision())) this.#known = { revision, state }
     return state
@@ -81,17 +92,62 @@ export class CalendarStateStore {
 
   async #parse() {
     try {
-      return calendarStateFileSchema.parse(JSON.parse(await readFile(this.#file, 'utf8')))
+      const text = await readFile(this.#file, 'utf8')
+      const { version, accounts } = fileFrameSchema.parse(JSON.parse(text))
+      const checked: CalendarStateFile['accounts'] = {}
+      for (const [key, account] of Object.entries(accounts)) {
+        checked[key] = await checkAccount(account)
+      }
+      return freeze({ version, accounts: freeze(checked) })
     } catch (failure) {
       if (systemErrorCode(failure) === 'ENOENT') return defaultCalendarState()
       if (!(failure instanceof SyntaxError || failure instanceof z.ZodError)) throw failure
-      // The calendars themselves still hold all of it; without a new copy they would never be read again.
+      // The calendars still hold all of it; a file that nobody can read would end their refresh.
       diagnostics.capture('storage.failed', failure, { resource: 'calendar' })
       await rename(this.#file, `${this.#file}.damaged`)
       return defaultCalendarState()
     }
   }
 }
+
+async function checkAccount(account: CalendarAccountState): Promise<CalendarAccountState> {
+  const events = await checkEvents(account.events)
+  const { scanCheckpoint } = account
+  if (!scanCheckpoint) return freeze({ ...account, events })
+  const { progress } = scanCheckpoint
+  const found = await checkEvents(progress.events)
+  return freeze({
+    ...account,
+    events,
+    scanCheckpoint: freeze({ ...scanCheckpoint, progress: freeze({ ...progress, events: found }) }),
+  })
+}
+
+/** What `JSON.stringify` would give, in less time. */
+function stateText({ version, accounts }: CalendarStateFile) {
+  const texts = Object.entries(accounts).map(
+    ([key, account]) => `${JSON.stringify(key)}:${accountText(account)}`,
+  )
+  return `{"version":${version},"accounts":{${texts.join(',')}}}`
+}
+
+function accountText({ events, scanCheckpoint, ...account }: CalendarAccountState) {
+  const text = withField(JSON.stringify(account), 'events', listText(events))
+  if (!scanCheckpoint) return text
+  const { progress, ...checkpoint } = scanCheckpoint
+  const { events: found, ...position } = progress
+  const progressText = withField(JSON.stringify(position), 'events', listText(found))
+  const checkpointText = withField(JSON.stringify(checkpoint), 'progress', progressText)
+  return withField(text, 'scanCheckpoint', checkpointText)
+}
+
+const listText = (events: CalendarEvent[]) => `[${events.map(eventText).join(',')}]`
+
+/** Of a record that isn't empty. */
+const withField = (text: string, name: string, value: string) =>
+  `${text.slice(0, -1)},"${name}":${value}}`
+
+const freeze = <T extends object>(value: T): T => Object.freeze(value) as T
 
 const emptyAccount = (identityKey: string): CalendarAccountState => ({
   identityKey,

@@ -1,16 +1,46 @@
+import { httpsUrlOrNull } from '../../calendar/events/httpsUrlOrNull.ts'
+import type { DesktopOpener } from '../../platform/Desktop.ts'
+import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import type { CalendarRange } from '../../shared/records/calendar.ts'
 import type { ShellState } from '../ShellState.ts'
 import type { RegisterChannel } from './registerChannel.ts'
-import { noRoutines, refuse, registerWaiting } from './waiting.ts'
+import { noRoutines } from './waiting.ts'
 
-const noCalendar = refuse('runtime-unavailable', 'Open a workspace to use Calendar.')
+interface Needs {
+  shell: ShellState
+  opener: Pick<DesktopOpener, 'openLink'>
+}
 
-export function registerCalendarChannels(
-  register: RegisterChannel,
-  { shell }: { shell: ShellState },
-) {
-  registerWaiting(register, shell, {
-    'calendar.get': noCalendar,
-    'calendar.refresh': noRoutines,
-    'calendar.open': noCalendar,
+export function registerCalendarChannels(register: RegisterChannel, { shell, opener }: Needs) {
+  const { workspace } = shell
+  const scheduler = () => workspace.opening?.services.routines?.scheduler
+
+  /** With the calendars that the routine keeps up to date, whichever AI the user talks with. */
+  const query = async (range: CalendarRange) => {
+    const { refresh } = workspace.require('calendar', 'Open a workspace to use Calendar.')
+    return refresh.query(range, { runProfile: await readProfile() })
+  }
+  const readProfile = async () => {
+    // What is stored can be shown also while routines can't run.
+    const preferences = await scheduler()
+      ?.preferences()
+      .catch((failure) => diagnostics.capture('routine.failed', failure))
+    const own = preferences?.find(({ routineId }) => routineId === 'calendar-refresh')
+    return own?.runProfile ?? shell.aiDefaults.backgroundProfile
+  }
+
+  register('calendar.get', (range) => {
+    if (shell.isWindowInUse) scheduler()?.requestRefresh('calendar-refresh', range)
+    return query(range)
+  })
+  register('calendar.refresh', ({ from, to }) =>
+    (scheduler() ?? noRoutines()).runNow('calendar-refresh', [from, to]),
+  )
+  register('calendar.open', async ({ range, eventKey, target }) => {
+    const { events } = await query(range)
+    const event = events.find((event) => event.eventKey === eventKey)
+    const url = httpsUrlOrNull(target === 'join' ? event?.joinUrl : event?.openUrl)
+    if (url) await opener.openLink(url)
+    return { opened: url !== null }
   })
 }

@@ -1,5 +1,6 @@
 import { dirname } from 'node:path'
 import type { Desktop, DesktopWindow, ProcessGone } from '../../platform/Desktop.ts'
+import { adaptiveRoutines } from '../../routines/demand/Demand.ts'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { externalLinkHandler } from '../../shared/externalLinks.ts'
 import type { SendToWindow } from '../channels/registerChannel.ts'
@@ -83,10 +84,8 @@ export class MainWindow {
   }
 
   #tellForeground(window: DesktopWindow) {
-    const tell = () => {
-      const foreground = window.isVisible() && !window.isMinimized() && window.isFocused()
-      this.#needs.send('app.windowForeground.changed', { foreground })
-    }
+    const { shell, send } = this.#needs
+    const tell = () => send('app.windowForeground.changed', { foreground: shell.isWindowInUse })
     for (const notice of [
       'show',
       'hide',
@@ -98,6 +97,11 @@ export class MainWindow {
     ] as const) {
       window.on(notice, tell)
     }
+    window.on('focus', () => {
+      if (shell.quitting) return
+      const { scheduler } = shell.workspace.opening?.services.routines ?? {}
+      for (const routineId of adaptiveRoutines) scheduler?.requestRefresh(routineId)
+    })
   }
 
   #tellLeaving(window: DesktopWindow) {

@@ -2,8 +2,10 @@ import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { Notices } from '../../shared/Notices.ts'
 import type { AiProfiles } from '../../shared/records/aiProfiles.ts'
+import type { CalendarRange } from '../../shared/records/calendar.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import type { RoutineProgressEvent, RoutineRequest } from '../../shared/records/routineOverview.ts'
+import type { FreshnessRoutineId } from '../../shared/records/routineProgress.ts'
 import type { RoutineId, RoutinePreferencePatch } from '../../shared/records/routines.ts'
 import type { RunProfile } from '../../shared/records/runProfiles.ts'
 import { BuiltInRoutines, routineTitle } from '../../shared/routines/BuiltInRoutines.ts'
@@ -112,6 +114,14 @@ export class RoutineScheduler {
     this.#scheduling.queue.requestPass()
   }
 
+  /** The user looks at the results of a routine, which may be old; of the calendar, at some days. */
+  requestRefresh(routineId: FreshnessRoutineId, range?: CalendarRange) {
+    const { demand, mode } = this.#scheduling
+    if (!demand || mode === 'held') return
+    demand.request(routineId, range)
+    this.requestPass()
+  }
+
   /** Makes the settings that are missing, so that they can be shown before anything runs. */
   async prepareSettings() {
     await this.#scheduling.settings.ensure()
@@ -208,7 +218,7 @@ export class RoutineScheduler {
   }
 
   #begin() {
-    const { activity, awake, queue, mode, metrics } = this.#scheduling
+    const { activity, awake, queue, mode, metrics, demand } = this.#scheduling
     // What holds it lets it go on later.
     if (mode !== 'paused') return
     this.#scheduling.mode = 'working'
@@ -217,6 +227,7 @@ export class RoutineScheduler {
       activity.onResume(() => {
         awake.resumed()
         metrics?.reset()
+        demand?.resetActivity()
         queue.requestPass()
       }),
     )
@@ -253,8 +264,9 @@ export class RoutineScheduler {
   }
 
   async #rest(mode: 'paused' | 'held') {
-    const { turns, queue, clock, metrics } = this.#scheduling
+    const { turns, queue, clock, metrics, demand } = this.#scheduling
     metrics?.reset()
+    demand?.resetActivity()
     // A pause during a restore must not let anything in.
     if (this.#scheduling.mode !== 'held') this.#scheduling.mode = mode
     for (const end of this.#ends.splice(0)) end()

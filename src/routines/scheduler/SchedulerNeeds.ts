@@ -7,6 +7,7 @@ import type { RoutineRequest } from '../../shared/records/routineOverview.ts'
 import type { LocalContinuationHint, RoutineId } from '../../shared/records/routines.ts'
 import type { RunProfile } from '../../shared/records/runProfiles.ts'
 import type { SystemClock } from '../../shared/SystemClock.ts'
+import type { AdaptiveDemandPlanner } from '../demand/AdaptiveDemandPlanner.ts'
 import type { OperatingMetricsRecorder } from '../metrics/OperatingMetricsRecorder.ts'
 import type { RoutineExecution } from '../RoutineExecution.ts'
 import type { RoutineRecovery } from '../RoutineRecovery.ts'
@@ -46,6 +47,8 @@ export interface SchedulerNeeds {
   /** Names what has come in since a routine last ran, for those that also run then. */
   pendingEvidence?(routineId: EvidenceRoutineId): Promise<string | null>
   recommendations?: RecommendationChecks
+  /** Finds out what is needed before it is due. */
+  demand?: Pick<AdaptiveDemandPlanner, 'request' | 'resetActivity' | 'impacts' | 'plan' | 'current'>
   savedWork?: {
     /** The AI results from which the next turn of a run can finish without the AI provider. */
     inspect(run: RoutineOccurrence): Promise<LocalContinuationHint | null>

@@ -3,6 +3,7 @@ import { isLocalOnlyContinuation } from '../../shared/records/routines.ts'
 import { newDispatch } from '../../shared/routines/dispatchTurns.ts'
 import { checkRetry } from '../retries/checkRetry.ts'
 import { correctQueueTime } from '../schedule/correctQueueTime.ts'
+import { checkDemand } from './checkDemand.ts'
 import { type Scheduling, saveChange } from './Scheduling.ts'
 import { type Circumstances, isHeldBack, waitOf } from './waits.ts'
 
@@ -14,7 +15,8 @@ export async function prepareRun(
 ): Promise<RoutineOccurrence | undefined> {
   const timely = correctQueueTime(waiting, circumstances.now)
   if (isUnsettled(scheduling, timely) || isHeldBack(timely, circumstances)) return undefined
-  const needed = await checkRefresh(scheduling, timely)
+  const wanted = await checkDemand(scheduling, timely)
+  const needed = wanted && (await checkRefresh(scheduling, wanted))
   const admitted = needed && (await checkRetry(scheduling, needed))
   if (!admitted) return undefined
 

@@ -1,6 +1,7 @@
 import { planRetries } from '../retries/planRetries.ts'
 import { admitRequest } from './admitRequest.ts'
 import { observeRunnable } from './observeRunnable.ts'
+import { queueDemandedRuns } from './queueDemandedRuns.ts'
 import { queueDueRuns } from './queueDueRuns.ts'
 import { queueEvidenceRuns } from './queueEvidenceRuns.ts'
 import type { Scheduling } from './Scheduling.ts'
@@ -15,6 +16,7 @@ const steps: Record<string, (scheduling: Scheduling) => Promise<void>> = {
   queueEvidenceRuns,
   queueDueRuns,
   planRetries,
+  queueDemandedRuns,
   checkRecommendations,
   startWaitingRuns,
   observeRunnable,

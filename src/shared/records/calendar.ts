@@ -105,23 +105,31 @@ export const calendarScanSliceSchema = z.object({
   offset: countSchema,
   /** Null for all calendars of the account. */
   calendarId: calendarIdSchema.nullable(),
+  /** An earlier read found entries there that it could not make out. */
+  isRepeated: z.literal(true).optional(),
 })
 export type CalendarScanSlice = z.infer<typeof calendarScanSliceSchema>
+
+/** An event without its details. */
+export const calendarEventReferenceSchema = z.object({
+  /** Empty when the provider names none. */
+  providerEventId: providerEventIdSchema,
+  calendarId: calendarIdSchema,
+  /** Null when it is unknown; every occurrence is then meant. */
+  start: eventTimeSchema.nullable(),
+})
+export type CalendarEventReference = z.infer<typeof calendarEventReferenceSchema>
+
+/** Entries that nobody could make out, although the others could be read. */
+const unreadableSchema = z.array(calendarEventReferenceSchema).max(20_000).optional()
 
 /** What an interrupted scan of one account has read so far. */
 export const calendarScanProgressSchema = z.object({
   /** Progress of another identity is never resumed. */
   sourceIdentityKey: recordIdSchema,
   events: z.array(calendarEventSchema).max(20_000),
-  cancelled: z
-    .array(
-      z.object({
-        providerEventId: providerEventIdSchema,
-        calendarId: calendarIdSchema,
-        start: eventTimeSchema.nullable(),
-      }),
-    )
-    .max(20_000),
+  cancelled: z.array(calendarEventReferenceSchema).max(20_000),
+  unreadable: unreadableSchema,
   cursor: cursorSchema,
   offset: countSchema,
   complete: z.boolean(),
@@ -155,6 +163,8 @@ export const calendarAccountStateSchema = z.object({
   lastAttemptAt: utcDateTimeSchema.nullable(),
   /** The account's current problem, in words for the user. */
   issue: z.string().max(500).nullable(),
+  /** Of the last complete scan: the next one need not try them twice again. */
+  unreadable: unreadableSchema,
   scanCheckpoint: z
     .object({
       scope: hexDigestSchema,

@@ -125,6 +125,7 @@ export const diagnosticFieldsSchema = z
       'pagination',
       'confirmation-missing',
       'provider-incomplete',
+      'uncovered-dates',
       'slice-budget',
     ]),
     unresolvedEvents: countSchema,

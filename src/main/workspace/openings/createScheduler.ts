@@ -1,4 +1,7 @@
 import { MaintenanceRefreshAdmission } from '../../../health/maintenance/MaintenanceRefreshAdmission.ts'
+import { AdaptiveDemandPlanner } from '../../../routines/demand/AdaptiveDemandPlanner.ts'
+import { DemandEvidenceSource } from '../../../routines/demand/DemandEvidenceSource.ts'
+import type { OperatingMetricsRecorder } from '../../../routines/metrics/OperatingMetricsRecorder.ts'
 import { ConnectivityMonitor } from '../../../routines/schedule/ConnectivityMonitor.ts'
 import { RoutineScheduler } from '../../../routines/scheduler/RoutineScheduler.ts'
 import type { SchedulerNeeds } from '../../../routines/scheduler/SchedulerNeeds.ts'
@@ -19,7 +22,9 @@ interface Store {
 export function createScheduler(
   opening: WorkspaceOpening,
   { client, gates }: Store,
-  work: Pick<SchedulerNeeds, 'execution' | 'recovery' | 'savedWork' | 'metrics'>,
+  work: Pick<SchedulerNeeds, 'execution' | 'recovery' | 'savedWork'> & {
+    metrics: OperatingMetricsRecorder
+  },
 ) {
   const { application, manifest, signal } = opening
   const { desktop, memory, shell, runtime, sendToWindow } = application
@@ -28,6 +33,20 @@ export function createScheduler(
   const { aiDefaults, workspace } = shell
   const { health } = opening.services
   const network = new ConnectivityMonitor({ clock, network: desktop.network })
+  const { sources, calendar } = opening.services
+  const demand = new AdaptiveDemandPlanner({
+    clock,
+    isForeground: () => shell.isWindowInUse,
+    evidence: new DemandEvidenceSource({
+      metrics: work.metrics,
+      ...(calendar && { calendar: calendar.refresh }),
+      async briefingAccounts({ providerId }) {
+        const options = { providerId, localOnly: true }
+        const access = await sources?.access.resolveAllowedConnectorAccess(options)
+        return access?.externalAccounts.map(({ externalAccountId }) => externalAccountId) ?? []
+      },
+    }),
+  })
   const scheduler = new RoutineScheduler({
     workspaceId,
     clock,
@@ -37,6 +56,7 @@ export function createScheduler(
     store: client.store,
     issues: client.issues,
     storage: gates.execution,
+    demand,
     ...work,
     policy: () => readRoutinePolicy(opening),
     admit: (run, onWanted) =>

@@ -1,0 +1,97 @@
+import { ProductError } from '../../shared/errors/ProductError.ts'
+import { sha256Hex } from '../../shared/node/sha256Hex.ts'
+import { acquisitionScopeSchema } from '../../shared/node/supervision/acquisitionScope.ts'
+import type { CalendarAccount, CalendarStateFile } from '../../shared/records/calendar.ts'
+import { assertCurrent } from './assertCurrent.ts'
+import type { RefreshContext } from './RefreshContext.ts'
+
+type AccountIdentity = Pick<CalendarAccount, 'accountId' | 'identityKey' | 'connectorId'>
+
+interface Admitted {
+  accounts: CalendarAccount[]
+  /** Admitted, but not to be found now; blocked when only their identity has changed. */
+  unavailable: (AccountIdentity & { isBlocked: boolean })[]
+}
+
+/**
+ * A work reads the accounts that its first turn has found, whatever comes or goes meanwhile. Without
+ * a work, those that are there.
+ */
+export async function admitAccounts(
+  context: RefreshContext,
+  discovered: CalendarAccount[],
+): Promise<Admitted> {
+  const { request, store } = context
+  const { accountKeys, collectionOperation, execution } = request
+  const scopes = execution.acquisitionScopes
+  if (!collectionOperation || !scopes) return { accounts: discovered, unavailable: [] }
+
+  await assertCurrent(request)
+  const found = discovered.map(identityOf)
+  const stored = accountKeys ? storedAccounts(await store.read(), accountKeys, found) : []
+  const accounts = [...found, ...stored]
+  const keys = new Set(accounts.map(({ accountId }) => sha256Hex(accountId)))
+  const unresolvedTargets = accountKeys?.filter((key) => !keys.has(key)) ?? []
+  const key = scopeKey(context)
+  let scope = await scopes.capture(key, {
+    resource: 'calendar',
+    accounts,
+    ...(unresolvedTargets.length > 0 && { unresolvedTargets }),
+  })
+  if (scope.resource === 'calendar' && scope.unresolvedTargets?.length) {
+    await assertCurrent(request)
+    scope = await scopes.resolveCalendar(key, found)
+  }
+  const admitted = acquisitionScopeSchema.safeParse(scope).data
+  if (admitted?.resource !== 'calendar') {
+    const message = 'Admitted calendar discovery could not be verified.'
+    throw new ProductError('uncertain-outcome', message)
+  }
+  await assertCurrent(request)
+  const wanted = [...admitted.accounts, ...(admitted.resolvedAccounts ?? [])].filter(
+    ({ accountId }) => !accountKeys || accountKeys.includes(sha256Hex(accountId)),
+  )
+  const isSame = (one: AccountIdentity) => (other: AccountIdentity) =>
+    one.accountId === other.accountId &&
+    one.identityKey === other.identityKey &&
+    one.connectorId === other.connectorId
+  return {
+    accounts: discovered.filter((account) => wanted.some(isSame(account))),
+    unavailable: wanted
+      .filter((account) => !discovered.some(isSame(account)))
+      .map((account) => ({
+        ...identityOf(account),
+        isBlocked: discovered.some(({ accountId }) => accountId === account.accountId),
+      })),
+  }
+}
+
+function identityOf({ accountId, identityKey, connectorId }: AccountIdentity): AccountIdentity {
+  return { accountId, identityKey, connectorId }
+}
+
+/** Accounts that were asked for and are known only from earlier, each under a single identity. */
+function storedAccounts(
+  { accounts }: CalendarStateFile,
+  accountKeys: string[],
+  found: AccountIdentity[],
+) {
+  const known = Object.entries(accounts).flatMap(
+    ([key, { accountId, connectorId, identityKey }]) =>
+      accountId && connectorId && identityKey === key
+        ? [{ accountId, identityKey, connectorId }]
+        : [],
+  )
+  return known.filter(
+    ({ accountId }) =>
+      accountKeys.includes(sha256Hex(accountId)) &&
+      !found.some((account) => account.accountId === accountId) &&
+      known.filter((account) => account.accountId === accountId).length === 1,
+  )
+}
+
+function scopeKey({ range: { from, to }, timezone, request }: RefreshContext) {
+  const { providerId, connectionId = '', accountScope = '' } = request.runProfile
+  const profile = [providerId, connectionId, accountScope]
+  return sha256Hex(JSON.stringify(['calendar-discovery-v2', { from, to }, timezone, profile]))
+}

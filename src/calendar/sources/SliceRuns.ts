@@ -1,0 +1,257 @@
+import { randomUUID } from 'node:crypto'
+import type { ConnectorRead } from '../../runtime/policy/connectorPorts.ts'
+import { configureRun } from '../../runtime/profiles/configureRun.ts'
+import { RoutineStageError } from '../../runtime/RoutineStageError.ts'
+import type { RuntimeRegistry } from '../../runtime/registry/RuntimeRegistry.ts'
+import { runRuntimeStage } from '../../runtime/stages/runRuntimeStage.ts'
+import { AgentRunBudgets, remainingTime } from '../../runtime/stages/stageBudgets.ts'
+import type { SourceAccess } from '../../runtime/tools/SourceAccess.ts'
+import { asMap } from '../../shared/asMap.ts'
+import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import { ProductError } from '../../shared/errors/ProductError.ts'
+import type { SourceFailure } from '../../shared/errors/sourceFailure.ts'
+import { extractLastJsonObject } from '../../shared/extractLastJsonObject.ts'
+import { classifySourceFailure } from '../../shared/node/errors/classifySourceFailure.ts'
+import type {
+  CalendarConnectorId,
+  CalendarEventReference,
+  CalendarScanSlice,
+} from '../../shared/records/calendar.ts'
+import type { DiagnosticFields } from '../../shared/records/diagnosticFields.ts'
+import type { RunConfiguration } from '../../shared/records/runProfiles.ts'
+import type { RunEvent } from '../../shared/records/runs.ts'
+import { matchesToolPattern } from '../../shared/runtime/matchesToolPattern.ts'
+import {
+  type CalendarToolParse,
+  parseCalendarToolOutput,
+} from '../events/parseCalendarToolOutput.ts'
+import { idOf } from '../state/eventReferences.ts'
+import type { CalendarSliceRead } from './CalendarSliceRead.ts'
+import type { CalendarScanRequest } from './CalendarSource.ts'
+import { calendarProvider } from './calendarProvider.ts'
+import { coversSlice } from './coversSlice.ts'
+import { slicePrompt } from './slicePrompt.ts'
+
+export interface SliceNeeds {
+  registry: Pick<RuntimeRegistry, 'connection' | 'start' | 'cancel'>
+  workspaceId: string
+  workspacePath: string
+  /** What Claude may read now. */
+  access(): ReturnType<SourceAccess['listCalendarAccounts']>
+}
+
+/** What the tools have given a run, and what they were asked. */
+interface Buffer {
+  connectorId: CalendarConnectorId
+  reads: { input: Record<string, unknown>; output: unknown }[]
+}
+
+const calendarTools: Record<CalendarConnectorId, string[]> = {
+  'google-calendar': ['mcp__claude_ai_Google_Calendar__list_events'],
+  'microsoft-calendar': [
+    'mcp__claude_ai_Microsoft_365__outlook_calendar_search',
+    'mcp__claude_ai_Microsoft_365__read_resource',
+  ],
+}
+
+/** One run of the AI for each part of a calendar that is to be read. */
+export class SliceRuns {
+  #needs: SliceNeeds
+  #buffers = new Map<string, Buffer>()
+
+  constructor(needs: SliceNeeds) {
+    this.#needs = needs
+  }
+
+  observe({ runId, operation, input }: ConnectorRead, output: unknown) {
+    const buffer = this.#buffers.get(runId)
+    if (buffer?.connectorId === operation.connectorId) buffer.reads.push({ input, output })
+  }
+
+  /** `hasOthers`: other events of this calendar could be read. */
+  async scanSlice(
+    request: CalendarScanRequest,
+    slice: CalendarScanSlice,
+    hasOthers: boolean,
+  ): Promise<CalendarSliceRead> {
+    const { account, timezone, signal } = request
+    const runId = randomUUID()
+    const buffer: Buffer = { connectorId: account.connectorId, reads: [] }
+    this.#buffers.set(runId, buffer)
+    const answer = new SliceAnswer()
+    try {
+      await this.#run(runId, request, slice, answer)
+    } catch (error) {
+      if (signal.aborted || !(error instanceof RoutineStageError)) throw error
+      answer.failure = error
+    } finally {
+      this.#buffers.delete(runId)
+    }
+
+    const outputs = buffer.reads.map(({ output }) => output)
+    const parse = parseCalendarToolOutput(outputs, account, timezone)
+    if (!parse.recognized && answer.failure) throw answer.failure
+    const seen = skipUnreadable(parse, { request, slice, hasOthers })
+    const inputs = buffer.reads.map(({ input }) => input)
+    const reason = reasonOf(answer, seen, coversSlice(inputs, slice, timezone))
+    const failure = failureOf(reason, answer, seen.unresolved)
+    diagnostics.emit('calendar.scan-coverage', {
+      provider: calendarProvider(account),
+      calendarScanReason: reason,
+      count: seen.events.length,
+      unresolvedEvents: seen.unresolved,
+      continuationAvailable: seen.continuation !== null,
+      outcome: reason === 'complete' ? 'completed' : 'partial',
+      ...(failure && { failureCode: failure.code }),
+    })
+    return {
+      ...seen,
+      complete: reason === 'complete',
+      confirmed: answer.isCompleted && !answer.failure && answer.saysComplete === true,
+      ...(failure && { failure }),
+      ...(answer.configuration && {
+        effectiveProfile: answer.configuration.effective,
+        fallbackReason: answer.configuration.fallbackReason,
+      }),
+    }
+  }
+
+  async #run(
+    runId: string,
+    request: CalendarScanRequest,
+    slice: CalendarScanSlice,
+    answer: SliceAnswer,
+  ) {
+    const { registry, workspaceId, workspacePath, access } = this.#needs
+    const { account, runProfile, signal, execution } = request
+    if (runProfile.providerId !== 'anthropic') {
+      const message = 'This calendar connection requires Claude to be selected for this work.'
+      throw new ProductError('policy-blocked', message)
+    }
+    const { accounts, allowedConnectorTools, externalAccounts } = await access()
+    if (!accounts.some(({ identityKey }) => identityKey === account.identityKey)) {
+      throw new ProductError('policy-blocked', 'Calendar account access changed.')
+    }
+    const tools = calendarTools[account.connectorId].filter((tool) =>
+      allowedConnectorTools.some((pattern) => matchesToolPattern(pattern, tool)),
+    )
+    if (tools.length === 0) {
+      const message = 'Calendar tools are unavailable. Check the connector in Settings.'
+      throw new RoutineStageError('connector-unavailable', message)
+    }
+    const { timeoutMs, maxTurns } = AgentRunBudgets.read
+    await runRuntimeStage({
+      stage: 'read',
+      signal,
+      timeoutMs: remainingTime(timeoutMs, execution),
+      cancel: () => registry.cancel(runId),
+      async start(stageSignal) {
+        answer.configuration = await configureRun(registry, runProfile, workspacePath)
+        if (stageSignal.aborted) throw new ProductError('cancelled', 'Calendar refresh cancelled.')
+        return registry.start({
+          ...{ runId, workspaceId, workspacePath },
+          mode: 'calendar-refresh',
+          runConfiguration: answer.configuration,
+          requiredCapabilities: ['calendar.search'],
+          allowedConnectorTools: tools,
+          connectorDiscoveryEnabled: true,
+          routineExecution: { maxTurns, toolFree: false },
+          externalAccounts: externalAccounts.filter(
+            ({ externalAccountId }) => externalAccountId === account.accountId,
+          ),
+          prompt: slicePrompt(request, slice, tools),
+        })
+      },
+      async consume({ events }) {
+        for await (const event of events) answer.add(event)
+      },
+    })
+  }
+}
+
+/** What a run says at its end. */
+class SliceAnswer {
+  configuration?: RunConfiguration
+  isCompleted = false
+  failure?: RoutineStageError
+  #texts: string[] = []
+  #structured: unknown
+
+  add(event: RunEvent) {
+    if (event.type === 'assistant' && !event.partial) this.#texts.push(event.text)
+    if (event.type === 'structured-output') this.#structured = event.value
+    if (event.type === 'completed') this.isCompleted = true
+    if (event.type === 'run-profile' && this.configuration) {
+      const { effective, fallbackReason } = event
+      this.configuration = { ...this.configuration, effective, fallbackReason }
+    }
+    if (event.type === 'failed') {
+      const { code, message, retryNotBefore } = event
+      this.failure = new RoutineStageError(code, message, { retryNotBefore })
+    }
+  }
+
+  get saysComplete() {
+    return asMap(this.#structured ?? extractLastJsonObject(this.#texts))?.complete
+  }
+}
+
+type Seen = CalendarToolParse & Pick<CalendarSliceRead, 'skipped'>
+
+interface Circumstances {
+  request: CalendarScanRequest
+  slice: CalendarScanSlice
+  hasOthers: boolean
+}
+
+/**
+ * An entry that a second look doesn't make readable costs only itself. When nothing at all can be
+ * read, though, it isn't the entries that are odd.
+ */
+function skipUnreadable(
+  parse: CalendarToolParse,
+  { request, slice, hasOthers }: Circumstances,
+): Seen {
+  const { events, unreadable, unresolved } = parse
+  const mayBeOdd = hasOthers || events.length > 0 || unreadable.length === 1
+  const known = new Set((request.unreadable ?? []).map(idOf))
+  const isDay = Date.parse(slice.range.to) - Date.parse(slice.range.from) === dayMs
+  const isOdd = (entry: CalendarEventReference) =>
+    known.has(idOf(entry)) ||
+    (slice.isRepeated && (isDay || (entry.providerEventId !== '' && entry.start !== null)))
+  const skipped = mayBeOdd ? unreadable.filter(isOdd) : []
+  return {
+    ...parse,
+    skipped,
+    unreadable: unreadable.filter((entry) => !skipped.includes(entry)),
+    unresolved: unresolved - skipped.length,
+  }
+}
+
+const dayMs = 86_400_000
+
+type Reason = NonNullable<DiagnosticFields['calendarScanReason']>
+
+function reasonOf(answer: SliceAnswer, seen: Seen, isCovered: boolean): Reason {
+  if (answer.failure) return 'runtime-failed'
+  if (!answer.isCompleted) return 'runtime-incomplete'
+  if (!seen.recognized) return 'unrecognized-output'
+  if (seen.unresolved > 0) return 'invalid-events'
+  if (seen.hasMore) return 'pagination'
+  if (answer.saysComplete === false) return 'provider-incomplete'
+  if (answer.saysComplete !== true) return 'confirmation-missing'
+  return isCovered ? 'complete' : 'uncovered-dates'
+}
+
+const unusable: Reason[] = ['invalid-events', 'unrecognized-output', 'confirmation-missing']
+
+function failureOf(
+  reason: Reason,
+  { failure }: SliceAnswer,
+  unresolved: number,
+): SourceFailure | undefined {
+  if (reason === 'complete') return undefined
+  if (failure) return classifySourceFailure(failure, 'scan')
+  const code = unusable.includes(reason) ? 'invalid-output' : 'incomplete'
+  return { stage: 'scan', code, count: Math.max(1, unresolved) }
+}

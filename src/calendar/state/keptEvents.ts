@@ -1,0 +1,39 @@
+import { deepFreeze } from '../../shared/deepFreeze.ts'
+import { LongWork } from '../../shared/node/LongWork.ts'
+import { type CalendarEvent, calendarEventSchema } from '../../shared/records/calendar.ts'
+
+interface KeptEvent {
+  event: CalendarEvent
+  text: string
+}
+
+/**
+ * Nobody changes an event once it is made. So each is checked and written out only once, and a page
+ * of new ones costs the same however many are stored.
+ */
+const keptEvents = new WeakMap<object, KeptEvent>()
+
+/** Fails when one isn't valid. Others work in between: there may be thousands. */
+export async function checkEvents(events: readonly unknown[]): Promise<CalendarEvent[]> {
+  const checked: CalendarEvent[] = []
+  const work = new LongWork()
+  for (const event of events) {
+    if (work.isPauseDue) await work.pause()
+    checked.push(keep(event).event)
+  }
+  return Object.freeze(checked) as CalendarEvent[]
+}
+
+/** As JSON, with its fields in the order of the record. */
+export function eventText(event: CalendarEvent) {
+  return keep(event).text
+}
+
+function keep(given: unknown) {
+  const known = keptEvents.get(Object(given))
+  if (known) return known
+  const event = deepFreeze(calendarEventSchema.parse(given))
+  const kept = { event, text: JSON.stringify(event) }
+  keptEvents.set(Object(given), kept).set(event, kept)
+  return kept
+}
