@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { startAiShell } from '../../../test/support/startAiShell.ts'
 import { defaultRunProfile } from '../../shared/records/runProfiles.ts'
+import { runAiStage } from '../stages/runAiStage.ts'
 
 const address = 'anna.berg@birkholm.example'
 const search = 'mcp__claude_ai_Gmail__search_threads'
@@ -83,7 +84,7 @@ test('an excluded mailbox stays unread when nobody can say any more whose it is'
 })
 
 test('drafts can be saved as soon as the user lets Tavrin write in the mailbox', async () => {
-  const { request, shell } = await start()
+  const { request, shell, services, agents } = await start()
   await request('connectors.catalog', { refresh: true })
   const find = () => shell.workspace.require('sources').access.listMailAccounts('anthropic')
   const box = { address, provider: 'gmail' }
@@ -100,6 +101,25 @@ test('drafts can be saved as soon as the user lets Tavrin write in the mailbox',
   const after = await find()
   expect(after.accounts).toMatchObject([{ ...box, canSaveDraft: true }])
   expect(after.allowedConnectorTools).toContain(create)
+
+  const draft = { to: ['ben@ortiz.example'], subject: 'Re: Contract', body: 'I will sign.' }
+  await runAiStage(services.runtime.registry, {
+    workspaceId: shell.workspace.requireWorkspaceId(),
+    workspacePath: shell.workspace.path!,
+    runId: 'save',
+    mode: 'email-draft-save',
+    prompt: 'Save the supplied reply draft once using the available draft tool.',
+    profile: defaultRunProfile('anthropic'),
+    allowedConnectorTools: [create],
+    externalAccounts: after.externalAccounts,
+    connectorMutation: { toolName: create, input: draft },
+  })
+  const [mailbox] = agents.world.read('mail')
+  expect(mailbox!.messages.filter(({ folder }) => folder === 'drafts')).toMatchObject([
+    { subject: 'Re: Contract', text: 'I will sign.' },
+  ])
+  const { governor } = shell.workspace.require('policy')
+  expect((await governor.receiptForRun('save')).receipt?.status).toBe('succeeded')
 })
 
 test('routines that look at pages get no tool that changes something, though conversations do', async () => {

@@ -31,12 +31,17 @@ async function readOnce(model: Model) {
   return 'Done'
 }
 
+/** Of the tools for drafts, the application lets one pass, and supplies its arguments. */
 async function saveDraft(model: Model) {
-  const tool = model.sources.find((name) => /draft/i.test(name)) ?? ''
-  await load(model, tool)
-  // The application supplies the arguments.
-  await model.use(tool)
-  return 'The draft is saved.'
+  const { matches } = await model.use<{ matches: string[] }>('ToolSearch', { query: 'draft' })
+  for (const tool of matches.filter((name) => /(create|update)_draft$/.test(name))) {
+    const isSaved = await model.use(tool).then(
+      () => true,
+      () => false,
+    )
+    if (isSaved) return 'The draft is saved.'
+  }
+  return 'The draft could not be saved.'
 }
 
 async function findAddresses(model: Model) {
