@@ -120,10 +120,14 @@ export class TaskService {
     return todayTaskRevision(localDate, open)
   }
 
-  /** Up to 20 tasks in any state that hold all words of the query, those changed last first. */
-  async searchForConversation(query: string, range: TaskRange) {
+  /** Up to 20 tasks that hold all words of the query, those changed last first. */
+  async searchForConversation(
+    query: string,
+    range: TaskRange,
+    isWanted: (task: StoredObligation) => boolean = () => true,
+  ) {
     const { documents } = this.#needs
-    const found = searchTasks(await documents.list(), query)
+    const found = searchTasks((await documents.list()).filter(isWanted), query)
     if (range === 'full') return found.slice(0, 20)
     const { open, completed } = await this.today({ includeReviewCount: false })
     const shown = new Set([...open, ...completed].map(({ obligationId }) => obligationId))

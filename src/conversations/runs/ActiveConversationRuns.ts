@@ -9,7 +9,7 @@ export interface ConversationRun extends ActiveRun {
 }
 
 /** What the user said in a run. An answer has its question, without which "Yes" says nothing. */
-interface UserStatement {
+export interface UserStatement {
   question: string | null
   text: string
 }

@@ -8,6 +8,7 @@ import { TaskService } from '../../../tasks/TaskService.ts'
 import { inBackground } from '../../inBackground.ts'
 import { announceTaskChange, suggestionsChanged } from '../announceTaskChange.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
+import { offerTaskTools } from './offerTaskTools.ts'
 
 export interface WorkspaceTasks {
   /** Today, the week, the ledger, the tasks of mail threads, and changes of single tasks. */
@@ -34,6 +35,7 @@ export async function openTasks(opening: WorkspaceOpening): Promise<WorkspaceTas
   const scan = suggestLegacyTasks(opening, legacy)
   inBackground(scan, 'maintenance.failed')
   opening.onEnd(() => scan.catch(() => {}))
+  offerTaskTools(opening, { tasks, suggestions })
   return { service: tasks, suggestions, participants }
 }
 
