@@ -12,9 +12,9 @@ export interface RoutineWork {
   handler: RoutineHandler
   /** Proves from the results themselves that it is done; else it is tried again. */
   check: CompletionCheck
-  /** Whether a scheduled run has what it needs; otherwise it has. */
+  /** Whether a scheduled run has what only this subject knows of; `RoutineReadiness` asks for the rest. */
   isReady?(): Promise<boolean>
-  /** Whether it may run for the first time at once; otherwise it waits for its schedule. */
+  /** The same for a first run that doesn't wait for the schedule. */
   isReadyForFirstRun?(profile: RunProfile | null): Promise<boolean>
   /** Names what has come in since it last ran, for the routines that also run then. */
   pendingEvidence?(): Promise<string | null>

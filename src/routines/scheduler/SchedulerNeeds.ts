@@ -38,7 +38,7 @@ export interface SchedulerNeeds {
   /** The profile for a run that starts later; without one, that of background work. */
   captureProfile(profile: RunProfile | null): Promise<RunProfile>
   /** Whether the routine's scheduled runs have what they need. Otherwise they have. */
-  isReady?(routineId: RoutineId): Promise<boolean>
+  isReady?(routineId: RoutineId, profile: RunProfile | null): Promise<boolean>
   /** Whether the routine may run for the first time now. Otherwise it waits for its schedule. */
   isReadyForFirstRun?(routineId: RoutineId, profile: RunProfile | null): Promise<boolean>
 
@@ -57,6 +57,10 @@ export interface SchedulerNeeds {
 
 /** What getting to know the user means for routines. */
 export interface SetupWork {
+  /** Whether the user has come so far that routines may read mail, calendars and tasks by themselves. */
+  allowsRoutines(): boolean
+  /** Whether they may begin with that at once, without waiting for their schedule. */
+  allowsFirstRuns(): boolean
   /** Its first part comes before everything that runs by itself. */
   isPreparing(): boolean
   isPaused(journeyId: string): boolean

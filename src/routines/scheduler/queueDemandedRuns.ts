@@ -51,7 +51,7 @@ async function admit(scheduling: Scheduling, planned: PlannedDemand) {
   const isAllowed =
     preference.enabled && (routineId === 'daily-briefing' || preference.adaptiveRefresh)
   if (!isUnchanged || !isAllowed) return
-  if (!execution.handles(routineId) || !(await isReady(routineId))) return
+  if (!execution.handles(routineId) || !(await isReady(routineId, preference.runProfile))) return
   const occurrenceId = `routine-demand-${await store.generation(workspaceId)}-${identity}`
   if (await store.occurrence(occurrenceId)) return
   const scheduledFor = clock.now().toISOString()

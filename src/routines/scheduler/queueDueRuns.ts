@@ -1,5 +1,5 @@
 import { isFreshnessRoutine } from '../../shared/records/routineProgress.ts'
-import type { RoutineId } from '../../shared/records/routines.ts'
+import type { RoutinePreference } from '../../shared/records/routines.ts'
 import { type DueRun, dueRuns } from '../schedule/dueRuns.ts'
 import { newRun } from './newRun.ts'
 import type { Scheduling } from './Scheduling.ts'
@@ -14,8 +14,10 @@ export async function queueDueRuns(scheduling: Scheduling) {
     store.latestResults('scheduled'),
     store.activeOccurrences(workspaceId),
   ])
-  const routineIds = preferences.map(({ routineId }) => routineId)
-  const available = new Set(routineIds.filter((id) => execution.handles(id)))
+  const available = preferences.filter(({ routineId }) => execution.handles(routineId))
+  const firsts = network.isOnline()
+    ? available.filter(({ routineId }) => isFreshnessRoutine(routineId))
+    : []
   const due = dueRuns({
     now: clock.now(),
     timeZone: scheduling.timeZone(),
@@ -23,12 +25,15 @@ export async function queueDueRuns(scheduling: Scheduling) {
     latestResults,
     activeRuns,
     awake: awake.look(),
-    available,
-    ready: await those([...available], (id) => scheduling.isReady(id)),
-    readyForFirstRun: await those([...available].filter(isFreshnessRoutine), async (id) => {
-      const profile = preferences.find(({ routineId }) => routineId === id)!.runProfile
-      return network.isOnline() && (await scheduling.isReadyForFirstRun(id, profile))
-    }),
+    available: new Set(available.map(({ routineId }) => routineId)),
+    ready: await those(available, ({ routineId, runProfile }) =>
+      faults.apart(`ready:${routineId}`, () => scheduling.isReady(routineId, runProfile)),
+    ),
+    readyForFirstRun: await those(firsts, ({ routineId, runProfile }) =>
+      faults.apart(`first:${routineId}`, () =>
+        scheduling.isReadyForFirstRun(routineId, runProfile),
+      ),
+    ),
     trackingResetAt,
   })
   for (const run of due) {
@@ -47,7 +52,11 @@ async function queueDueRun(scheduling: Scheduling, due: DueRun) {
   )
 }
 
-async function those(routineIds: RoutineId[], isOne: (id: RoutineId) => Promise<boolean>) {
-  const answers = await Promise.all(routineIds.map(isOne))
-  return new Set(routineIds.filter((_, index) => answers[index]))
+/** What a subject can't tell of its routine counts as no. */
+async function those(
+  preferences: RoutinePreference[],
+  isOne: (preference: RoutinePreference) => Promise<boolean | undefined>,
+) {
+  const answers = await Promise.all(preferences.map(isOne))
+  return new Set(preferences.filter((_, index) => answers[index]).map((one) => one.routineId))
 }

@@ -32,7 +32,8 @@ export async function queueEvidenceRuns(scheduling: Scheduling) {
   }
 }
 
-async function mayRun(scheduling: Scheduling, { routineId, enabled }: RoutinePreference) {
+async function mayRun(scheduling: Scheduling, preference: RoutinePreference) {
+  const { routineId, enabled, runProfile } = preference
   const { workspaceId, store, execution, policy, isReady } = scheduling
   if (!enabled || !execution.handles(routineId)) return false
   const current = await policy()
@@ -40,7 +41,8 @@ async function mayRun(scheduling: Scheduling, { routineId, enabled }: RoutinePre
     routineId === 'memory-tidy-daily' && current.memoryMaintenance.mode === 'observe'
   if (isObserved || isPaused({ routineIds: [routineId] }, current)) return false
   const active = await store.activeOccurrences(workspaceId)
-  return !active.some((run) => run.routineIds.includes(routineId)) && isReady(routineId)
+  const isActive = active.some((run) => run.routineIds.includes(routineId))
+  return !isActive && isReady(routineId, runProfile)
 }
 
 async function admit(

@@ -12,6 +12,7 @@ import type { RoutineOccurrence } from '../../../shared/records/routineOccurrenc
 import { sourceResourceOfRoutine } from '../../../shared/routines/sourceResourceOfRoutine.ts'
 import { readRoutinePolicy } from '../readRoutinePolicy.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
+import { createReadiness } from './createReadiness.ts'
 
 interface Store {
   client: RoutineStoreClient
@@ -32,6 +33,8 @@ export function createScheduler(
   const { clock, activity } = desktop
   const { aiDefaults, workspace } = shell
   const { health } = opening.services
+  const setup = opening.services.setup?.routineWork
+  const readiness = createReadiness(opening)
   const network = new ConnectivityMonitor({ clock, network: desktop.network })
   const { sources, calendar } = opening.services
   const demand = new AdaptiveDemandPlanner({
@@ -67,9 +70,9 @@ export function createScheduler(
       ),
     captureProfile: (profile) =>
       runtime.registry.captureProfile(profile ?? aiDefaults.backgroundProfile),
-    isReady: async (routineId) => (await opening.routineWork.work(routineId)?.isReady?.()) ?? true,
-    isReadyForFirstRun: async (routineId, profile) =>
-      (await opening.routineWork.work(routineId)?.isReadyForFirstRun?.(profile)) ?? false,
+    ...(setup && { setup }),
+    isReady: (routineId, profile) => readiness.isReady(routineId, profile),
+    isReadyForFirstRun: (routineId, profile) => readiness.isReadyForFirstRun(routineId, profile),
     pendingEvidence: async (routineId) =>
       routineId === 'memory-tidy-daily'
         ? (health?.tidy.pendingWork() ?? null)

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import type { SetupWork } from '../../../routines/scheduler/SchedulerNeeds.ts'
 import { initialSetupJourney } from '../../../setup/initialSetupJourney.ts'
 import { SetupJourneyCoordinator } from '../../../setup/SetupJourneyCoordinator.ts'
 import { SetupStateStore } from '../../../setup/SetupStateStore.ts'
@@ -6,6 +7,8 @@ import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 
 export interface WorkspaceSetup {
   journey: SetupJourneyCoordinator
+  /** What it means for routines. While it is missing, the set-up counts as finished for them. */
+  routineWork?: SetupWork
 }
 
 /** Gets to know the user. Without it the workspace stays as it is. */

@@ -1,0 +1,18 @@
+import { RoutineReadiness } from '../../../routines/RoutineReadiness.ts'
+import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
+
+/** Knows when routines have what they need. */
+export function createReadiness(opening: WorkspaceOpening) {
+  const { desktop, shell } = opening.application
+  const setup = opening.services.setup?.routineWork
+  const connected = () => opening.require('connectors').connected
+  return new RoutineReadiness({
+    clock: desktop.clock,
+    works: opening.routineWork,
+    ...(setup && { setup }),
+    defaultProfile: () => shell.aiDefaults.backgroundProfile,
+    listAccounts: async (providerId) =>
+      connected().buildConnectorAccountCatalog({ providerId, localOnly: true }),
+    lookForAccounts: async (providerId) => connected().refreshConnectorInventory({ providerId }),
+  })
+}
