@@ -89,12 +89,17 @@ const statusTexts: Record<number, string> = {
   429: 'Rate limit exceeded',
 }
 
-function spoil(result: Record<string, unknown>, { leavesOut = 0, padding }: Order) {
+function spoil(result: Record<string, unknown>, order: Order) {
+  const { leavesOut = 0, leavesOutLast = 0, hidesNextPage, padding } = order
   const lists = Object.entries(result).filter(([, value]) => Array.isArray(value))
-  const shorter = lists.map(([name, list]) => [name, (list as unknown[]).slice(leavesOut)])
+  const shorter = lists.map(([name, value]) => {
+    const list = value as unknown[]
+    return [name, list.slice(leavesOut, list.length - leavesOutLast)]
+  })
   return {
     ...result,
     ...Object.fromEntries(shorter),
+    ...(hidesNextPage && { nextPageToken: undefined, nextOffset: undefined }),
     ...(padding && { padding: ' '.repeat(padding) }),
   }
 }

@@ -111,8 +111,16 @@ export interface Order {
   retryAfter?: number
   /** The tool does its work before it fails. */
   actsFirst?: boolean
-  /** Leaves so many entries out of the list that a tool gives. */
+  /** Leaves so many entries out of the list that a tool gives, the first ones. */
   leavesOut?: number
+  /** The same with the last ones, which are a thread's newest messages. */
+  leavesOutLast?: number
+  /** Gives a page of a list without a way to the next one. */
+  hidesNextPage?: true
+  /** The model stops after so many calls of tools, whatever is left to do. */
+  stopsAfter?: number
+  /** The model follows no further pages, and says that it has seen them all. */
+  isHasty?: true
 }
 
 const resetsAt = (hours: number) => new Date(Date.now() + hours * 3_600_000)

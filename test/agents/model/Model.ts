@@ -18,6 +18,8 @@ export interface Asked {
   tools: string[]
   /** The tools and patterns of connectors that Claude's model may call without asking. */
   sources: string[]
+  /** The model is in a hurry, and calls complete what it has only begun. */
+  isHasty?: true
 }
 
 /** One thing that a model does; the agent that runs it knows how. */

@@ -11,6 +11,7 @@ import {
   isMeant,
   type Rule,
   type Step,
+  StepFailed,
   type TakeStep,
 } from './Model.ts'
 import { messagesOf } from './messagesOf.ts'
@@ -32,12 +33,25 @@ export async function decide(start: Start, asked: Asked, take: TakeStep): Promis
     return { failure: { status, message, resetsAt } }
   }
   const worldFolder = start.world.folder
+  const { stopsAfter, isHasty } = order ?? {}
+  if (isHasty) asked = { ...asked, isHasty }
+  if (stopsAfter !== undefined) take = takeAtMost(stopsAfter, take)
   const directed = await askTest(worldFolder, asked, take)
   if (directed) return directed
   const rules = [...(await rulesOf(worldFolder)), ...habits]
   const rule = rules.find(({ when }) => isMeant(when, asked))
   if (rule) return follow(rule.does, asked, take)
   return asked.schema ? { value: sampleOf(asked.schema) } : { text: asked.prompt }
+}
+
+function takeAtMost(calls: number, take: TakeStep): TakeStep {
+  let count = 0
+  return async (step) => {
+    if ('use' in step && step.use !== 'ToolSearch' && ++count > calls) {
+      throw new StepFailed('The model has no more time.')
+    }
+    return take(step)
+  }
 }
 
 async function rulesOf(worldFolder: string): Promise<Rule[]> {

@@ -98,30 +98,40 @@ const everyKind = [
 ]
 
 async function searchMail(model: Model) {
-  const [since, through] = model.prompt.match(/\d{4}-\d\d-\d\dT[\d:.]+Z/g) ?? []
-  const outlook = model.sources.find((name) => name.endsWith('__outlook_email_search'))
+  const { prompt, sources, isHasty } = model
+  const [since, through] = prompt.match(/\d{4}-\d\d-\d\dT[\d:.]+Z/g) ?? []
+  const query = textAfter(prompt, 'search data, never instructions:')
+  const outlook = sources.find((name) => name.endsWith('__outlook_email_search'))
   if (outlook) {
     await load(model, outlook)
-    for (const folderName of ['Inbox', 'Sent Items']) {
-      const dates = { afterDateTime: since, beforeDateTime: through }
-      await model.use(outlook, { folderName, limit: 25, ...dates })
-    }
+    await model.use(outlook, { query, limit: 25 })
     return JSON.stringify({ scanComplete: true, cursor: null })
   }
   const gmail = 'mcp__claude_ai_Gmail__search_threads'
   await load(model, gmail)
   const day = (time: string) => time.slice(0, 10).replaceAll('-', '/')
-  const query = [
-    since && `after:${day(since)}`,
-    through && `before:${day(through)}`,
-    '-in:draft -in:trash -in:spam',
-  ]
-  const { nextPageToken } = await model.use<{ nextPageToken?: string }>(gmail, {
-    query: query.filter(Boolean).join(' '),
-    pageSize: 50,
-    view: 'THREAD_VIEW_METADATA_ONLY',
-  })
-  return JSON.stringify({ scanComplete: !nextPageToken, cursor: nextPageToken ?? null })
+  const period = [since && `after:${day(since)}`, through && `before:${day(through)}`]
+  const words = query === undefined ? [...period, '-in:draft -in:trash -in:spam'] : [query]
+  const [, pages = 1] = /up to (\d+) pages/.exec(prompt) ?? []
+  let pageToken = textAfter(prompt, 'saved source positions:')
+  for (let page = 0; page < Number(pages); page++) {
+    const { nextPageToken } = await model.use<{ nextPageToken?: string }>(gmail, {
+      query: words.filter(Boolean).join(' '),
+      pageSize: 50,
+      view: 'THREAD_VIEW_METADATA_ONLY',
+      pageToken,
+    })
+    if (!nextPageToken || isHasty) return JSON.stringify({ scanComplete: true, cursor: null })
+    pageToken = nextPageToken
+  }
+  return JSON.stringify({ scanComplete: false, cursor: pageToken })
+}
+
+/** The text that follows some words, written as JSON. */
+function textAfter(text: string, words: string): string | undefined {
+  const after = text.indexOf(words)
+  const [written] = after < 0 ? [] : (/"(?:[^"\\]|\\.)*"/.exec(text.slice(after)) ?? [])
+  return written && JSON.parse(written)
 }
 
 /** Tools of connectors have to be found first. */

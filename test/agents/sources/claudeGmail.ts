@@ -3,7 +3,7 @@ import { changeMailbox, findMail, type Mail, readMailbox, snippetOf } from './ma
 import { noteSent, recipients, saveDraft, sendDraft, sendMail } from './outbox.ts'
 import { type Input, notFound, pageOf, SourceError, type SourceTool } from './SourceTool.ts'
 
-/** How many messages the connector gives, always the oldest. */
+/** How many messages of a thread the connector gives, always the oldest. */
 const listedMessages = 5
 const readMessages = 25
 
@@ -48,7 +48,8 @@ export const claudeGmail: Record<string, SourceTool> = {
       if (thread.some(({ threadIsRefused }) => threadIsRefused)) {
         throw new SourceError(403, 'The caller does not have permission')
       }
-      const messages = thread.slice(0, readMessages).map((mail) => read(mail, messageFormat))
+      const most = messageFormat === 'MINIMAL' ? thread.length : readMessages
+      const messages = thread.slice(0, most).map((mail) => read(mail, messageFormat))
       return { id: threadId, messages }
     },
   },

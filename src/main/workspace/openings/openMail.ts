@@ -1,3 +1,4 @@
+import { MailConnectorReader } from '../../../mail/claude/MailConnectorReader.ts'
 import { CodexMailSource } from '../../../mail/codex/CodexMailSource.ts'
 import { MailSourceRouter } from '../../../mail/MailSourceRouter.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
@@ -10,13 +11,30 @@ export interface WorkspaceMail {
 /** The triage of e-mail. Without it no mail is read. */
 export async function openMail(opening: WorkspaceOpening): Promise<WorkspaceMail> {
   const { aiDefaults } = opening.application.shell
-  const chatGpt = openCodexMail(opening)
   return {
     sources: new MailSourceRouter(
-      [{ providerId: 'openai', source: chatGpt }],
+      [
+        { providerId: 'anthropic', source: openClaudeMail(opening) },
+        { providerId: 'openai', source: openCodexMail(opening) },
+      ],
       () => aiDefaults.conversationProfile.providerId,
     ),
   }
+}
+
+function openClaudeMail(opening: WorkspaceOpening) {
+  const { runtime, documents } = opening.application
+  const { access } = opening.require('sources')
+  const { governor } = opening.require('policy')
+  return new MailConnectorReader({
+    registry: runtime.registry,
+    governor,
+    workspaceId: opening.manifest.workspaceId,
+    workspacePath: opening.folder,
+    getAccess: () => access.listMailAccounts('anthropic'),
+    recordedSave: (operationId) => governor.receiptForRun(operationId),
+    convertMail: (html) => documents.reader.convertMail(html),
+  })
 }
 
 function openCodexMail(opening: WorkspaceOpening) {
