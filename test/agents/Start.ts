@@ -86,6 +86,7 @@ export class Start {
 const statusTexts: Record<number, string> = {
   401: 'Request had invalid authentication credentials.',
   403: 'The caller does not have permission',
+  410: 'The page token is no longer valid',
   429: 'Rate limit exceeded',
 }
 

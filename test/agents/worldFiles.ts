@@ -111,6 +111,8 @@ export interface Order {
   retryAfter?: number
   /** The tool does its work before it fails. */
   actsFirst?: boolean
+  /** Claude's model reads only so many days of a calendar, and says that it has read them all. */
+  days?: number
   /** Leaves so many entries out of the list that a tool gives, the first ones. */
   leavesOut?: number
   /** The same with the last ones, which are a thread's newest messages. */

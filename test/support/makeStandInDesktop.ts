@@ -86,10 +86,16 @@ export function makeStandInDesktop(userData: string) {
 
 function makeWindow(id: number) {
   const sent: [string, unknown][] = []
+  /** Whether the user has the window before them. */
+  const front = { isFocused: false }
   const window = Object.assign(new Notices<WindowNotices>(), {
     id,
     sent,
+    front,
     isDestroyed: () => false,
+    isVisible: () => true,
+    isMinimized: () => false,
+    isFocused: () => front.isFocused,
     send: (channel: string, payload: unknown) => sent.push([channel, payload]),
   })
   return window as typeof window & DesktopWindow

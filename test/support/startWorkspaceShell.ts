@@ -69,6 +69,7 @@ export async function startWorkspaceShell(
   return {
     shell,
     services,
+    window,
     user,
     keyStore,
     events,

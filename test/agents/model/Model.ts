@@ -1,3 +1,5 @@
+import type { Order } from '../worldFiles.ts'
+
 /** What an agent's model was asked to do. */
 export interface Asked {
   agent: 'claude' | 'codex'
@@ -20,6 +22,8 @@ export interface Asked {
   sources: string[]
   /** The model is in a hurry, and calls complete what it has only begun. */
   isHasty?: true
+  /** What is out of the ordinary in this answer. */
+  order?: Order
 }
 
 /** One thing that a model does; the agent that runs it knows how. */

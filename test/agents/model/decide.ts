@@ -32,6 +32,7 @@ export async function decide(start: Start, asked: Asked, take: TakeStep): Promis
     const resetsAt = retryAfter ? new Date(Date.now() + retryAfter * 1000) : null
     return { failure: { status, message, resetsAt } }
   }
+  if (order) asked.order = order
   const worldFolder = start.world.folder
   const { stopsAfter, isHasty } = order ?? {}
   if (isHasty) asked = { ...asked, isHasty }

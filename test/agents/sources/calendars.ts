@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import zoneTable from 'cldr-core/supplemental/windowsZones.json' with { type: 'json' }
 import { Temporal } from 'temporal-polyfill'
 import type { World } from '../World.ts'
 import { addressOf, nameOf } from './mailbox.ts'
@@ -44,6 +45,8 @@ export interface CalendarEntry {
     moved?: Record<string, string>
     cancelled?: string[]
   }
+  /** Takes the place of what the provider would say, for entries that nobody expects. */
+  odd?: Record<string, unknown>
   id?: string
 }
 
@@ -181,6 +184,7 @@ export function googleEvent(event: Occurrence, calendar: Calendar, agent: 'claud
     ...(entry.link && { hangoutLink: entry.link }),
     eventType: entry.kind ?? 'default',
     htmlLink: `https://www.google.com/calendar/event?eid=${id}`,
+    ...entry.odd,
   }
 }
 
@@ -213,16 +217,13 @@ export function outlookEvent(event: Occurrence, calendar: Calendar) {
     sensitivity: entry.isPrivate ? 'private' : 'normal',
     ...(entry.link && { onlineMeeting: { joinUrl: entry.link } }),
     webLink: `https://outlook.office365.com/owa/?itemid=${id}`,
+    ...entry.odd,
   }
 }
 
-const windowsZones: Record<string, string> = {
-  'America/New_York': 'Eastern Standard Time',
-  'America/Chicago': 'Central Standard Time',
-  'America/Denver': 'Mountain Standard Time',
-  'America/Los_Angeles': 'Pacific Standard Time',
-  'Europe/London': 'GMT Standard Time',
-  'Europe/Berlin': 'W. Europe Standard Time',
-  'Asia/Kolkata': 'India Standard Time',
-  'Australia/Sydney': 'AUS Eastern Standard Time',
-}
+/** As Microsoft names them, from the table that Tavrin has as well. */
+const windowsZones: Record<string, string> = Object.fromEntries(
+  zoneTable.supplemental.windowsZones.mapTimezones.flatMap(({ mapZone: { _type, _other } }) =>
+    _type.split(' ').map((zone) => [zone, _other]),
+  ),
+)
