@@ -1,5 +1,3 @@
-import type { Order } from '../worldFiles.ts'
-
 /** What an agent's model was asked to do. */
 export interface Asked {
   agent: 'claude' | 'codex'
@@ -22,8 +20,8 @@ export interface Asked {
   sources: string[]
   /** The model is in a hurry, and calls complete what it has only begun. */
   isHasty?: true
-  /** What is out of the ordinary in this answer. */
-  order?: Order
+  /** Of a calendar it reads only so many, and says that it has read them all. */
+  days?: number
 }
 
 /** One thing that a model does; the agent that runs it knows how. */

@@ -32,10 +32,10 @@ export async function decide(start: Start, asked: Asked, take: TakeStep): Promis
     const resetsAt = retryAfter ? new Date(Date.now() + retryAfter * 1000) : null
     return { failure: { status, message, resetsAt } }
   }
-  if (order) asked.order = order
   const worldFolder = start.world.folder
-  const { stopsAfter, isHasty } = order ?? {}
+  const { stopsAfter, isHasty, days } = order ?? {}
   if (isHasty) asked = { ...asked, isHasty }
+  if (days) asked = { ...asked, days }
   if (stopsAfter !== undefined) take = takeAtMost(stopsAfter, take)
   const directed = await askTest(worldFolder, asked, take)
   if (directed) return directed

@@ -65,7 +65,7 @@ async function findAddresses(model: Model) {
 
 async function readCalendar(model: Model) {
   const [, from = '', end = ''] = /begins at (\S+) and ends at (\S+?)\.? /.exec(model.prompt) ?? []
-  const { days } = model.order ?? {}
+  const { days } = model
   const to = days ? new Date(Date.parse(from) + days * 86_400_000).toISOString() : end
   const position = jsonAfter<{ pageToken?: string; offset?: number }>(model.prompt, 'Resume using')
   const outlook = model.sources.find((name) => name.endsWith('__outlook_calendar_search'))
