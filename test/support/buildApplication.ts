@@ -14,6 +14,11 @@ export function buildAnsweredApplication() {
   return buildVariant('test/programs/answeredApplication.ts', 'src/bridge/bridge.ts')
 }
 
+/** Builds the application as for use, but with a key store of its own. */
+export function buildTrialApplication() {
+  return buildVariant('test/programs/trialApplication.ts', 'src/bridge/bridge.ts')
+}
+
 async function buildVariant(mainEntry: string, bridgeEntry: string) {
   execFileSync(process.execPath, ['scripts/build.js'])
   // Inside the project, for the application looks for its own files from here.

@@ -12,12 +12,14 @@ import type {
   ResponseOf,
 } from '../../src/shared/contract/ChannelContract.ts'
 import type { AnswerTable } from './AnswerTable.ts'
-import { buildAnsweredApplication } from './buildApplication.ts'
+import { buildAnsweredApplication, buildTrialApplication } from './buildApplication.ts'
 import { type ChosenAgents, prepareStart } from './prepareStart.ts'
 
 export interface WindowOptions {
   /** Answers the page before the services do. */
   table?: AnswerTable
+  /** With the key store that `npm run trial` has. */
+  isTrial?: boolean
   agents?: ChosenAgents
   /** The desktop's message bus, with the key store that conversations need. */
   bus?: string
@@ -30,8 +32,12 @@ const patience = 120_000
 
 /** Starts the application as `npm start` does, but without a screen, and answers its window's page. */
 export async function startWindow(home: string, options: WindowOptions = {}) {
-  const { table, agents, bus, transcription } = options
-  const { program, remove } = table ? await buildAnsweredApplication() : buildForUse()
+  const { table, isTrial, agents, bus, transcription } = options
+  const { program, remove } = table
+    ? await buildAnsweredApplication()
+    : isTrial
+      ? await buildTrialApplication()
+      : buildForUse()
   const userData = join(home, 'data')
   const portFile = join(userData, 'browser/DevToolsActivePort')
   // An earlier start's browser has left its own.

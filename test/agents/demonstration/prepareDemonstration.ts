@@ -2,8 +2,8 @@ import { statSync } from 'node:fs'
 import { join } from 'node:path'
 import { build } from 'esbuild'
 import { buildAgents } from '../buildAgents.js'
+import { tellStory } from '../story/story.ts'
 import { writeWorld } from '../writeWorld.ts'
-import { demonstration } from './world.ts'
 
 /** Builds both agents into a folder, with a world for a person who tries Tavrin out. */
 export async function prepareDemonstration(folder: string) {
@@ -16,8 +16,11 @@ export async function prepareDemonstration(folder: string) {
     format: 'esm',
     logLevel: 'warning',
   })
+  // As fast as a person reads, and a sign-in that nobody has to end.
+  const agent = { pace: 25, signInTakes: 5000 }
   // What was sent and saved today stays; the mailbox of another day would look abandoned.
   const written = statSync(join(world, 'mail.json'), { throwIfNoEntry: false })?.mtime
-  if (written?.toDateString() !== new Date().toDateString()) writeWorld(world, demonstration)
+  if (written?.toDateString() !== new Date().toDateString())
+    writeWorld(world, { ...tellStory(), claude: agent, codex: agent })
   return { claude: join(folder, 'claude'), codex: join(folder, 'codex') }
 }

@@ -3,16 +3,16 @@ import {
   type CalendarRange,
   eventOverlapsRange,
 } from '../../../src/shared/records/calendar.ts'
-import { demonstration } from '../../agents/demonstration/world.ts'
 import {
   type Calendar,
   completeEvents,
   occurrencesBetween,
 } from '../../agents/sources/calendars.ts'
+import { tellStory } from '../../agents/story/story.ts'
 import type { Answers } from '../AnswerTable.ts'
 import { at, digest, timezone } from './facts.ts'
 
-const [work, museum] = demonstration.calendar as [Calendar, Calendar]
+const [work, museum] = tellStory().calendar as [Calendar, Calendar]
 
 const accounts = [
   {

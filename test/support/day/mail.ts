@@ -6,7 +6,6 @@ import {
   type ReplyDraft,
   type TriageClassification,
 } from '../../../src/shared/records/emailTriage.ts'
-import { demonstration } from '../../agents/demonstration/world.ts'
 import {
   addressOf,
   completeMessages,
@@ -14,11 +13,14 @@ import {
   type Mailbox,
   nameOf,
 } from '../../agents/sources/mailbox.ts'
+import { tellStory } from '../../agents/story/story.ts'
 import type { Answers } from '../AnswerTable.ts'
 import { at, digest, idOf } from './facts.ts'
 import { tasks } from './tasks.ts'
 
-const accounts: MailAccount[] = demonstration.mail!.map(({ service, address }) => ({
+const { mail: mailboxes = [] } = tellStory()
+
+const accounts: MailAccount[] = mailboxes.map(({ service, address }) => ({
   accountId: service === 'gmail' ? 'google-anna' : 'outlook-anna',
   address,
   provider: service === 'gmail' ? 'gmail' : 'microsoft-mail',
@@ -50,8 +52,8 @@ const judgments: Record<string, [TriageClassification['disposition'], reason: st
 }
 
 /** The threads of both mailboxes as the triage has judged them. */
-export const threads: EmailTriageRecord[] = demonstration
-  .mail!.flatMap((box, index) => threadsOf(box, accounts[index]!))
+export const threads: EmailTriageRecord[] = mailboxes
+  .flatMap((box, index) => threadsOf(box, accounts[index]!))
   .sort((a, b) => (a.classification?.rank ?? 0) - (b.classification?.rank ?? 0))
 
 function threadsOf(box: Mailbox, account: MailAccount): EmailTriageRecord[] {

@@ -1,14 +1,7 @@
 import type { CalendarEntry } from '../sources/calendars.ts'
+import type { DriveFile } from '../sources/drive.ts'
 import type { MailEntry } from '../sources/mailbox.ts'
-import type { WorldContent } from '../writeWorld.ts'
-
-const anna = 'Anna Berg <anna.berg@birkholm.example>'
-const ben = 'Ben Ortiz <ben@ortiz-architects.example>'
-const clara = 'Clara Lindqvist <clara.lindqvist@sundbank.example>'
-const david = 'David Osei <david.osei@birkholm.example>'
-const emma = 'Emma Novak <emma.novak@birkholm.example>'
-const farid = 'Farid Haddad <farid.haddad@birkholm.example>'
-const grete = 'Grete Holm <grete.holm@holm-partner.example>'
+import { anna, ben, clara, david, emma, farid, grete } from './people.ts'
 
 const boardDinner: CalendarEntry = {
   title: 'Dinner with the museum board',
@@ -19,50 +12,26 @@ const boardDinner: CalendarEntry = {
   location: 'Restaurant Kajen',
 }
 
-/** The days of Anna Berg, who leads a maker of wooden furniture with 240 people. */
-export const demonstration: WorldContent = {
-  claude: { pace: 25, signInTakes: 5000 },
-  codex: { pace: 25, signInTakes: 5000 },
-  mail: [
-    {
-      service: 'gmail',
-      address: 'anna.berg@birkholm.example',
-      name: 'Anna Berg',
-      messages: work(),
-    },
-    { service: 'outlook', address: 'anna@harbour-museum.example', messages: museum() },
-  ],
-  calendar: [
-    { service: 'google', address: 'anna.berg@birkholm.example', name: 'Anna Berg', events: week() },
-    {
-      service: 'outlook',
-      address: 'anna@harbour-museum.example',
-      events: [
-        // The same invitation reached both of her accounts.
-        boardDinner,
-        { title: 'Museum board', start: 'today+8 17:00', minutes: 90, organizer: grete },
-      ],
-    },
-  ],
-  files: [
-    {
-      id: 'plan-odense',
-      name: 'Odense hall: floor plan and costs',
-      owner: ben,
-      type: 'application/vnd.google-apps.document',
-      text: 'Two floors, 3,400 m². Building 6.1 million, machines 2.3 million, reserve 0.8 million. The permit is expected within eight weeks of the application.',
-    },
-    {
-      id: 'board-deck',
-      name: 'Board meeting: draft slides',
-      owner: emma,
-      type: 'application/vnd.google-apps.presentation',
-      text: 'Orders +7 %. Margin 11.2 %, last year 12.9 %. Decisions: Odense hall, second shift, successor of the head of sales.',
-    },
-  ],
-}
+/** What lies in Anna's drive. */
+export const files: DriveFile[] = [
+  {
+    id: 'plan-odense',
+    name: 'Odense hall: floor plan and costs',
+    owner: ben,
+    type: 'application/vnd.google-apps.document',
+    text: 'Two floors, 3,400 m². Building 6.1 million, machines 2.3 million, reserve 0.8 million. The permit is expected within eight weeks of the application.',
+  },
+  {
+    id: 'board-deck',
+    name: 'Board meeting: draft slides',
+    owner: emma,
+    type: 'application/vnd.google-apps.presentation',
+    text: 'Orders +7 %. Margin 11.2 %, last year 12.9 %. Decisions: Odense hall, second shift, successor of the head of sales.',
+  },
+]
 
-function work(): MailEntry[] {
+/** What her work's mailbox has got in the last days: all that waits for her. */
+export function workMail(): MailEntry[] {
   return [
     {
       at: 'today-9 10:12',
@@ -140,7 +109,7 @@ function work(): MailEntry[] {
   ]
 }
 
-function museum(): MailEntry[] {
+export function museumMail(): MailEntry[] {
   return [
     {
       at: 'today-1 20:10',
@@ -152,7 +121,8 @@ function museum(): MailEntry[] {
   ]
 }
 
-function week(): CalendarEntry[] {
+/** Yesterday and the next nine days. */
+export function workEvents(): CalendarEntry[] {
   const team = [anna, david, emma, farid]
   const day = (title: string, start: string, more: Partial<CalendarEntry> = {}) => ({
     title,
@@ -197,5 +167,13 @@ function week(): CalendarEntry[] {
     day('Board meeting', 'today+9 09:00', { minutes: 240, attendees: team, location: 'Room Elm' }),
     day('Tour for apprentices', 'today+2 09:00', { cancelled: true, organizer: david }),
     day("Emma's birthday", 'today+3', { kind: 'birthday' }),
+  ]
+}
+
+/** The same invitation has reached both of her accounts. */
+export function museumEvents(): CalendarEntry[] {
+  return [
+    boardDinner,
+    { title: 'Museum board', start: 'today+8 17:00', minutes: 90, organizer: grete },
   ]
 }
