@@ -31,9 +31,6 @@ test('the settings of routines are there at once, and are kept', async () => {
   await expect(
     first.invoke('routines.preference.update', { routineId: 'linkedin-messages', enabled: true }),
   ).rejects.toThrow('Enable LinkedIn Messages in Tools & Connectors first.')
-  await expect(
-    first.invoke('routines.runNow', { routineId: 'daily-briefing', targetIds: [] }),
-  ).rejects.toThrow('Daily Briefing is not available yet.')
   expect(await first.invoke('routines.queue', {})).toMatchObject({ running: [], queued: [] })
   first.quit()
   expect(await first.ended).toEqual({ code: 0, signal: null, errors: '' })

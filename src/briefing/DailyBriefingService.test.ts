@@ -18,7 +18,12 @@ beforeEach(async () => {
   latest = null
   timezone = 'UTC'
   const latestRun = async () => latest
-  service = new DailyBriefingService({ store, clock, timezone: () => timezone, latestRun })
+  service = new DailyBriefingService({
+    ...{ store, clock, latestRun, timezone: () => timezone },
+    // These tests only look at what is saved.
+    evidence: undefined as never,
+    generator: undefined as never,
+  })
 })
 
 const run = (state: LatestRun['state']) => ({ occurrenceId: 'run', state })

@@ -8,13 +8,12 @@ import {
   briefingDaySchema,
 } from '../shared/records/briefing.ts'
 import { ActiveRoutineStates, type RoutineState } from '../shared/records/routines.ts'
-import type { SystemClock } from '../shared/SystemClock.ts'
+import { type BriefingNeeds, type BriefingRequest, generateBriefing } from './generateBriefing.ts'
+import { assertCurrent } from './generation/Generation.ts'
 import { joinDraft } from './joinBriefings.ts'
-import { assertLocalDate, type BriefingStore } from './storage/BriefingStore.ts'
+import { assertLocalDate } from './storage/BriefingStore.ts'
 
-interface Needs {
-  store: BriefingStore
-  clock: Pick<SystemClock, 'now'>
+interface Needs extends BriefingNeeds {
   /** Of the workspace, at this moment. */
   timezone(): string
   /** The last run that was about the date; null while nobody knows. */
@@ -75,6 +74,17 @@ export class DailyBriefingService {
     const item = snapshot?.evidence.find((evidence) => evidence.evidenceId === evidenceId)
     if (item) return item
     throw new ProductError('not-found', 'Briefing source not found')
+  }
+
+  /** Prepares the briefing of a date, or goes on with it. */
+  async generate(request: Omit<BriefingRequest, 'timezone'>) {
+    await assertCurrent(request)
+    const { timezone } = this
+    const today = await this.access(request.localDate)
+    if (request.localDate < today) {
+      throw new ProductError('policy-blocked', 'Past briefings are read-only.')
+    }
+    return generateBriefing(this.#needs, { ...request, timezone })
   }
 
   maintainRetention() {

@@ -88,7 +88,7 @@ export class BriefingEvidenceCollector implements ReadWatcher {
     ]
     // A single odd document must not cost the briefing.
     const evidence = uniqueEvidence(found.filter((item) => item !== undefined)).slice(0, mostItems)
-    this.acceptExact(evidence)
+    for (const { fingerprint, excerpt } of evidence) this.#exact.set(fingerprint, excerpt)
     return {
       ...request,
       evidence,
@@ -100,11 +100,6 @@ export class BriefingEvidenceCollector implements ReadWatcher {
         publicResearchAvailable: false,
       },
     }
-  }
-
-  /** For items that Tavrin has made from a source itself. */
-  acceptExact(evidence: readonly BriefingEvidence[]) {
-    for (const { fingerprint, excerpt } of evidence) this.#exact.set(fingerprint, excerpt)
   }
 
   readSucceeded(read: ConnectorRead, output: unknown) {

@@ -1,4 +1,6 @@
+import { briefingHabits } from './briefingHabits.ts'
 import type { Asked, Model, Rule } from './Model.ts'
+import { jsonAfter, load } from './steps.ts'
 
 interface PlannedRead {
   toolName: string
@@ -15,6 +17,7 @@ export const habits: Rule[] = [
   { when: isWorker('identity inspector'), does: findAddresses },
   { when: isWorker('calendar refresh worker'), does: readCalendar },
   { when: isWorker('mail collection worker'), does: searchMail },
+  ...briefingHabits,
 ]
 
 async function readAsPlanned(model: Model) {
@@ -133,25 +136,4 @@ function textAfter(text: string, words: string): string | undefined {
   const after = text.indexOf(words)
   const [written] = after < 0 ? [] : (/"(?:[^"\\]|\\.)*"/.exec(text.slice(after)) ?? [])
   return written && JSON.parse(written)
-}
-
-/** Tools of connectors have to be found first. */
-async function load(model: Model, ...tools: string[]) {
-  const query = `select:${[...new Set(tools)].join(',')}`
-  await model.use('ToolSearch', { query }).catch(() => {})
-}
-
-/** The JSON value that follows some words of a text. */
-function jsonAfter<Value>(text: string, words: string): Value | undefined {
-  const after = text.indexOf(words)
-  if (after < 0) return
-  const begin = after + text.slice(after).search(/[[{]/)
-  for (let end = begin + 1; end <= text.length; end++) {
-    if (!']}'.includes(text[end - 1]!)) continue
-    try {
-      return JSON.parse(text.slice(begin, end))
-    } catch {
-      // A bracket in the middle.
-    }
-  }
 }

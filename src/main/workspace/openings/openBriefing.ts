@@ -1,5 +1,14 @@
+import { BriefingCalendarReader } from '../../../briefing/calendar/BriefingCalendarReader.ts'
 import { DailyBriefingService } from '../../../briefing/DailyBriefingService.ts'
+import { BriefingEvidenceCollector } from '../../../briefing/evidence/BriefingEvidenceCollector.ts'
+import { ConnectorCooldown } from '../../../briefing/evidence/ConnectorCooldown.ts'
+import { readPublicPage } from '../../../briefing/evidence/readPublicPage.ts'
+import { DailyBriefingGenerator } from '../../../briefing/generation/DailyBriefingGenerator.ts'
+import { briefingCheck } from '../../../briefing/routine/briefingCheck.ts'
+import { DailyBriefingRoutineHandler } from '../../../briefing/routine/DailyBriefingRoutineHandler.ts'
 import { BriefingStore } from '../../../briefing/storage/BriefingStore.ts'
+import { ResearchCache } from '../../../briefing/storage/ResearchCache.ts'
+import { loadCommunicationPreferences } from '../../../conversations/communication/loadCommunicationPreferences.ts'
 import { inBackground } from '../../inBackground.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 import { findLatestRun } from './findLatestRun.ts'
@@ -11,13 +20,77 @@ export interface WorkspaceBriefing {
 
 /** The briefing of the day. Without it Today shows the rest. */
 export async function openBriefing(opening: WorkspaceOpening): Promise<WorkspaceBriefing> {
-  const { folder, application } = opening
+  const { folder, application, signal } = opening
+  const { clock } = application.desktop
+  const store = new BriefingStore(folder)
+  const evidence = openEvidence(opening)
   const service = new DailyBriefingService({
-    store: new BriefingStore(folder),
-    clock: application.desktop.clock,
+    ...{ store, evidence, clock },
+    generator: openGenerator(opening, evidence),
     timezone: () => opening.require('memory').timezones.current(),
     latestRun: (localDate) => findLatestRun(opening, 'daily-briefing', localDate),
   })
+  const calendar = () => opening.require('calendar').store
+  const handler = new DailyBriefingRoutineHandler({
+    service,
+    changed(change) {
+      if (!signal.aborted) application.sendToWindow('briefing.changed', change)
+    },
+  })
+  opening.onEnd(
+    opening.routineWork.register('daily-briefing', {
+      handler,
+      check: briefingCheck({ briefings: store, calendar }),
+      isReady: () => hasCalendar(opening),
+    }),
+  )
   inBackground(service.maintainRetention(), 'briefing.retention-issue')
   return { service }
+}
+
+function openEvidence(opening: WorkspaceOpening) {
+  const { folder, services, application } = opening
+  const { memory, runtime, desktop } = application
+  const { clock } = desktop
+  const evidence = new BriefingEvidenceCollector({
+    ...{ memory, clock, readPage: readPublicPage },
+    tasks: () => services.tasks?.service,
+    research: new ResearchCache(folder),
+  })
+  const cooldown = new ConnectorCooldown({
+    clock,
+    scopeOf: (runId) => runtime.registry.requestForRun(runId)?.briefingExecution?.recoveryScope,
+  })
+  const { governor } = opening.require('policy')
+  for (const watcher of [cooldown, evidence]) opening.onEnd(governor.watchReads(watcher))
+  return evidence
+}
+
+function openGenerator(opening: WorkspaceOpening, evidence: BriefingEvidenceCollector) {
+  const { folder, manifest, application } = opening
+  const { registry, capacity } = application.runtime
+  return new DailyBriefingGenerator({
+    runtime: registry,
+    workspaceId: manifest.workspaceId,
+    workspacePath: folder,
+    clock: application.desktop.clock,
+    calendar: new BriefingCalendarReader(() => opening.require('calendar').refresh),
+    connectorAccess: ({ providerId }) =>
+      opening
+        .require('sources')
+        .access.resolveAllowedConnectorAccess({ providerId, includeUnaccounted: true }),
+    connectorObservation: (runId) => evidence.connectorObservation(runId),
+    restoreSources: (sources) => evidence.restoreCheckpointSources(sources),
+    acquireExtraMeeting: (profile) => capacity.acquireRunCapacity('briefing-meeting', profile),
+    communication: () => loadCommunicationPreferences(folder),
+  })
+}
+
+/** Without one there is nothing to prepare, and each morning would bring the same failure. */
+async function hasCalendar(opening: WorkspaceOpening) {
+  const { access } = opening.require('sources')
+  const lists = await Promise.all(
+    ['anthropic', 'openai'].map((providerId) => access.listCalendarAccounts(providerId)),
+  )
+  return lists.some(({ accounts }) => accounts.length > 0)
 }

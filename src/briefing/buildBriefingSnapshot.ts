@@ -1,0 +1,55 @@
+import type {
+  BriefingCoverage,
+  BriefingEvidence,
+  BriefingMeeting,
+  BriefingSnapshot,
+} from '../shared/records/briefing.ts'
+import { citedBy } from './joinBriefings.ts'
+import { sealBriefing } from './sealBriefing.ts'
+
+interface Parts extends Pick<BriefingSnapshot, 'localDate' | 'timezone' | 'profile'> {
+  coverage: BriefingCoverage
+  meetings: readonly BriefingMeeting[]
+  /** In which all that the meetings cite is found. */
+  evidence: readonly BriefingEvidence[]
+  partialReason: string | null
+  now: Date
+  /** More meetings follow. */
+  isDraft?: boolean
+  calendarReadObserved?: boolean
+  calendarCoverageComplete?: boolean
+  /** Up to then the sources were read, if not up to now. */
+  sourceCutoff?: string
+}
+
+const longestSource = 160
+
+export function buildBriefingSnapshot(parts: Parts): BriefingSnapshot {
+  const { localDate, timezone, profile, coverage, partialReason, now, isDraft } = parts
+  const { calendarReadObserved, calendarCoverageComplete } = parts
+  const meetings = [...parts.meetings]
+  const cited = meetings.flatMap((meeting) => citedBy(meeting, parts.evidence))
+  const evidence = [...new Map(cited.map((item) => [item.evidenceId, item])).values()]
+  const kinds = evidence.map(({ kind }) => kind)
+  const generatedAt = now.toISOString()
+  const sourceCutoff = parts.sourceCutoff ?? generatedAt
+  const missing = [...coverage.missingSources, ...(partialReason ? [shorten(partialReason)] : [])]
+  return sealBriefing({
+    ...{ localDate, timezone, profile, generatedAt, checkedAt: sourceCutoff, sourceCutoff },
+    ...(calendarCoverageComplete !== undefined && { calendarCoverageComplete }),
+    status: isDraft || partialReason ? 'partial' : 'completed',
+    ...{ meetings, evidence },
+    coverage: {
+      ...coverage,
+      sourceKinds: [...new Set([...kinds, ...(calendarReadObserved ? ['calendar' as const] : [])])],
+      missingSources: [...new Set(missing)],
+      publicResearchAttempted: coverage.publicResearchAttempted || meetings.length > 0,
+      publicResearchAvailable: coverage.publicResearchAvailable || kinds.includes('public'),
+    },
+  })
+}
+
+function shorten(reason: string) {
+  if (reason.length <= longestSource) return reason
+  return `${reason.slice(0, longestSource - 1).trimEnd()}…`
+}

@@ -1,0 +1,114 @@
+import { BriefingCalendarReader } from '../../src/briefing/calendar/BriefingCalendarReader.ts'
+import { DailyBriefingService } from '../../src/briefing/DailyBriefingService.ts'
+import { BriefingEvidenceCollector } from '../../src/briefing/evidence/BriefingEvidenceCollector.ts'
+import { DailyBriefingGenerator } from '../../src/briefing/generation/DailyBriefingGenerator.ts'
+import { DailyBriefingRoutineHandler } from '../../src/briefing/routine/DailyBriefingRoutineHandler.ts'
+import { BriefingStore } from '../../src/briefing/storage/BriefingStore.ts'
+import { ResearchCache } from '../../src/briefing/storage/ResearchCache.ts'
+import { loadCommunicationPreferences } from '../../src/conversations/communication/loadCommunicationPreferences.ts'
+import type { RoutineHandlerRequest } from '../../src/routines/handlers/RoutineHandler.ts'
+import { RetryAllowance } from '../../src/runtime/stages/RetryAllowance.ts'
+import type { RunExternalAccount } from '../../src/shared/records/externalAccounts.ts'
+import type { RoutineContinuation } from '../../src/shared/records/routineProgress.ts'
+import { defaultRunProfile } from '../../src/shared/records/runProfiles.ts'
+import type { MailEntry } from '../agents/sources/mailbox.ts'
+import { BriefingModel } from './BriefingModel.ts'
+import { ListedCalendars } from './ListedCalendars.ts'
+import { openMemory } from './openMemory.ts'
+import { TestClock } from './TestClock.ts'
+
+export const userAddress = 'anna@birkholm.example'
+
+const accounts: RunExternalAccount[] = [
+  {
+    externalAccountId: 'work',
+    providerFamily: 'google-workspace',
+    role: 'work',
+    primary: true,
+    resources: ['mail', 'calendar'],
+  },
+  {
+    externalAccountId: 'museum',
+    providerFamily: 'microsoft-365',
+    role: 'personal',
+    primary: false,
+    resources: ['calendar'],
+  },
+]
+
+/** The briefing over a real memory and real files; calendars, mail and the model are the test's. */
+export async function openBriefings(mail: MailEntry[] = []) {
+  const clock = new TestClock('2030-05-01T06:00:00Z')
+  const { root, memory, write } = await openMemory()
+  const calendars = new ListedCalendars(clock, userAddress)
+  const pages: Record<string, string> = {}
+  const evidence = new BriefingEvidenceCollector({
+    ...{ memory, clock, tasks: () => undefined, research: new ResearchCache(root) },
+    readPage: async (url) => pages[url] ?? null,
+  })
+  const model = await BriefingModel.open(evidence, { clock, mail, userAddress })
+  const store = new BriefingStore(root)
+  const access = { allowedConnectorTools: model.tools, externalAccounts: accounts }
+  const places = { extra: 0 }
+  const service = new DailyBriefingService({
+    ...{ store, evidence, clock },
+    timezone: () => calendars.timezone,
+    latestRun: async () => null,
+    generator: new DailyBriefingGenerator({
+      runtime: model,
+      ...{ workspaceId: 'workspace', workspacePath: root, clock },
+      calendar: new BriefingCalendarReader(() => calendars),
+      connectorAccess: async () => access,
+      connectorObservation: (runId) => evidence.connectorObservation(runId),
+      restoreSources: (sources) => evidence.restoreCheckpointSources(sources),
+      acquireExtraMeeting: async () => (places.extra ? { release() {} } : null),
+      communication: () => loadCommunicationPreferences(root),
+    }),
+  })
+  const changes: string[] = []
+  const handler = new DailyBriefingRoutineHandler({
+    service,
+    changed: ({ localDates }) => changes.push(...localDates),
+  })
+  const stages = new Map<string, string>()
+
+  /** One turn, with all that the turns before have saved. */
+  const turn = (request: Partial<RoutineHandlerRequest> = {}, seconds = 600) =>
+    handler.run({
+      ...{ occurrenceId: 'run', routineId: 'daily-briefing', setup: null, targetIds: [] },
+      ...{ historyRange: null, rebuild: false, runProfile: defaultRunProfile('anthropic') },
+      signal: new AbortController().signal,
+      onProgress() {},
+      ...request,
+      execution: {
+        deadlineAt: clock.now().getTime() + seconds * 1000,
+        now: () => clock.now(),
+        retries: new RetryAllowance(),
+        localOnly: false,
+        sourceOperation: 'operation',
+        commitGuard: { assertCurrent: async () => {} },
+        stages: {
+          read: async (key: string) => stages.get(key) ?? null,
+          write: async (key: string, value: string) => void stages.set(key, value),
+          remove: async (key: string) => void stages.delete(key),
+        },
+        ...request.execution,
+      } as RoutineHandlerRequest['execution'],
+    })
+
+  /** All turns of a new run. */
+  const run = async (request: Partial<RoutineHandlerRequest> = {}) => {
+    stages.clear()
+    let continuation: RoutineContinuation | undefined
+    for (let turns = 1; turns < 50; turns++) {
+      const result = await turn({ ...request, ...(continuation && { continuation }) })
+      if (result.outcome !== 'yielded') return { ...result, turns }
+      continuation = result.continuation
+    }
+    throw new Error('The run has no end.')
+  }
+  return {
+    ...{ clock, root, write, calendars, pages, evidence, model, store, service, handler },
+    ...{ changes, stages, places, access, turn, run },
+  }
+}
