@@ -60,6 +60,26 @@ test.each([
   },
 )
 
+test('an AI that refuses who is signed in is asked again once something has changed', async () => {
+  const { scheduler, clock, store, handler, told } = await openRecovery()
+  handler.script = fail(new RoutineStageError('authentication', 'Refused.'))
+  scheduler.start()
+  await scheduler.runNow('working-picture')
+  await clock.advance(2 * minute)
+  for (let hours = 0; hours < 24; hours++) {
+    clock.sleep(59 * minute)
+    await clock.advance(minute)
+  }
+  expect(handler.requests.length).toBeLessThan(4)
+  expect(told).toHaveLength(1)
+
+  handler.script = complete
+  scheduler.authorizationChanged({ providerId: 'anthropic' })
+  await clock.advance(10 * minute)
+  expect(await store.issues('workspace-1')).toEqual([])
+  expect(await store.activeOccurrences('workspace-1')).toEqual([])
+})
+
 test('what fails while the clock is two years ahead keeps nothing waiting for that day', async () => {
   const { scheduler, clock, store, handler } = await openRecovery()
   handler.script = fail(new RoutineStageError('network', 'The AI could not be reached.'))

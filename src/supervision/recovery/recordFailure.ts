@@ -64,7 +64,7 @@ async function record(books: RecoveryBooks, report: FailureReport) {
   const live = storedIncident && !isSettled(storedIncident) ? storedIncident : null
   const attempt = countAttempt(stored ?? newEpisode(work, now), report, live)
   const incident = {
-    ...incidentAfter(live ?? newIncident(work, report, now), report, attempt.tries, now),
+    ...incidentAfter(work, live ?? newIncident(work, report, now), report, attempt.tries, now),
     revision: storedIncident ? storedIncident.revision + 1 : 0,
   }
   const episode: RecoveryEpisode = {
@@ -124,6 +124,7 @@ function newIncident(work: WorkRecord, { dependencyKey }: FailureReport, now: Da
 }
 
 function incidentAfter(
+  work: WorkRecord,
   incident: DependencyIncident,
   { cause, problem, observedAt }: FailureReport,
   tries: number,
@@ -135,7 +136,7 @@ function incidentAfter(
     ...(problem?.deferredFrom ? [] : [now.toISOString()]),
   ].slice(-mostKept)
   const isOfAccess = cause === 'authorization'
-  const isOutdated = isOfAccess && wasAccessBack(incident, observedAt)
+  const isOutdated = isOfAccess && wasAccessBack(work, incident, observedAt)
   const isBroken = cause !== 'transient' || failureTimes.length >= mostFailures || tries > mostTries
   const isAlreadyBroken = incident.state === 'open' || incident.state === 'probing'
   const retryNotBefore = latestTimestamp(incident.retryNotBefore, problem?.retryNotBefore) ?? null
@@ -149,26 +150,27 @@ function incidentAfter(
       retryNotBefore,
       isAlreadyBroken ? incident.nextProbeAt : new Date(probeAt).toISOString(),
     )!,
-    // Access that was fine and is missing again has to be checked anew.
+    // Whoever refuses after a check would pass the next one as well: only a change can help.
     ...(isOfAccess &&
-      incident.authorizationPassed &&
+      incident.authorizationChecked &&
       !isOutdated && {
-        authorizationChecked: false,
         authorizationPassed: false,
-        authorizationRevision: null,
         authorizationLease: null,
+        escalation: 'authorization',
       }),
     ...(cause === 'uncertain-effects' && { escalation: 'integrity' }),
   }
 }
 
-/** Whether access was found to be back after a failure was seen. */
+/** Whether access was found to be back after a failure was seen. A work that was tried since knows better. */
 function wasAccessBack(
-  { authorizationPassed, authorizationObservedAt }: DependencyIncident,
+  { expectedRevisions }: WorkRecord,
+  { authorizationPassed, authorizationObservedAt, authorizationRevision }: DependencyIncident,
   observedAt: string | undefined,
 ) {
   return (
     authorizationPassed &&
+    expectedRevisions.authorization !== authorizationRevision &&
     !!authorizationObservedAt &&
     !!observedAt &&
     Date.parse(observedAt) <= Date.parse(authorizationObservedAt)
