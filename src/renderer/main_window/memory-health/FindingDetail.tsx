@@ -6,6 +6,7 @@ import { Button } from '../shell/elements/Button.tsx'
 import { Disclosure } from '../shell/elements/Disclosure.tsx'
 import { IconButton } from '../shell/elements/IconButton.tsx'
 import { Notice } from '../shell/elements/Notice.tsx'
+import { useFocusReturn } from '../shell/elements/useFocusReturn.ts'
 import { MemoryDocumentViewer } from '../shell/memory/MemoryDocumentViewer.tsx'
 import { useAppStore } from '../shell/state/AppStore.ts'
 import { useRefreshed } from '../shell/state/useRefreshed.ts'
@@ -47,6 +48,7 @@ export function FindingDetail({
   const remedy = findingRemedy(finding)
   const panel = useRef<HTMLDivElement>(null)
   useFocusReturn(panel)
+  useFocus(panel)
   const closeByKey = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.defaultPrevented) return
     event.preventDefault()
@@ -116,19 +118,13 @@ export function FindingDetail({
   )
 }
 
-/** Whoever chose the finding reads on in it, and goes on in the list afterwards. */
-function useFocusReturn(panel: RefObject<HTMLElement | null>) {
+/** Whoever chose the finding reads on in it. */
+function useFocus(panel: RefObject<HTMLElement | null>) {
   useLayoutEffect(() => {
     const element = panel.current!
-    const opener = document.activeElement
     element.focus({ preventScroll: true })
     // Where the details take the list's place, their beginning may be far above.
     if (element.getBoundingClientRect().top < 0) element.scrollIntoView()
-    return () => {
-      const hadFocus = element.contains(document.activeElement)
-      // The list may be hidden until the details are gone.
-      if (hadFocus && opener instanceof HTMLElement) requestAnimationFrame(() => opener.focus())
-    }
   }, [panel])
 }
 

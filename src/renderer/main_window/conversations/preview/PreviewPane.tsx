@@ -1,5 +1,6 @@
-import { type KeyboardEvent, type PointerEvent, useEffect, useLayoutEffect, useRef } from 'react'
+import { type KeyboardEvent, type PointerEvent, useLayoutEffect, useRef } from 'react'
 import { loadLate } from '../../shell/elements/loadLate.tsx'
+import { useFocusReturn } from '../../shell/elements/useFocusReturn.ts'
 import { useConversations } from '../ConversationController.ts'
 import styles from './PreviewPane.module.css'
 
@@ -22,7 +23,7 @@ export function PreviewPane() {
   const width = preview.use((state) => state.width)
   const reference = preview.use((state) => state.reference)
   const pane = useRef<HTMLDivElement>(null)
-  useFocusReturn()
+  useFocusReturn(pane)
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each document opens anew.
   useLayoutEffect(() => {
@@ -73,14 +74,4 @@ export function PreviewPane() {
       </div>
     </>
   )
-}
-
-/** Whoever closes the document by its own button goes on where they were before. */
-function useFocusReturn() {
-  useEffect(() => {
-    const before = document.activeElement
-    return () => {
-      if (document.activeElement === document.body && before instanceof HTMLElement) before.focus()
-    }
-  }, [])
 }

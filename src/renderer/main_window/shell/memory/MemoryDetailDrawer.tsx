@@ -1,7 +1,8 @@
-import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { Button } from '../elements/Button.tsx'
 import { LoadingPanel } from '../elements/LoadingPanel.tsx'
 import { Notice } from '../elements/Notice.tsx'
+import { useFocusReturn } from '../elements/useFocusReturn.ts'
 import { useAppStore } from '../state/AppStore.ts'
 import { DrawerFrame } from './DrawerFrame.tsx'
 import styles from './MemoryDetailDrawer.module.css'
@@ -81,24 +82,4 @@ function SelectedDocument({ documentId, ...undo }: SelectedProps) {
       {readFailure || <LoadingPanel>Loading memory…</LoadingPanel>}
     </DrawerFrame>
   )
-}
-
-/** Whoever opened the document from the keyboard goes on there when the drawer closes. */
-function useFocusReturn(drawer: RefObject<HTMLElement | null>, documentId: string) {
-  const opener = useRef<Element | null>(null)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each document has an opener of its own.
-  useLayoutEffect(() => {
-    const focused = document.activeElement
-    // A link in the last document is gone with it.
-    if (focused !== document.body && !drawer.current!.contains(focused)) opener.current = focused
-  }, [drawer, documentId])
-
-  useLayoutEffect(() => {
-    const element = drawer.current!
-    return () => {
-      const hadFocus = element.contains(document.activeElement)
-      if (hadFocus && opener.current instanceof HTMLElement)
-        opener.current.focus({ preventScroll: true })
-    }
-  }, [drawer])
 }
