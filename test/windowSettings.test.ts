@@ -32,6 +32,15 @@ test('settings apply when they are changed, and hold after a restart', async () 
     }),
   )
 
+  await open('Captured task types')
+  await page.getByLabel('Personal', { exact: true }).uncheck()
+  await vi.waitFor(async () =>
+    expect(await invoke('obligations.preferences.get', {})).toMatchObject({
+      interpersonal: true,
+      personal: false,
+    }),
+  )
+
   await open('Communication & personality')
   await button(/Straight talk/).click()
   await page.getByRole('link', { name: 'Memory', exact: true }).click()
@@ -76,6 +85,8 @@ test('settings apply when they are changed, and hold after a restart', async () 
   await next.getByText('Mira', { exact: true }).waitFor()
   await next.locator('summary', { hasText: 'Local work' }).click()
   expect(await next.getByLabel(/^Allow local shell commands/).isChecked()).toBe(false)
+  await next.locator('summary', { hasText: 'Captured task types' }).click()
+  expect(await next.getByLabel('Personal', { exact: true }).isChecked()).toBe(false)
   expect(await next.locator('html').getAttribute('data-theme')).toBe('mission-control')
 })
 

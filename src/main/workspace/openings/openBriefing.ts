@@ -12,6 +12,7 @@ import { loadCommunicationPreferences } from '../../../conversations/communicati
 import { inBackground } from '../../inBackground.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 import { findLatestRun } from './findLatestRun.ts'
+import { offerBriefingTools } from './offerBriefingTools.ts'
 
 export interface WorkspaceBriefing {
   /** The first of its `targetDates` is the current one, and `get` has the briefing of a date. */
@@ -45,6 +46,7 @@ export async function openBriefing(opening: WorkspaceOpening): Promise<Workspace
     }),
   )
   inBackground(service.maintainRetention(), 'briefing.retention-issue')
+  offerBriefingTools(opening, service)
   return { service }
 }
 

@@ -18,6 +18,7 @@ import { leadToSetting } from './leadToSetting.ts'
 import { MemorySection } from './MemorySection.tsx'
 import styles from './SettingsPage.module.css'
 import { SystemSection } from './SystemSection.tsx'
+import { TasksSection } from './TasksSection.tsx'
 import { TimezoneSettingsControl } from './TimezoneSettingsControl.tsx'
 import { usePolicySettings } from './usePolicySettings.ts'
 
@@ -39,6 +40,7 @@ export function SettingsPage(appearance: AppearanceControls) {
         <LocalWorkSection settings={policySettings} />
       </Group>
       <Group title="Tasks & memory">
+        <TasksSection />
         <MemorySection settings={policySettings} />
       </Group>
       <Group title="Preferences & data">
