@@ -5,7 +5,7 @@ import type { TaskChangeAuthorization } from '../src/shared/records/taskCommands
 import type { ObligationMutationResult } from '../src/shared/records/tasks.ts'
 import type { Model } from './agents/model/Model.ts'
 import { StandInAgents } from './agents/StandInAgents.ts'
-import { makeNewTask } from './support/openTaskLists.ts'
+import { makeNewTask } from './support/makeTasks.ts'
 import { startTalking } from './support/startTalking.ts'
 
 let agents: StandInAgents

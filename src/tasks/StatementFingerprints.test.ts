@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { makeSource } from '../../test/support/openTaskLists.ts'
+import { makeSource } from '../../test/support/makeTasks.ts'
 import type { CaptureEvidence } from '../shared/records/captureEvidence.ts'
 import {
   findStatement,

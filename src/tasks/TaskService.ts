@@ -26,6 +26,7 @@ import {
 import type { SavedTask, TaskDocumentRepository } from './documents/TaskDocumentRepository.ts'
 import { cutCompleted, cutOpen } from './lists/cutTasks.ts'
 import { findLedgerTasks } from './lists/findLedgerTasks.ts'
+import { latestTasks } from './lists/latestTasks.ts'
 import { linkEmailTasks } from './lists/linkEmailTasks.ts'
 import { pageOf } from './lists/pageOf.ts'
 import { searchTasks } from './lists/searchTasks.ts'
@@ -61,10 +62,7 @@ export class TaskService {
     const tasks = await documents.list()
     const open = tasks.filter((task) => task.state === 'open' && today.includes(task))
     const completed = tasks.filter(
-      (task) =>
-        task.state === 'done' &&
-        today.dateOf(task.closedAt!) === today.localDate &&
-        today.includes(task),
+      (task) => task.state === 'done' && today.isNow(task.closedAt!) && today.includes(task),
     )
     const suggestions = includeReviewCount ? await candidates.all() : []
     return {
@@ -76,17 +74,22 @@ export class TaskService {
     }
   }
 
-  /** Every task, whatever its date: whoever shows them sorts them into days. */
+  /**
+   * Every task, whatever its date: whoever shows them sorts them into days. Of those done before this
+   * week, thousands would come after some years, so only the last ones do.
+   */
   async week(): Promise<WeekObligations> {
     const { documents, days } = this.#needs
     const { localDate, weekStart, now, show } = days.today()
     const tasks = await documents.list()
-    const inState = (state: string) => tasks.filter((task) => task.state === state)
+    const open = tasks.filter(({ state }) => state === 'open')
+    const done = tasks.filter(({ state }) => state === 'done')
+    const doneThisWeek = done.filter(({ closedAt }) => closedAt! >= weekStart).length
     return {
       weekStart,
       localDate,
-      open: cutOpen(inState('open'), 5000).map(show),
-      completed: cutCompleted(inState('done'), 5000).map(show),
+      open: cutOpen(open, 5000).map(show),
+      completed: cutCompleted(done, Math.min(doneThisWeek + 500, 5000)).map(show),
       refreshedAt: now,
     }
   }
@@ -128,10 +131,12 @@ export class TaskService {
   ) {
     const { documents } = this.#needs
     const found = searchTasks((await documents.list()).filter(isWanted), query)
-    if (range === 'full') return found.slice(0, 20)
+    const latest = (tasks: StoredObligation[]) =>
+      latestTasks(tasks, 20, ({ updatedAt }) => updatedAt)
+    if (range === 'full') return latest(found)
     const { open, completed } = await this.today({ includeReviewCount: false })
     const shown = new Set([...open, ...completed].map(({ obligationId }) => obligationId))
-    return found.filter(({ obligationId }) => shown.has(obligationId)).slice(0, 20)
+    return latest(found.filter(({ obligationId }) => shown.has(obligationId)))
   }
 
   /** By the ids of mail threads: the tasks and suggestions that come from them. */

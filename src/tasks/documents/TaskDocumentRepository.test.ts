@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { expect, test } from 'vitest'
-import { makeNewTask, openTaskLists } from '../../../test/support/openTaskLists.ts'
+import { makeNewTask } from '../../../test/support/makeTasks.ts'
+import { openTaskLists } from '../../../test/support/openTaskLists.ts'
 
 async function openWithTask() {
   const opened = await openTaskLists()

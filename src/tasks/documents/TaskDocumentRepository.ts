@@ -138,8 +138,12 @@ export class TaskDocumentRepository {
     const byId = new Map<string, StoredObligation>()
     const work = new LongWork()
     for (const document of await this.#memory.list()) {
-      if (work.isPauseDue) await work.pause()
-      const task = this.#parse(document)
+      let task = this.#parsed.get(document)
+      if (task === undefined) {
+        if (work.isPauseDue) await work.pause()
+        task = parseStoredObligation(document)
+        this.#parsed.set(document, task)
+      }
       if (!task) continue
       const { obligationId, relativePath } = task
       // Sync programs leave copies. The note at its own place is the task, and keeps its turn.
@@ -149,15 +153,6 @@ export class TaskDocumentRepository {
     this.#listed = { revision, byId, tasks: [...byId.values()] }
     return this.#listed
   }
-
-  #parse(document: DescribedDocument) {
-    let task = this.#parsed.get(document)
-    if (task === undefined) {
-      task = parseStoredObligation(document)
-      this.#parsed.set(document, task)
-    }
-    return task
-  }
 }
 
 /** The task that a document holds, if it is one. */
@@ -165,7 +160,9 @@ export function parseStoredObligation(document: DescribedDocument): StoredObliga
   const { id, revision, path, frontmatter } = document
   if (frontmatter.recordRole !== 'obligation') return null
   const { data: task } = obligationSchema.safeParse(frontmatter.obligation)
-  return task?.obligationId === id ? { ...task, revision, relativePath: path } : null
+  if (task?.obligationId !== id) return null
+  // With the task first, reading a field of thousands of them would take ten times as long.
+  return { revision, relativePath: path, ...task }
 }
 
 function checkTask(task: Obligation) {

@@ -14,6 +14,8 @@ interface Needs {
   participants?: Pick<DailyParticipantIndex, 'identityKeys'>
 }
 
+const dayMs = 86_400_000
+
 /** What of a task or suggestion decides whether it belongs to a day. */
 type Dated = Pick<ObligationDraft, 'scope' | 'counterparty' | 'scheduledFor' | 'due'>
 
@@ -49,12 +51,14 @@ export class TaskDays {
     const { known } = this.#views
     const { format } = new Intl.DateTimeFormat('sv-SE', { timeZone: timezone, dateStyle: 'short' })
     const dateOf = (instant: string) => format(Date.parse(instant))
+    // Most of what was ever done can be told apart by its text, whatever zone that names.
+    const dayBefore = new Date(Date.parse(localDate) - dayMs).toISOString().slice(0, 10)
 
     return {
       now: now.toISOString(),
       localDate,
       weekStart,
-      dateOf,
+      isNow: (instant: string) => instant >= dayBefore && dateOf(instant) === localDate,
       concerns,
       /** Undated tasks stand on every day; undated suggestions don't. */
       includes: (task: Dated) => isUndatedTask(task) || concerns(task),
@@ -66,8 +70,6 @@ export class TaskDays {
     }
   }
 }
-
-const dayMs = 86_400_000
 
 /** The task as the window lists it, without the words of its sources. */
 function showTask(

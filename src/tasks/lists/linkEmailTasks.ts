@@ -1,7 +1,7 @@
 import type {
   EmailTaskLink,
   ObligationCandidate,
-  ObligationDraft,
+  ObligationSource,
   StoredObligation,
 } from '../../shared/records/tasks.ts'
 
@@ -11,17 +11,19 @@ export function linkEmailTasks(
   tasks: StoredObligation[],
   candidates: ObligationCandidate[],
 ) {
-  const wanted = new Set(itemIds)
+  const wanted = new Set<string | null>(itemIds)
+  const isWanted = ({ kind, providerItemId }: ObligationSource) =>
+    kind === 'email' && wanted.has(providerItemId)
   const links = new Map<string, EmailTaskLink[]>()
-  const add = (sources: ObligationDraft['sources'], link: EmailTaskLink) => {
-    const cited = sources.flatMap(({ kind, providerItemId }) =>
-      kind === 'email' && providerItemId && wanted.has(providerItemId) ? providerItemId : [],
-    )
-    for (const itemId of new Set(cited)) links.set(itemId, [...(links.get(itemId) ?? []), link])
+  const add = (sources: ObligationSource[], link: EmailTaskLink) => {
+    for (const itemId of new Set(sources.filter(isWanted).map((source) => source.providerItemId!)))
+      links.set(itemId, [...(links.get(itemId) ?? []), link])
   }
   for (const { state, obligationId, text, sources } of tasks)
-    if (state !== 'dismissed') add(sources, { id: obligationId, text, state })
+    if (state !== 'dismissed' && sources.some(isWanted))
+      add(sources, { id: obligationId, text, state })
   for (const { candidateId, draft } of candidates)
-    add(draft.sources, { id: candidateId, text: draft.text, state: 'suggested' })
+    if (draft.sources.some(isWanted))
+      add(draft.sources, { id: candidateId, text: draft.text, state: 'suggested' })
   return Object.fromEntries(links)
 }

@@ -1,17 +1,17 @@
-import { compareTexts } from '../../shared/compareTexts.ts'
 import type { StoredObligation } from '../../shared/records/tasks.ts'
 import { normalizeMatchText } from '../identityKeys.ts'
 
 const texts = new WeakMap<StoredObligation, string>()
 
-/** The tasks in which all words of the query occur, those changed last first. */
+/** The tasks in which all words of the query occur. */
 export function searchTasks(tasks: StoredObligation[], query: string) {
   const words = normalizeMatchText(query)
     .split(' ')
     .filter((word) => word.length >= 2 && !['task', 'item', 'the'].includes(word))
-  return tasks
-    .filter((task) => words.every((word) => searchText(task).includes(word)))
-    .sort((one, other) => compareTexts(other.updatedAt, one.updatedAt))
+  return tasks.filter((task) => {
+    const text = searchText(task)
+    return words.every((word) => text.includes(word))
+  })
 }
 
 function searchText(task: StoredObligation) {

@@ -1,7 +1,8 @@
 import { readdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { makeCandidate, openTaskLists } from '../../../test/support/openTaskLists.ts'
+import { makeCandidate } from '../../../test/support/makeTasks.ts'
+import { openTaskLists } from '../../../test/support/openTaskLists.ts'
 import type { ObligationCandidate } from '../../shared/records/tasks.ts'
 
 const automatic = (candidate: ObligationCandidate) => ({ candidate, autoAccept: true })
