@@ -122,6 +122,22 @@ test('after a sign-in elsewhere, the user has a failed run tried again', async (
   expect(await store.issues('workspace-1')).toEqual([])
 })
 
+test('a retry that ends well and settles nothing is repeated ever more rarely', async () => {
+  const { scheduler, clock, handler } = await openRecovery()
+  handler.script = failFor('a')
+  scheduler.start()
+  await scheduler.runNow('task-capture')
+  await clock.advance(minute / 2)
+  handler.script = complete
+  handler.requests.length = 0
+  for (let minutes = 0; minutes < 60 && handler.requests.length < 50; minutes++) {
+    await clock.advance(minute)
+  }
+  const retries = handler.requests.filter(({ targetIds }) => targetIds.includes('a'))
+  expect(retries.length).toBeGreaterThan(3)
+  expect(retries.length).toBeLessThan(10)
+})
+
 test('failed targets are not planned anew while nobody saves anything and no wait has ended', async () => {
   const { scheduler, clock, store, handler, requests } = await openRecovery()
   handler.script = failFor(...Array.from({ length: 30 }, (_, index) => `thread-${index}`))

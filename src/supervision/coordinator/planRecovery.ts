@@ -1,9 +1,11 @@
 import type { PlanRequest, SupervisedRetryPlan } from '../../routines/RoutineRecovery.ts'
+import { latestTimestamp } from '../../shared/errors/latestTimestamp.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import type { RecoveryEpisode } from '../../shared/node/supervision/recoveryEpisode.ts'
 import type { WorkRecord } from '../../shared/node/supervision/workRecord.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import type { RoutineIssue } from '../../shared/records/routineOverview.ts'
+import { isStillWaiting } from '../../shared/recoveryDelays.ts'
 import { isBeyondRecovery } from '../../shared/routines/automaticRetries.ts'
 import { strategyOf } from '../recovery/decideRecovery.ts'
 import { acknowledgeIncident, claimNotice } from '../recovery/escalations.ts'
@@ -74,7 +76,11 @@ async function planTarget(
   const strategy = decision.action === 'wait' ? episode.strategy : strategyOf(decision)
   if (!strategy) return undefined
   if (!planning.isForUser && (await hasSuccessor(planning, failure.run))) return undefined
-  const until = decision.action === 'wait' ? decision.until : null
+  const until =
+    latestTimestamp(
+      decision.action === 'wait' ? decision.until : null,
+      isStillWaiting(work.nextEligibleAt, planning.clock.now()) ? work.nextEligibleAt : null,
+    ) ?? null
   const identity = [
     ...[work.id, episode.revision, work.expectedRevisions.failure, planning.buildVersion],
     ...[decision.action, until, work.checkpoint.retiredAdmission ?? null],

@@ -1,16 +1,13 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
-import type { RecoveryEpisode } from '../../shared/node/supervision/recoveryEpisode.ts'
 import { hasEnded } from '../../shared/node/supervision/workRecord.ts'
+import { retryDelay } from '../../shared/recoveryDelays.ts'
 import { incidentOf, type RecoveryBooks } from './RecoveryBooks.ts'
 import { recoveryDecision } from './recoveryDecision.ts'
 
 /** What the work of an episode does next, as everything stands now. */
 export async function decideRecovery(books: RecoveryBooks, episodeId: string, isImmediate = false) {
-  const { store, clock } = books
-  const episode = await requireEpisode(books, episodeId)
-  const work = await store.readSupervision('work', episode.workId)
-  if (!work || work.generation !== episode.generation || hasEnded(work)) throw obsolete()
-  return recoveryDecision(episode, await incidentOf(books, episode), clock.now(), isImmediate)
+  const { episode } = await readSubject(books, episodeId)
+  return recoveryDecision(episode, await incidentOf(books, episode), books.clock.now(), isImmediate)
 }
 
 /**
@@ -18,12 +15,20 @@ export async function decideRecovery(books: RecoveryBooks, episodeId: string, is
  * else was first.
  */
 export async function claimRecovery(books: RecoveryBooks, episodeId: string, isImmediate = false) {
-  const episode = await requireEpisode(books, episodeId)
-  const decision = await decideRecovery(books, episodeId, isImmediate)
-  const strategy = strategyOf(decision)
+  const { store, clock } = books
+  const { work, episode } = await readSubject(books, episodeId)
+  const strategy = strategyOf(await decideRecovery(books, episodeId, isImmediate))
   if (!strategy) return null
   const { measurement } = episode
-  const isClaimed = await books.store.commitSupervision({
+  const claims = Object.values(measurement?.strategyClaims ?? {}).reduce((sum, one) => sum + one, 0)
+  const delay = retryDelay(episode.id, claims + 1)
+  const isClaimed = await store.commitSupervision({
+    // One that ends well and settles nothing would be repeated at once.
+    work: {
+      ...work,
+      revision: work.revision + 1,
+      nextEligibleAt: new Date(clock.now().getTime() + delay).toISOString(),
+    },
     episode: {
       ...episode,
       revision: episode.revision + 1,
@@ -37,7 +42,10 @@ export async function claimRecovery(books: RecoveryBooks, episodeId: string, isI
         },
       },
     },
-    expectedRevisions: { [`episode:${episode.id}`]: episode.revision },
+    expectedRevisions: {
+      [`work:${work.id}`]: work.revision,
+      [`episode:${episode.id}`]: episode.revision,
+    },
   })
   return isClaimed ? strategy : null
 }
@@ -55,10 +63,11 @@ export function strategyOf(decision: ReturnType<typeof recoveryDecision>) {
   }
 }
 
-async function requireEpisode({ store }: RecoveryBooks, id: string): Promise<RecoveryEpisode> {
-  const episode = await store.readSupervision('episode', id)
-  if (episode) return episode
-  throw obsolete()
+async function readSubject({ store }: RecoveryBooks, episodeId: string) {
+  const episode = await store.readSupervision('episode', episodeId)
+  const work = episode && (await store.readSupervision('work', episode.workId))
+  if (!work || work.generation !== episode.generation || hasEnded(work)) throw obsolete()
+  return { episode, work }
 }
 
 function obsolete() {
