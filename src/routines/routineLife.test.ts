@@ -2,7 +2,11 @@ import { expect, test } from 'vitest'
 import { makeMaintenanceResult } from '../../test/support/makeMaintenanceResult.ts'
 import { openRecovery } from '../../test/support/openRecovery.ts'
 import { makeStepReceipt } from '../../test/support/routineRuns.ts'
-import { complete } from '../../test/support/ScriptedHandler.ts'
+import { complete, makeResult } from '../../test/support/ScriptedHandler.ts'
+import { ProductError } from '../shared/errors/ProductError.ts'
+import type { RoutineProblem } from '../shared/records/routineProgress.ts'
+import type { SourceAccess } from '../shared/records/sources.ts'
+import { routineProblem } from '../shared/routines/routineProblem.ts'
 import type { MemoryMaintenance } from './memory/MemoryMaintenance.ts'
 import type { MemoryReviews } from './memory/MemoryReviews.ts'
 
@@ -80,4 +84,66 @@ test.each([
   ])
   expect(await issues()).toEqual([])
   expect(await store.activeOccurrences('workspace-1')).toEqual([])
+})
+
+test('while one mailbox refuses, the others are checked each hour, and it is tried less and less', async () => {
+  const { scheduler, clock, store, handler } = await openRecovery({ kinds: ['email-triage'] })
+  const reads = { ada: 0, ben: 0 }
+  let refuses = true
+  handler.script = async ({ routineId, targetIds, execution }) => {
+    const accounts = targetIds.length ? targetIds : ['ada', 'ben']
+    const targetProblems: Record<string, RoutineProblem> = {}
+    for (const accountId of accounts as (keyof typeof reads)[]) {
+      const blocked = await execution.dependencies.beforeRead({ resource: 'mail', accountId })
+      if (!blocked) reads[accountId]++
+      const failure = refuses && accountId === 'ben' && refusal(accountId)
+      const problem = blocked ?? (failure && routineProblem(routineId, failure))
+      if (problem) targetProblems[accountId] = problem
+    }
+    const failedTargetIds = Object.keys(targetProblems)
+    const completedTargetIds = accounts.filter((id) => !failedTargetIds.includes(id))
+    return makeResult({
+      outcome: failedTargetIds.length ? 'partial' : 'completed',
+      problem: Object.values(targetProblems)[0] ?? null,
+      ...{ completedTargetIds, failedTargetIds, targetProblems },
+      sourceObservations: completedTargetIds.map((accountId) => ({
+        access: accessTo(accountId),
+        observedAt: clock.now().toISOString(),
+      })),
+    })
+  }
+  scheduler.start()
+  await clock.advance(5 * 60 * minute)
+  expect(reads.ada).toBe(5)
+  expect(reads.ben).toBeGreaterThan(5)
+  expect(reads.ben).toBeLessThan(15)
+  expect(await store.issues('workspace-1')).toMatchObject([{ targetIds: ['ben'] }])
+
+  refuses = false
+  clock.sleep(24 * 60 * minute)
+  await clock.advance(60 * minute)
+  expect(await store.issues('workspace-1')).toEqual([])
+})
+
+const accessTo = (accountId: string): SourceAccess => ({
+  ...{ providerId: 'anthropic', connectorId: 'gmail', resource: 'mail' },
+  ...{ accountId, identityRevision: null },
+})
+
+const refusal = (accountId: string) =>
+  new ProductError('runtime-unavailable', 'The mailbox refuses.', {
+    failure: { stage: 'read', code: 'unavailable', count: 1 },
+    sourceAccess: accessTo(accountId),
+  })
+
+test('a turn that yields without having done anything is not followed by the next at once', async () => {
+  const { scheduler, clock, handler } = await openRecovery({ kinds: ['daily-briefing'] })
+  handler.script = async ({ continuation }) => {
+    const batch = (continuation?.batch ?? 0) + 1
+    return makeResult({ outcome: 'yielded', continuation: { targetIds: [], counts: {}, batch } })
+  }
+  scheduler.start()
+  await scheduler.runNow('daily-briefing')
+  await clock.advance(5 * minute)
+  expect(handler.requests.length).toBeLessThan(15)
 })

@@ -32,7 +32,7 @@ export function problemForFailureCode(
 export const readAccessProblem = {
   code: 'permission-blocked',
   resolution:
-    'Check Calendar Read access and paused connections for the affected account in Tools & Connectors.',
+    'Check Read access and paused connections for the affected account in Tools & Connectors.',
   action: 'connector-settings',
 } as const
 
@@ -256,6 +256,8 @@ const problemTexts: ProblemText[] = [
     codes: ['policy-blocked'],
     only: ['calendar-refresh'],
     ...readAccessProblem,
+    resolution:
+      'Check Calendar Read access and paused connections for the affected account in Tools & Connectors.',
     summary: 'Calendar read access needs attention',
   },
   {

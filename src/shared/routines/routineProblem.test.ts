@@ -92,6 +92,8 @@ test.each<[string, unknown, Partial<RoutineProblem>]>([
     {
       code: 'permission-blocked',
       summary: 'Mail read access needs attention',
+      resolution:
+        'Check Read access and paused connections for the affected account in Tools & Connectors.',
       action: 'connector-settings',
       automaticRetry: false,
       sourceAccess: mailAccess,

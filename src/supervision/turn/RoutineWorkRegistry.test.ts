@@ -174,8 +174,9 @@ test('a run goes on without the AI from a saved value, unless that was tried in 
     await registry.admit(run)
     expect(await registry.inspectLocalContinuation(run)).toBeNull()
     const { stages } = registry.journal(run)
-    await stages.write('a'.repeat(64), 'priorities', 'working-picture')
-    expect(await stages.read('a'.repeat(64))).toBe('priorities')
+    // A limit may have cut a text within its last character.
+    await stages.write('a'.repeat(64), 'priorities \u{1f642}'.slice(0, -1), 'working-picture')
+    expect(await stages.read('a'.repeat(64))).toBe('priorities \ufffd')
   })
   const queued = { ...requeueDispatch(run, clock.now()), state: 'queued' as const }
   await store.recordOccurrence(queued)
