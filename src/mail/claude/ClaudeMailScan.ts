@@ -179,7 +179,7 @@ export class ClaudeMailScan {
     const { isComplete, cursor } = this.#search
     const unfinishedReads = joinUnfinishedReads(this.#unfinished, this.#known)
     const total = this.#plan.length
-    const searchFailures = this.#describeSearch()
+    const failures = [...this.#describeSearch(), ...this.#failures]
     return {
       threads: [...this.#threads.values()],
       readMessageIds: [...this.#readIds],
@@ -188,13 +188,9 @@ export class ClaudeMailScan {
       scanComplete: isComplete,
       discoveryPerformed: this.#request.retryTargets === undefined,
       progress: { completed: Math.max(0, total - unfinishedReads.length), total, unit: 'threads' },
-      complete: isComplete && unfinishedReads.length === 0 && this.#failures.length === 0,
+      complete: isComplete && [...failures, ...unfinishedReads].length === 0,
       unfinishedReads,
-      failures: [
-        ...searchFailures,
-        ...this.#failures,
-        ...unfinishedReads.map(({ failure }) => failure),
-      ],
+      failures: [...failures, ...unfinishedReads.map(({ failure }) => failure)],
     }
   }
 

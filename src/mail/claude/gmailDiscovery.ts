@@ -132,25 +132,25 @@ export function gmailPageNeedsSplit({ token, count, estimate }: GmailSearchPage)
   return token === null && (count >= gmailPageSize || estimate > count)
 }
 
-/** Takes in a page of the first part. False when that leads no further, until another time. */
+/**
+ * Takes in a page of the first part. False when mail is missing that nothing tells apart, as when one
+ * machine has written hundreds of times a day: the search goes on without it, for it would otherwise
+ * never come to what is new.
+ */
 export function advanceGmailDiscovery(state: GmailDiscoveryState, page: GmailSearchPage) {
   const [job, ...others] = state.jobs
-  if (!job) return false
-  if (page.token) {
-    const digest = sha256Hex(page.token)
-    if (page.token === job.token || job.tokens.includes(digest) || job.tokens.length >= 256) {
-      return false
-    }
-    state.jobs = [{ ...job, token: page.token, tokens: [...job.tokens, digest] }, ...others]
+  if (!job) return true
+  const { token } = page
+  const digest = token && sha256Hex(token)
+  // A token that comes again leads back to where it came from.
+  if (digest && !job.tokens.includes(digest) && job.tokens.length < 256) {
+    state.jobs = [{ ...job, token, tokens: [...job.tokens, digest] }, ...others]
     return true
   }
-  if (!gmailPageNeedsSplit(page)) {
-    state.jobs = others
-    return true
-  }
-  const parts = state.jobs.length < 1024 ? splitJob(job, page) : undefined
-  if (parts) state.jobs = [...parts, ...others]
-  return parts !== undefined
+  const isWhole = !token && !gmailPageNeedsSplit(page)
+  const parts = isWhole || state.jobs.length >= 1024 ? [] : splitJob(job, page)
+  state.jobs = [...parts, ...others]
+  return isWhole || parts.length > 0
 }
 
 function splitJob(job: GmailDiscoveryJob, { predicates }: GmailSearchPage) {
@@ -166,7 +166,7 @@ function splitJob(job: GmailDiscoveryJob, { predicates }: GmailSearchPage) {
   const isUsed = ({ field, address }: (typeof predicates)[number]) =>
     job.predicates.some((used) => used.field === field && used.address === address)
   const predicate = predicates.find((candidate) => !isUsed(candidate))
-  if (!predicate || job.predicates.length >= 16) return
+  if (!predicate || job.predicates.length >= 16) return []
   return [false, true].map((exclude) => ({
     ...fresh,
     predicates: [...job.predicates, { ...predicate, exclude }],

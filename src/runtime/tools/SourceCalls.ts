@@ -100,7 +100,7 @@ export class SourceCalls {
     try {
       result = await source.call(toolName, input, { runId, signal: stop })
     } catch (failure) {
-      await complete(null, failure instanceof Error ? failure.message : 'Source operation failed.')
+      await complete(null, describeFailure(failure))
       throw failure
     }
     return { result, actionReceipt: await complete(result, null) }
@@ -160,6 +160,13 @@ export class SourceCalls {
           'The source runtime is busy. Try this read after its active work finishes.',
         )
   }
+}
+
+/** With its cause: only that tells whether a change may have been made all the same. */
+function describeFailure(failure: unknown): string {
+  if (!(failure instanceof Error)) return 'Source operation failed.'
+  const { message, cause } = failure
+  return cause instanceof Error ? `${message} ${describeFailure(cause)}` : message
 }
 
 function readRequest(runId: string, parent: ConfiguredRun, { toolName, input }: Call) {
