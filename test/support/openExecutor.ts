@@ -12,6 +12,7 @@ import { routineHandlerKindSchema } from '../../src/shared/records/routines.ts'
 import type { CompletionCheck } from '../../src/supervision/completion/CompletionVerifier.ts'
 import { RoutineWorkRegistry } from '../../src/supervision/turn/RoutineWorkRegistry.ts'
 import { SourceAccessGate } from '../../src/supervision/turn/SourceAccessGate.ts'
+import type { SourcePreparation } from '../../src/supervision/turn/SourcePreparation.ts'
 import type { ClaimVerifier } from '../../src/supervision/turn/TurnContext.ts'
 import { countCalls } from './countCalls.ts'
 import { openMemory } from './openMemory.ts'
@@ -26,6 +27,8 @@ interface Options extends Pick<SchedulerOptions, 'path' | 'clock' | 'onRequest' 
   kinds?: HandledRoutine[]
   maintenance?: MemoryMaintenance
   reviews?: MemoryReviews
+  /** Finds out whose accounts mail and calendars are; by default, all are known. */
+  sources?: SourcePreparation
   verifier?: ClaimVerifier
   savedWork?: SchedulerNeeds['savedWork']
   captureProfile?: SchedulerNeeds['captureProfile']

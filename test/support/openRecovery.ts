@@ -27,6 +27,7 @@ export async function openRecovery(options: Parameters<typeof openExecutor>[0] =
         asked.times++
         return opened.account.accountScope !== null
       },
+      sources: options.sources,
       effects: { reconcile: (run, routineId) => tidy.reconciler.reconcile(run, routineId) },
       notify: (occurrenceId) => told.push(occurrenceId),
     })

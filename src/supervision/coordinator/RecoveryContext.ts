@@ -5,6 +5,7 @@ import type { AccessInspector } from '../recovery/AccessInspector.ts'
 import type { RecoverySession } from '../recovery/escalations.ts'
 import type { RecoveryBooks } from '../recovery/RecoveryBooks.ts'
 import type { RoutineWorkRegistry } from '../turn/RoutineWorkRegistry.ts'
+import type { SourcePreparation } from '../turn/SourcePreparation.ts'
 import type { Waits } from './Waits.ts'
 
 /** What the coordinator's decisions rest on. */
@@ -14,6 +15,8 @@ export interface RecoveryContext extends RecoveryBooks, RecoverySession {
   /** Finds out, without doing a work, whether what it has failed on can be used again. */
   probe(work: WorkRecord, signal: AbortSignal): Promise<boolean>
   access: AccessInspector
+  /** Without it, each run looks for the accounts that it reads, however often that fails. */
+  sources?: Pick<SourcePreparation, 'needsDiscovery'>
   /** Without it, nothing that may have changed the memory is tried again. */
   effects?: EffectReconciler
   /** Tells the user that a run needs attention. */

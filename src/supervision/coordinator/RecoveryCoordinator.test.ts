@@ -1,10 +1,12 @@
 import { expect, test } from 'vitest'
+import { listAccounts, makeAccount } from '../../../test/support/connectedAccounts.ts'
 import { makeMaintenanceResult } from '../../../test/support/makeMaintenanceResult.ts'
 import { openRecovery } from '../../../test/support/openRecovery.ts'
 import { complete, fail, failFor } from '../../../test/support/ScriptedHandler.ts'
 import type { MemoryMaintenance } from '../../routines/memory/MemoryMaintenance.ts'
 import { RoutineStageError } from '../../runtime/RoutineStageError.ts'
 import { EffectLease } from '../effects/EffectLease.ts'
+import { SourcePreparation } from '../turn/SourcePreparation.ts'
 
 const minute = 60_000
 
@@ -78,6 +80,38 @@ test('an AI that refuses who is signed in is asked again once something has chan
   await clock.advance(10 * minute)
   expect(await store.issues('workspace-1')).toEqual([])
   expect(await store.activeOccurrences('workspace-1')).toEqual([])
+})
+
+test('accounts that can not be found are looked for again once something has changed', async () => {
+  const unknown = makeAccount('ada', { identityState: 'unverified', accountAddress: null })
+  const accounts = { known: unknown, searches: 0 }
+  const sources = new SourcePreparation({
+    peek: async () => listAccounts([accounts.known]),
+    async discover() {
+      accounts.searches++
+      return listAccounts([accounts.known])
+    },
+  })
+  const { scheduler, clock, store, handler, told } = await openRecovery({
+    sources,
+    kinds: ['email-triage'],
+  })
+  handler.script = complete
+  scheduler.start()
+  await scheduler.runNow('email-triage')
+  await clock.advance(2 * minute)
+  for (let hours = 0; hours < 24; hours++) {
+    clock.sleep(59 * minute)
+    await clock.advance(minute)
+  }
+  expect(accounts.searches).toBeLessThan(4)
+  expect(told).toHaveLength(1)
+
+  accounts.known = makeAccount('ada')
+  scheduler.authorizationChanged({ providerId: 'anthropic' })
+  await clock.advance(10 * minute)
+  expect(handler.requests.map(({ routineId }) => routineId)).toContain('email-triage')
+  expect(await store.issues('workspace-1')).toEqual([])
 })
 
 test('what fails while the clock is two years ahead keeps nothing waiting for that day', async () => {

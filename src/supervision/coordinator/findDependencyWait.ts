@@ -4,12 +4,14 @@ import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.t
 import type { DependencyWait } from '../../shared/records/routineProgress.ts'
 import { isLocalOnlyContinuation } from '../../shared/records/routines.ts'
 import type { RunProfile } from '../../shared/records/runProfiles.ts'
+import { sourceResourceOfRoutine } from '../../shared/routines/sourceResourceOfRoutine.ts'
 import { strategyOf } from '../recovery/decideRecovery.ts'
 import {
   type DependencyRoute,
   incidentId,
   routeOfProfile,
   runtimeDependencyKey,
+  sourceDependencyKey,
 } from '../recovery/dependencyKeys.ts'
 import { isSettled } from '../recovery/RecoveryBooks.ts'
 import { recoveryDecision } from '../recovery/recoveryDecision.ts'
@@ -17,24 +19,35 @@ import { isOutputOnlyFailure, recordedProblem } from '../recovery/workDependenci
 import { isAskedFor } from './authorizeRetry.ts'
 import type { RecoveryContext } from './RecoveryContext.ts'
 
-/** The failure of its AI account for which a run has to wait, so that not every run meets it. */
+/**
+ * The failure for which a run has to wait, so that not every run meets it: that of its AI account, or of
+ * the search for the accounts that it would read.
+ */
 export async function findDependencyWait(
   context: RecoveryContext,
   run: RoutineOccurrence,
 ): Promise<DependencyWait | null> {
-  const { requestedProfile: profile, workspaceId } = run
+  const { requestedProfile: profile, workspaceId, routineIds } = run
   if (!profile || isLocalOnlyContinuation(run)) return null
   const own = routeOfProfile(workspaceId, profile)
-  for (const accountScope of [...(await otherAccounts(context, own)), own.accountScope]) {
-    const route = { ...own, accountScope }
-    for (const isAuthorization of [false, true]) {
-      const key = runtimeDependencyKey(route, isAuthorization)
-      const id = incidentId(workspaceId, key)
-      if (!(await isHeldUp(context, run, key, profileOf(profile, accountScope)))) continue
-      return { incidentId: id, reason: 'recovery', providerId: profile.providerId }
+  const accountScopes = [...(await otherAccounts(context, own)), own.accountScope]
+  const findWait = async (keyOf: (route: DependencyRoute, isAuthorization: boolean) => string) => {
+    for (const accountScope of accountScopes) {
+      for (const isAuthorization of [false, true]) {
+        const key = keyOf({ ...own, accountScope }, isAuthorization)
+        const isHeld = await isHeldUp(context, run, key, profileOf(profile, accountScope))
+        if (isHeld) return { incidentId: incidentId(workspaceId, key), reason: 'recovery' as const }
+      }
     }
+    return null
   }
-  return null
+  const wait = await findWait(runtimeDependencyKey)
+  if (wait) return { ...wait, providerId: profile.providerId }
+  const resource = sourceResourceOfRoutine(routineIds[0])
+  if (!resource || !(await context.sources?.needsDiscovery(run))) return null
+  return findWait((route, isAuthorization) =>
+    sourceDependencyKey(route, resource, 'discovery', isAuthorization),
+  )
 }
 
 /** While nobody was signed in, works had no account; their failures concern those that have one. */

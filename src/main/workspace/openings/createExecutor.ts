@@ -1,12 +1,11 @@
 import { RoutineExecutor } from '../../../routines/executor/RoutineExecutor.ts'
-import type { CatalogOptions } from '../../../runtime/tools/sourcePorts.ts'
 import type { RoutineStore } from '../../../shared/node/routineStore/RoutineStoreOperations.ts'
 import type { RoutineWorkRegistry } from '../../../supervision/turn/RoutineWorkRegistry.ts'
 import { SourceAccessGate } from '../../../supervision/turn/SourceAccessGate.ts'
-import { SourcePreparation } from '../../../supervision/turn/SourcePreparation.ts'
 import { readRoutinePolicy } from '../readRoutinePolicy.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 import { createReviews } from './createReviews.ts'
+import { prepareSources } from './prepareSources.ts'
 
 /** What routines do. Their handlers come from `opening.routineWork`. */
 export function createExecutor(
@@ -25,17 +24,5 @@ export function createExecutor(
     sourceAccess: new SourceAccessGate(store, clock),
     sources: prepareSources(opening),
     runtime: runtime.registry,
-  })
-}
-
-/** Mail and calendars are read once it is known whose they are. */
-function prepareSources(opening: WorkspaceOpening) {
-  const list = (options: CatalogOptions) => {
-    opening.signal.throwIfAborted()
-    return opening.require('connectors').connected.buildConnectorAccountCatalog(options)
-  }
-  return new SourcePreparation({
-    peek: ({ providerId }) => list({ providerId, localOnly: true }),
-    discover: ({ profile }) => list({ providerId: profile.providerId, refresh: true }),
   })
 }

@@ -11,6 +11,7 @@ import type { RoutineWorkRegistry } from '../../../supervision/turn/RoutineWorkR
 import { inBackground } from '../../inBackground.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 import { createReconciler } from './createReconciler.ts'
+import { prepareSources } from './prepareSources.ts'
 
 /** What makes failed routines good, and tells the user when it can't. */
 export function createRecovery(
@@ -37,6 +38,7 @@ export function createRecovery(
   const recovery = new RecoveryCoordinator({
     ...{ store, clock, registry, buildVersion },
     effects: createReconciler(opening, store),
+    sources: prepareSources(opening),
     probe: (work, stop) => probe.probe(work, stop),
     access: new AccessInspector({
       isConnected(profile) {
