@@ -95,7 +95,10 @@ test('Claude reads a busy week of Gmail once, whatever is in it, and then only w
   change((all) => all.push(reply('new-1')))
   expect((await scan()).calls).toEqual(['search_threads', 'get_thread', 'get_message'])
   change((all) => all.push(reply('new-2')))
+  const runsOf = () => agents.starts('claude').flatMap(({ asked }) => asked).length
+  const before = runsOf()
   const read = await sources.readThread({ ...request, thread, readMessageIds })
+  expect(runsOf() - before).toBe(2)
   expect(read.messages.slice(-2).map(({ text }) => text)).toEqual(['And now?', 'And now?'])
   expect(read.messages).toHaveLength(42)
 }, 120_000)

@@ -1,5 +1,6 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
-import { type MailText, mostMailLetters } from '../../shared/node/mail/convertMailHtml.ts'
+import { LongWork } from '../../shared/node/LongWork.ts'
+import { type MailText, mostMailLetters } from '../../shared/node/mail/MailText.ts'
 import type { MailBody } from './extractMailBody.ts'
 
 /** Converts HTML elsewhere, so that a long mail doesn't keep the user waiting. */
@@ -12,6 +13,7 @@ const htmlTag = /<\/?(html|body|div|p|span|br|ul|ol|li|table|a|strong|b|h[1-6])(
 export class MailBodies {
   #texts = new Map<string, Promise<MailText>>()
   #convertLong: ConvertMail | undefined
+  #work = new LongWork()
 
   constructor(convertLong?: ConvertMail) {
     this.#convertLong = convertLong
@@ -39,6 +41,7 @@ export class MailBodies {
       // One mail that can't be read must not hold up all others.
       if (isUnreadable(failure)) return { text: '' }
     }
+    if (this.#work.isPauseDue) await this.#work.pause()
     // The converters are large, and a start needs none.
     const { convertMailHtml } = await import('../../shared/node/mail/convertMailHtml.ts')
     return convertMailHtml(html)
