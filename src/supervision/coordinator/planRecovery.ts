@@ -76,10 +76,12 @@ async function planTarget(
   const strategy = decision.action === 'wait' ? episode.strategy : strategyOf(decision)
   if (!strategy) return undefined
   if (!planning.isForUser && (await hasSuccessor(planning, failure.run))) return undefined
+  // The look may have let it go on at once.
+  const { nextEligibleAt } = (await planning.store.readSupervision('work', work.id)) ?? work
   const until =
     latestTimestamp(
       decision.action === 'wait' ? decision.until : null,
-      isStillWaiting(work.nextEligibleAt, planning.clock.now()) ? work.nextEligibleAt : null,
+      isStillWaiting(nextEligibleAt, planning.clock.now()) ? nextEligibleAt : null,
     ) ?? null
   const identity = [
     ...[work.id, episode.revision, work.expectedRevisions.failure, planning.buildVersion],
