@@ -26,9 +26,8 @@ interface Choice {
   damaged: RecordFault['side'] | null
 }
 
-/** Values that a restore counts or finds anew, and those that routines can begin without. */
-const dispensableValues =
-  /^(?:revision$|supervision-write-scope$|(?:generation|issue-projection|cursor|active-maintenance|dismissals):)/
+/** A restore counts or finds all other values anew, or routines can begin without them. */
+const indispensableValues = /^(?:workspaceId$|preferences:)/
 
 const noRecord: Choice = { row: null, value: null, copy: null, damaged: null }
 
@@ -168,7 +167,7 @@ export class RoutineRecords {
           return choice.row ? [choice.row] : []
         } catch (failure) {
           // One lost run must not cost all others.
-          const isDispensable = kind === 'run' || dispensableValues.test(id)
+          const isDispensable = kind === 'run' || !indispensableValues.test(id)
           if (isUnreadable(failure) && isDispensable) return []
           throw failure
         }

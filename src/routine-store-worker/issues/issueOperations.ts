@@ -6,6 +6,7 @@ import { issueDismissalSchema, type SavedDismissal } from '../../shared/records/
 import { validateIssueDismissal } from '../../shared/routines/issueAttention.ts'
 import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
 import { integrityIssues } from './integrityIssues.ts'
+import { lastSeenAt } from './issueTargets.ts'
 import { rawIssues, reproject } from './savedIssues.ts'
 import { persistSettlements } from './settlements.ts'
 
@@ -52,21 +53,30 @@ function shownIssues(database: RoutineDatabase, workspaceId: string) {
   )
 }
 
-/** Marks what the user has dismissed. An issue that was seen again since then is a new matter. */
+/**
+ * Marks what the user has dismissed: each target that is left, as it was seen then. What was seen again
+ * since then is a new matter.
+ */
 function applyDismissals(issues: RoutineIssue[], dismissals: SavedDismissal[]) {
   return issues.map((issue): RoutineIssue => {
-    const matching = dismissals.filter(
-      ({ workspaceId, issueId, occurrenceId, lastSeenAt, targetIds }) =>
-        workspaceId === issue.workspaceId &&
-        issueId === issue.id &&
-        occurrenceId === issue.occurrenceId &&
-        lastSeenAt === issue.lastSeenAt &&
-        targetIds.every((id) => issue.targetIds.includes(id)),
+    const own = dismissals.filter(
+      ({ workspaceId, issueId }) => workspaceId === issue.workspaceId && issueId === issue.id,
     )
-    const dismissedTargetIds = [...new Set(matching.flatMap(({ targetIds }) => targetIds))]
+    const dismissedTargetIds = issue.targetIds.filter((id) =>
+      own.some(
+        (dismissal) =>
+          dismissal.targetIds.includes(id) &&
+          Date.parse(lastSeenAt(issue, id)) <= Date.parse(dismissal.lastSeenAt),
+      ),
+    )
     const dismissed = issue.targetIds.length
-      ? issue.targetIds.every((id) => dismissedTargetIds.includes(id))
-      : matching.some(({ targetIds }) => !targetIds.length)
+      ? dismissedTargetIds.length === issue.targetIds.length
+      : own.some(
+          (dismissal) =>
+            !dismissal.targetIds.length &&
+            dismissal.occurrenceId === issue.occurrenceId &&
+            dismissal.lastSeenAt === issue.lastSeenAt,
+        )
     return { ...issue, dismissed, dismissedTargetIds }
   })
 }

@@ -1,7 +1,11 @@
 import SqliteDatabase from 'better-sqlite3'
 import { expect, test } from 'vitest'
 import { openRoutineStore } from '../../../test/support/openRoutineStore.ts'
-import { makeOccurrence, makeStepReceipt } from '../../../test/support/routineRuns.ts'
+import {
+  makeOccurrence,
+  makePreference,
+  makeStepReceipt,
+} from '../../../test/support/routineRuns.ts'
 import { makeWork } from '../../../test/support/supervisedWork.ts'
 import { checkpointProofSchema } from '../../shared/node/supervision/checkpointProofs.ts'
 import { recordDigest } from '../../shared/node/supervision/recordDigest.ts'
@@ -59,6 +63,8 @@ const seenAt = (time: string) => ({
   sourceObservations: [{ access, observedAt: at(time) }],
 })
 
+const done = { completedTargetIds: ['inbox'] }
+
 test('a notice that the user dismissed stays away until it is seen again', async () => {
   const { store } = await openRoutineStore()
   await store.recordOccurrence(makeRun('first', '08:00', failure))
@@ -68,6 +74,9 @@ test('a notice that the user dismissed stays away until it is seen again', async
   await store.dismissIssue(workspaceId, { issueId, occurrenceId, lastSeenAt })
   expect(await store.issues(workspaceId)).toMatchObject([{ id: issueId, dismissed: true }])
 
+  await store.recordOccurrence(makeRun('half', '08:30', { ...done, ...seenAt('08:30') }))
+  expect(await store.issues(workspaceId)).toMatchObject([{ targetIds: ['sent'], dismissed: true }])
+
   await store.recordOccurrence(makeRun('second', '09:00', failure))
   expect(await store.issues(workspaceId)).toMatchObject([{ id: issueId, dismissed: false }])
   await expect(
@@ -75,7 +84,6 @@ test('a notice that the user dismissed stays away until it is seen again', async
   ).rejects.toThrow('This notice has changed.')
 })
 
-const done = { completedTargetIds: ['inbox'] }
 const otherAccess = { access: { ...access, accountId: 'bob' }, observedAt: at('09:00') }
 
 test('a notice without targets remembers since when it lasts, however many runs fail', async () => {
@@ -250,6 +258,16 @@ test('a run that is damaged beyond repair while it waits is told of in a notice'
   const { id: issueId, occurrenceId, lastSeenAt } = issue!
   await store.dismissIssue(workspaceId, { issueId, occurrenceId, lastSeenAt })
   expect(await store.issues(workspaceId)).toMatchObject([{ dismissed: true }])
+})
+
+test('a clock that is days behind for a while ends neither notices nor retries', async () => {
+  const { store } = await openRoutineStore()
+  await store.recordOccurrence(makeRun('first', '08:00', failure))
+  await store.initializePreferences(workspaceId, [makePreference({ initializedAt: at('07:00') })])
+  for (const wrong of ['2030-04-20T08:00:00.000Z', '2001-01-01T00:00:00.000Z']) {
+    await store.forgetFailuresAhead(workspaceId, wrong)
+  }
+  expect(await store.issues(workspaceId)).toHaveLength(1)
 })
 
 test('results from a clock that was years ahead hide no later failure, and keep no notice', async () => {

@@ -4,8 +4,8 @@ import { occurrenceTime } from '../../shared/routines/buildRoutineIssues.ts'
 import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
 import { settleFromRun } from './settleFromRun.ts'
 
-/** Clocks are corrected all the time; only what lies further ahead is wrong. */
-const toleranceMs = 3_600_000
+/** A clock may be days behind for a while; only what lies further ahead is wrong. */
+const toleranceMs = 30 * 24 * 3_600_000
 
 /**
  * Settles issues by a run that ends now, which also tells what time it is. A clock that was years ahead

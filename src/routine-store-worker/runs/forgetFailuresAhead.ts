@@ -1,3 +1,4 @@
+import type { RoutinePreference } from '../../shared/records/routines.ts'
 import { occurrenceTime } from '../../shared/routines/buildRoutineIssues.ts'
 import { isActiveOccurrence } from '../../shared/routines/occurrenceAdmission.ts'
 import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
@@ -5,7 +6,8 @@ import { reproject } from '../issues/savedIssues.ts'
 import { linkedWorks } from '../work/linkedWorks.ts'
 import { stopLinkedWork } from '../work/stopLinkedWork.ts'
 
-const hourMs = 3_600_000
+/** A laptop whose battery was empty may begin with a clock that is days behind, for half a minute. */
+const monthMs = 30 * 24 * 3_600_000
 
 /**
  * Ends the notices and retries of failures that a clock far ahead has dated: until that day nothing
@@ -13,7 +15,11 @@ const hourMs = 3_600_000
  * memory that are half done are settled first.
  */
 export function forgetFailuresAhead(database: RoutineDatabase, workspaceId: string, now: string) {
-  const latestMs = Date.parse(now) + hourMs
+  const latestMs = Date.parse(now) + monthMs
+  const preferences = database.config(`preferences:${workspaceId}`) ?? []
+  // Nobody has used routines before they were set up: such a clock is years behind.
+  const isBehind = ({ initializedAt }: RoutinePreference) => Date.parse(initializedAt) > latestMs
+  if (preferences.length && preferences.every(isBehind)) return
   const ahead = database
     .runs('workspace = ? AND hot = 1', [workspaceId], ({ hot }) => hot === 1)
     .filter((run) => !isActiveOccurrence(run) && Date.parse(occurrenceTime(run)) > latestMs)

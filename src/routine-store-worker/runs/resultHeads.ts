@@ -1,40 +1,31 @@
-import { ProductError } from '../../shared/errors/ProductError.ts'
 import { isSameJson } from '../../shared/isSameJson.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
+import type { RoutineId } from '../../shared/records/routines.ts'
 import { occurrenceTime } from '../../shared/routines/buildRoutineIssues.ts'
 import { isActiveOccurrence } from '../../shared/routines/occurrenceAdmission.ts'
+import { isActive } from '../database/columns.ts'
 import { type ResultHeads, resultHeadsSchema } from '../database/configValues.ts'
 import { isUnreadable } from '../database/integrityError.ts'
 import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
 
 export type ResultOrder = ResultHeads['order']
 const orders: ResultOrder[] = ['result', 'scheduled']
+const hourMs = 3_600_000
 
+/** The latest results; found anew in the runs while the saved ones are damaged. */
 export function readResultHeads(
   database: RoutineDatabase,
   workspaceId: string,
   order: ResultOrder,
 ) {
-  try {
-    const heads = database.config(`result-heads:${order}:${workspaceId}`)
-    if (heads) return heads
-  } catch (failure) {
-    if (!isUnreadable(failure)) throw failure
-  }
-  throw new ProductError(
-    'uncertain-outcome',
-    'Saved routine result pointers need integrity recovery.',
-  )
+  return savedHeads(database, workspaceId, order) ?? findHeads(database, workspaceId, order)
 }
 
 /** Keeps both lists of latest results right after a run was saved, which may have ended with that. */
 export function recordResult(database: RoutineDatabase, run: RoutineOccurrence, endsNow = false) {
   for (const order of orders) {
     const heads = readResultHeads(database, run.workspaceId, order)
-    const next = updateResultHeads(heads, run, endsNow)
-    if (!isSameJson(next, heads)) {
-      database.put(`result-heads:${order}:${run.workspaceId}`, next)
-    }
+    save(database, updateResultHeads(heads, run, endsNow))
   }
 }
 
@@ -50,10 +41,65 @@ export function pruneResultHeads(database: RoutineDatabase, workspaceId: string)
         throw failure
       }
     })
-    if (kept.length < heads.length) {
-      database.put(`result-heads:${order}:${workspaceId}`, { ...list, heads: kept })
+    save(database, { ...list, heads: kept })
+  }
+}
+
+/** Finds the latest results anew in the runs, inside a write that has brought or changed them. */
+export function renewResultHeads(database: RoutineDatabase, workspaceId: string) {
+  for (const order of orders) save(database, findHeads(database, workspaceId, order))
+}
+
+/**
+ * Lets runs that have ended after `now` stand for their due times no longer: the clock was ahead, and
+ * those times are still to come.
+ */
+export function forgetResultsAhead(database: RoutineDatabase, workspaceId: string, now: string) {
+  database.transaction(() => {
+    database.bindWorkspace(workspaceId)
+    save(database, findHeads(database, workspaceId, 'scheduled', Date.parse(now)))
+  })
+}
+
+function save(database: RoutineDatabase, list: ResultHeads) {
+  const { workspaceId, order } = list
+  if (isSameJson(list, savedHeads(database, workspaceId, order))) return
+  database.put(`result-heads:${order}:${workspaceId}`, list)
+}
+
+function savedHeads(database: RoutineDatabase, workspaceId: string, order: ResultOrder) {
+  try {
+    return database.config(`result-heads:${order}:${workspaceId}`)
+  } catch (failure) {
+    if (isUnreadable(failure)) return null
+    throw failure
+  }
+}
+
+function findHeads(
+  database: RoutineDatabase,
+  workspaceId: string,
+  order: ResultOrder,
+  latestEndMs = Number.MAX_SAFE_INTEGER,
+): ResultHeads {
+  const ended = database.sql
+    .prepare(
+      `SELECT id, routine FROM runs
+        WHERE workspace = ? AND excluded = 0 AND NOT ${isActive} AND result_time <= ?
+        ORDER BY ${order === 'result' ? 'result_time' : 'scheduled'} DESC, id DESC`,
+    )
+    .all(workspaceId, latestEndMs) as { id: string; routine: string }[]
+  const heads = new Map<RoutineId, ResultHeads['heads'][number]>()
+  for (const { id, routine } of ended) {
+    const isNeeded = routine.split(' ').some((routineId) => !heads.has(routineId as RoutineId))
+    const run = isNeeded ? database.findTrackedRun(id) : null
+    if (!run || isActiveOccurrence(run)) continue
+    for (const routineId of run.routineIds) {
+      if (heads.has(routineId)) continue
+      heads.set(routineId, { routineId, occurrenceId: id, time: headTime(order, run) })
     }
   }
+  return { workspaceId, order, heads: [...heads.values()] }
 }
 
 /** When a run counts as its routine's latest, in milliseconds since 1970. */
@@ -87,5 +133,5 @@ function updateResultHeads(
 
 /** Whether a time lies well after a run that ends now: otherwise it would stay the latest for years. */
 function isFromWrongClock(time: number, run: RoutineOccurrence) {
-  return time - Date.parse(occurrenceTime(run)) > 3_600_000
+  return time - Date.parse(occurrenceTime(run)) > hourMs
 }

@@ -47,6 +47,25 @@ test('a run is in the active list until it ends, and then the latest result of i
   expect(await store.latestResults()).toEqual([])
 })
 
+test('damaged latest results are found anew in the runs, also in a backup', async () => {
+  const { store, database, path } = await openRoutineStore()
+  await store.recordOccurrence(finished('first', 8))
+  await store.recordOccurrence(finished('second', 9))
+  await store.recordOccurrence(finished('other', 7, { routineIds: ['daily-briefing'] }))
+  const latest = await store.latestResults()
+  expect(latest).toHaveLength(2)
+  database.sql.exec(`UPDATE config SET payload = 'x' WHERE key LIKE 'result-heads%';
+    UPDATE routine_record_committed SET record = '' WHERE id LIKE 'result-heads%'`)
+  expect(await store.latestResults()).toEqual(latest)
+  await store.snapshot(`${path}-snapshot`)
+  await store.recordOccurrence(finished('third', 10))
+  expect(database.config(`result-heads:scheduled:${workspaceId}`)?.heads).toHaveLength(2)
+  await store.restore(`${path}-snapshot`, workspaceId)
+  expect((await store.latestResults()).map((run) => run.occurrenceId)).toEqual(
+    latest.map((run) => run.occurrenceId),
+  )
+})
+
 test('a result from a clock that was years ahead makes room for the next one', async () => {
   const { store } = await openRoutineStore()
   const time = '2032-05-01T08:00:00.000Z'

@@ -8,7 +8,7 @@ import { activeRuns } from './activeRuns.ts'
 import { forgetFailuresAhead } from './forgetFailuresAhead.ts'
 import { interruptDispatch } from './interruptDispatch.ts'
 import { resetTracking } from './resetTracking.ts'
-import { headTime, type ResultOrder, readResultHeads } from './resultHeads.ts'
+import { forgetResultsAhead, headTime, type ResultOrder, readResultHeads } from './resultHeads.ts'
 import { saveOccurrence } from './saveOccurrence.ts'
 
 type Operations = Pick<
@@ -20,6 +20,7 @@ type Operations = Pick<
   | 'interruptDispatch'
   | 'resetTracking'
   | 'forgetFailuresAhead'
+  | 'forgetResultsAhead'
 >
 
 export function runOperations(database: RoutineDatabase): Operations {
@@ -46,6 +47,7 @@ export function runOperations(database: RoutineDatabase): Operations {
     resetTracking: (workspaceId, resetAt, keptOccurrenceIds) =>
       resetTracking(database, workspaceId, resetAt, keptOccurrenceIds),
     forgetFailuresAhead: (workspaceId, now) => forgetFailuresAhead(database, workspaceId, now),
+    forgetResultsAhead: (workspaceId, now) => forgetResultsAhead(database, workspaceId, now),
   }
 }
 

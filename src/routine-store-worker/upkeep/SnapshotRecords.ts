@@ -12,7 +12,6 @@ import type { Row } from '../database/recordRows.ts'
 import { restoredEffects } from '../effects/restoredEffects.ts'
 import { restoredProofs } from '../proofs/restoredProofs.ts'
 import { assertProofChains } from './assertProofChains.ts'
-import { assertResultHeads } from './assertResultHeads.ts'
 import type { SnapshotReader } from './SnapshotReader.ts'
 import { snapshotSupervision } from './snapshotSupervision.ts'
 
@@ -44,7 +43,6 @@ export class SnapshotRecords {
       Array.from(reader.table('work_links'), (row) => linkKey(row.occurrence_id, row.work_id)),
     )
     this.#assertOwner(workspaceId)
-    assertResultHeads(this)
     reader.read((snapshot) => assertProofChains(snapshot, this))
 
     const owner = workspaceId ?? this.value('workspaceId')

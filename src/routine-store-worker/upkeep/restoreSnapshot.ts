@@ -4,7 +4,7 @@ import { changesMemory } from '../../shared/records/routines.ts'
 import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
 import { columnsOf, type Row } from '../database/recordRows.ts'
 import { reproject } from '../issues/savedIssues.ts'
-import { pruneResultHeads, recordResult } from '../runs/resultHeads.ts'
+import { renewResultHeads } from '../runs/resultHeads.ts'
 import { isRootOf } from '../work/linkedWorks.ts'
 import { type LatestCounts, latestCounts } from './latestCounts.ts'
 import { renewWorks, resumesWithoutReconcile } from './renewWorks.ts'
@@ -52,8 +52,7 @@ export function restoreSnapshot(database: RoutineDatabase, path: string, workspa
       database.put('revision', Math.max(live.revision, database.config('revision') ?? 0))
       if (owner !== undefined) database.put(`generation:${owner}`, generation)
       if (database.config('workspaceId') === null || owner === undefined) return
-      pruneResultHeads(database, owner)
-      for (const run of settled) recordResult(database, run)
+      renewResultHeads(database, owner)
       reproject(database, owner)
     })
   } finally {

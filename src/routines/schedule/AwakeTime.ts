@@ -8,12 +8,15 @@ export interface Awake {
 
 /** Differences below it come from a clock that is being corrected. */
 const shortestSleepMs = 10_000
+const hourMs = 3_600_000
 
 /**
  * Knows since when the application has been awake. A sleep shows in the clocks, whoever asks first
  * after it: the wall clock went on further than the monotonic one.
  */
 export class AwakeTime {
+  /** The times that come a second time, since the clock went back by more than an hour. */
+  repeated: { since: Date; until: Date } | undefined
   #clock: SystemClock
   #began: Awake['began'] = 'startup'
   /** Both by the monotonic clock, which nobody can set. */
@@ -33,6 +36,7 @@ export class AwakeTime {
     const monotonic = this.#clock.monotonic()
     const sleptMs = now - monotonic - this.#difference
     if (sleptMs >= shortestSleepMs) this.#wokeAt(this.#lastLook)
+    if (sleptMs < -hourMs) this.repeated = { since: new Date(now), until: new Date(now - sleptMs) }
     this.#lastLook = monotonic
     this.#difference = now - monotonic
     return { since: new Date(now - (monotonic - this.#awakeSince)), began: this.#began }

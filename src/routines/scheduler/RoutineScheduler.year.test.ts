@@ -29,8 +29,8 @@ test('a year with nights asleep, new clocks, a new zone, a wrong clock and two w
     const morning = date.toZonedDateTime({ timeZone, plainTime }).epochMilliseconds
     clock.sleep(morning - clock.now().getTime())
     await clock.advance(1.5 * minute)
-    if (day === 31) {
-      clock.sleep(2 * 365 * 24 * hour)
+    if (day === 31 || day === 200) {
+      clock.sleep(day === 31 ? 2 * 365 * 24 * hour : 25 * hour)
       await clock.advance(hour)
       clock.set(new Date(morning + hour).toISOString())
       await clock.advance(minute)
@@ -47,6 +47,8 @@ test('a year with nights asleep, new clocks, a new zone, a wrong clock and two w
   }
   // Shown a day two years ahead, nobody can know better.
   expected['2030-02-01']!.push('2032-02-01T06:00')
+  // So it is a day ahead, but on the day itself there is a new briefing.
+  expected['2030-07-20']!.push('2030-07-21T06:00')
   // The one that waited for the end of the pause stands for all that were due in it.
   expected['2030-03-16']!.unshift('2030-03-02T06:00')
   expect(startedOn).toEqual(expected)

@@ -17,6 +17,8 @@ export interface Scheduling extends SchedulerNeeds {
   faults: Faults
   interruptions: Interruptions
   awake: AwakeTime
+  /** The times that come again after a wrong clock, once the results from then are forgotten. */
+  repeated?: AwakeTime['repeated']
   /** The runs whose turn lasts, by their id: one, or two of the setup. */
   turns: Map<string, Turn>
   /** Tells the listeners how far a run has come that nobody works on any more. */

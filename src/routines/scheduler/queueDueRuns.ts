@@ -1,3 +1,4 @@
+import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import { isFreshnessRoutine } from '../../shared/records/routineProgress.ts'
 import type { RoutinePreference } from '../../shared/records/routines.ts'
 import { type DueRun, dueRuns } from '../schedule/dueRuns.ts'
@@ -9,6 +10,12 @@ export async function queueDueRuns(scheduling: Scheduling) {
   const { workspaceId, clock, store, awake, execution, network, faults } = scheduling
   if (scheduling.setup?.isPreparing()) return
   const preferences = await scheduling.settings.ensure()
+  const awakeSince = awake.look()
+  const { repeated } = awake
+  if (repeated !== scheduling.repeated) {
+    await store.forgetResultsAhead(workspaceId, repeated!.since.toISOString())
+    scheduling.repeated = repeated
+  }
   const [trackingResetAt, latestResults, activeRuns] = await Promise.all([
     store.trackingResetAt(workspaceId),
     store.latestResults('scheduled'),
@@ -24,7 +31,7 @@ export async function queueDueRuns(scheduling: Scheduling) {
     preferences,
     latestResults,
     activeRuns,
-    awake: awake.look(),
+    awake: awakeSince,
     available: new Set(available.map(({ routineId }) => routineId)),
     ready: await those(available, ({ routineId, runProfile }) =>
       faults.apart(`ready:${routineId}`, () => scheduling.isReady(routineId, runProfile)),
@@ -44,8 +51,13 @@ export async function queueDueRuns(scheduling: Scheduling) {
 async function queueDueRun(scheduling: Scheduling, due: DueRun) {
   const { store, clock } = scheduling
   const { preference, scheduledFor, trigger, skipped } = due
-  const run = await newRun(scheduling, preference, { scheduledFor, trigger })
-  if (await store.occurrence(run.occurrenceId)) return
+  let run = await newRun(scheduling, preference, { scheduledFor, trigger })
+  const known = await store.occurrence(run.occurrenceId)
+  if (known) {
+    if (!ranAhead(known, scheduling)) return
+    run = await newRun(scheduling, preference, { scheduledFor, trigger, suffix: 'at-last' })
+    if (await store.occurrence(run.occurrenceId)) return
+  }
   const completedAt = clock.now().toISOString()
   await store.recordOccurrence(
     skipped ? { ...run, state: 'skipped', completedAt, message: skipped } : run,
@@ -53,6 +65,13 @@ async function queueDueRun(scheduling: Scheduling, due: DueRun) {
 }
 
 /** What a subject can't tell of its routine counts as no. */
+/** Whether a run ended before its time had really come, while the clock was ahead. */
+function ranAhead({ completedAt }: RoutineOccurrence, { repeated }: Scheduling) {
+  if (!completedAt || !repeated) return false
+  const endedMs = Date.parse(completedAt)
+  return endedMs > repeated.since.getTime() && endedMs <= repeated.until.getTime()
+}
+
 async function those(
   preferences: RoutinePreference[],
   isOne: (preference: RoutinePreference) => Promise<boolean | undefined>,

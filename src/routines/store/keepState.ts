@@ -61,8 +61,8 @@ export async function isReadable(
 ) {
   try {
     await store.preferences(workspaceId)
-    await store.latestResults('result')
-    await store.latestResults('scheduled')
+    // Only these two has a restore to find: whose the store is, and how routines are set.
+    await store.latestResults()
     return true
   } catch (failure) {
     if (failure instanceof ProductError && failure.code === 'uncertain-outcome') return false

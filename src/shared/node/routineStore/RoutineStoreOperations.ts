@@ -80,8 +80,10 @@ export interface RoutineStoreOperations {
     resetAt: string,
     keptOccurrenceIds: string[],
   ): RoutineTrackingResetResult
-  /** Lets failures rest that lie more than an hour ahead, since the clock was wrong. */
+  /** Lets failures rest that lie more than a month ahead, since the clock was wrong. */
   forgetFailuresAhead(workspaceId: string, now: string): void
+  /** The clock was set back: what has ended after `now` is due again at its time. */
+  forgetResultsAhead(workspaceId: string, now: string): void
   /** Records that a turn has stopped; answers null when the run has gone on or ended since. */
   interruptDispatch(interruption: DispatchInterruption): RoutineOccurrence | null
 
