@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
 import type { KnownThread, MailScanRequest } from '../src/mail/MailSource.ts'
+import { findKnownAmong } from '../src/mail/threads/findKnownAmong.ts'
 import { mergeMailThread } from '../src/mail/threads/mergeMailThread.ts'
 import { messagesWithoutText } from '../src/mail/threads/messagesToRead.ts'
-import { targetMatchesThread, threadReadTarget } from '../src/mail/threads/readTargets.ts'
+import { threadReadTarget } from '../src/mail/threads/readTargets.ts'
 import type { MailReadTarget, ReplyDraft } from '../src/shared/records/emailTriage.ts'
 import { defaultRunProfile } from '../src/shared/records/runProfiles.ts'
 import type { MailEntry } from './agents/sources/mailbox.ts'
@@ -36,10 +37,6 @@ async function openMailbox(
   const request = { account, runProfile, since: new Date(Date.now() - 8 * day).toISOString() }
 
   const stored = new Map<string, KnownThread>()
-  const findKnown = async (targets: readonly MailReadTarget[]) =>
-    [...stored.values()].filter(({ thread }) =>
-      targets.some((target) => targetMatchesThread(target, thread)),
-    )
   const readOnce: string[] = []
   let pendingTargets: MailReadTarget[] = []
   /** One pass, with the names of the tools that were called in it. */
@@ -48,7 +45,8 @@ async function openMailbox(
     const before = callsOf().length
     const result = await sources.scan({
       ...request,
-      ...{ findKnown, pendingTargets, readOnceMessageIds: readOnce },
+      findKnown: findKnownAmong([...stored.values()]),
+      ...{ pendingTargets, readOnceMessageIds: readOnce },
       ...changes,
     })
     for (const thread of result.threads) {

@@ -57,11 +57,11 @@ export interface MailScanRequest extends MailRequest {
   /** The most threads to list on a page, and to read. */
   maximumThreads?: number
   /**
-   * The stored threads to which any of these targets belong. New messages join them, and what was
-   * read of them isn't read again.
+   * The stored threads to which any of these targets belong: new messages join them, and what was read
+   * of them isn't read again. `findKnownAmong` answers it from memory.
    */
   findKnown?(targets: readonly MailReadTarget[]): Promise<readonly KnownThread[]>
-  /** Reads exactly these and lists nothing, not even when there are none. */
+  /** Reads these, and lists nothing. */
   retryTargets?: readonly MailReadTarget[]
   /** What earlier scans have left unread. */
   pendingTargets?: readonly MailReadTarget[]
@@ -77,7 +77,7 @@ export interface MailScanRequest extends MailRequest {
 }
 
 export interface MailScanResult {
-  /** What was read now, joined with what is known of the same threads. */
+  /** What was read now, and stored threads that are still there: whoever stores them joins the copies. */
   threads: MailThread[]
   /** The messages of which no more is to be had: read, empty or without a text. */
   readMessageIds: string[]

@@ -10,7 +10,7 @@ import type {
   UnfinishedMailRead,
 } from '../MailSource.ts'
 import { spreadRetryNotBefore } from '../retryTimes.ts'
-import { groupMailThreads } from '../threads/groupMailThreads.ts'
+import { groupMailThreads, joinThreads } from '../threads/groupMailThreads.ts'
 import { joinUnfinishedReads } from '../threads/joinUnfinishedReads.ts'
 import type { MailBodies } from '../threads/MailBodies.ts'
 import { mergeMailThread } from '../threads/mergeMailThread.ts'
@@ -74,7 +74,7 @@ export class ClaudeMailScan {
     const found = await groupMailThreads(answers, account)
     this.#known = (await findKnown?.([...found.targets, ...pendingTargets])) ?? []
     const known = this.#known.map(({ thread }) => thread)
-    const { threads } = await groupMailThreads(answers, account, { known })
+    const threads = joinThreads(found.threads, known)
     this.#takeSeenAgain(threads)
     const plan = planReadTargets({
       discovered: found.targets,

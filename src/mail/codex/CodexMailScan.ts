@@ -15,6 +15,7 @@ import type {
 import { spreadRetryNotBefore } from '../retryTimes.ts'
 import { completeInlineBodies, type ReadAttachment } from '../threads/completeInlineBodies.ts'
 import { groupMailThreads } from '../threads/groupMailThreads.ts'
+import { joinUnfinishedReads } from '../threads/joinUnfinishedReads.ts'
 import type { MailBodies } from '../threads/MailBodies.ts'
 import { planReadTargets } from '../threads/planReadTargets.ts'
 import { type AskMailbox, listCodexMail, nextIndexOf } from './listCodexMail.ts'
@@ -70,7 +71,7 @@ export class CodexMailScan {
     const targets = [...retryTargets, ...pendingTargets]
     let ids = [...new Set(targets.flatMap(({ messageIds }) => messageIds))]
     if (this.#isListing) {
-      const page = await listCodexMail(this.#request, this.#needs.ask)
+      const page = await this.#listPage()
       this.#cursor = page.cursor
       ids = [...new Set(page.messageIds)]
     } else {
@@ -86,6 +87,18 @@ export class CodexMailScan {
     this.#ids = planReadTargets({ discovered, known, deferred }).flatMap(
       (target) => target.messageIds,
     )
+  }
+
+  async #listPage() {
+    const { ask } = this.#needs
+    try {
+      return await listCodexMail(this.#request, ask)
+    } catch (error) {
+      // Positions get too old, and would be refused for ever.
+      const isRefused = classifySourceFailure(error, 'scan').code === 'invalid-request'
+      if (!this.#request.cursor || !isRefused) throw error
+      return listCodexMail({ ...this.#request, cursor: null }, ask)
+    }
   }
 
   /** The list by date leaves them out, other ways don't. */
@@ -282,7 +295,10 @@ export class CodexMailScan {
         failure: incomplete(target.messageIds.length > 0 ? 'batch-incomplete' : 'missing-item'),
       })),
     ]
-    return spreadRetryNotBefore(reads, [...this.#failures.values()])
+    return joinUnfinishedReads(
+      spreadRetryNotBefore(reads, [...this.#failures.values()]),
+      this.#known,
+    )
   }
 
   #withoutRetired(answer: unknown) {

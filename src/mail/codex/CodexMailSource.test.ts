@@ -121,6 +121,12 @@ test('whoever limits one read of a mailbox limits them all, and what was read st
   expect(times).toEqual(new Set(['2999-01-01T00:00:00.000Z']))
 })
 
+test('a position that the mailbox has forgotten begins the list anew', async () => {
+  const { source, request } = await openMailbox('gmail', makeMessages(3))
+  const { readMessageIds, cursor } = await source.scan({ ...request, cursor: 'old' })
+  expect([readMessageIds.length, cursor]).toEqual([3, null])
+})
+
 test('a thread is read with all that came since, and a draft is no mail', async () => {
   const gmail = await openMailbox('gmail', makeMessages(7))
   const { threads } = await gmail.source.scan(gmail.request)

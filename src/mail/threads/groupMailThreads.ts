@@ -1,3 +1,4 @@
+import { LongWork } from '../../shared/node/LongWork.ts'
 import {
   adoptKnownThreadId,
   mailAccountIdentity,
@@ -15,6 +16,7 @@ import { gmailThreadLink } from './mailWebLink.ts'
 import { mergeMailMessage, mergeMailThread, withMessages } from './mergeMailThread.ts'
 import { type MailAnswer, readMailAnswers } from './readMailAnswers.ts'
 import type { FoundMessage } from './readMailMessage.ts'
+import { ThreadIndex } from './ThreadIndex.ts'
 
 interface Options {
   /** Threads whose ids new copies take over. */
@@ -58,7 +60,9 @@ export async function groupMailThreads(
   const found = readMailAnswers(answers, account, verifiedRead)
   const messages = new Map<string, Sorted>()
   const settled = new Set<string>()
+  const work = new LongWork()
   for (const { message, body, threadId, groupingKey, webLink } of found.messages) {
+    if (work.isPauseDue) await work.pause()
     const { messageId } = message
     const isSettled = body.settled || (verifiedRead && withoutText.includes(messageId))
     if (isSettled) settled.add(messageId)
@@ -123,11 +127,16 @@ function makeThreads(messages: readonly Sorted[], account: MailAccount) {
 }
 
 /** Each thread under the id that it is known by; copies of one thread become one. */
-function joinThreads(threads: readonly MailThread[], known: readonly MailThread[]) {
+export function joinThreads(threads: readonly MailThread[], known: readonly MailThread[]) {
+  const knownIndex = new ThreadIndex(known)
+  const joinedIndex = new ThreadIndex()
   const joined = new Map<string, MailThread>()
   for (const thread of threads) {
-    const named = adoptKnownThreadId(adoptKnownThreadId(thread, known), [...joined.values()])
-    joined.set(named.threadId, mergeMailThread(joined.get(named.threadId), named))
+    const named = adoptKnownThreadId(thread, knownIndex.copiesOf(thread))
+    const same = adoptKnownThreadId(named, joinedIndex.copiesOf(named))
+    const whole = mergeMailThread(joined.get(same.threadId), same)
+    joined.set(whole.threadId, whole)
+    joinedIndex.add(whole)
   }
   return [...joined.values()]
 }

@@ -1,12 +1,7 @@
 import type { MailReadTarget } from '../../shared/records/emailTriage.ts'
 import type { KnownThread } from '../MailSource.ts'
-import {
-  makeReadTarget,
-  messageIdOfUri,
-  sameProviderId,
-  sameResourceUri,
-  targetsShareLocator,
-} from './readTargets.ts'
+import { makeReadTarget, messageIdOfUri, sameProviderId } from './readTargets.ts'
+import { TargetIndex } from './TargetIndex.ts'
 
 interface Sightings {
   discovered: readonly MailReadTarget[]
@@ -23,9 +18,11 @@ export function planReadTargets({
   deferred = [],
 }: Sightings) {
   const read = new Set(known.flatMap(({ readMessageIds }) => readMessageIds))
+  const owed = new TargetIndex(pending)
+  const withoutDeferred = deferredFilter(deferred)
   return mergeByThread([...discovered, ...pending], known).flatMap((target) => {
-    const isOwed = pending.some((owed) => targetsShareLocator(owed, target))
-    const [wanted] = isOwed ? [target] : withoutDeferredTargets(target, deferred)
+    const isOwed = owed.overlaps(target)
+    const [wanted] = isOwed ? [target] : withoutDeferred(target)
     if (!wanted) return []
     const unread = wanted.messageIds.filter((id) => !read.has(id))
     if (unread.length === wanted.messageIds.length) return [wanted]
@@ -34,28 +31,28 @@ export function planReadTargets({
   })
 }
 
-/** Leaves out what must not be read again by itself; nothing may be left. */
+/** Leaves out what must not be read again by itself; nothing may be left of a target. */
 export function withoutDeferredTargets(
   target: MailReadTarget,
   deferred: readonly MailReadTarget[],
 ): MailReadTarget[] {
-  const { providerThreadId, messageIds, resourceUris = [], internetMessageIds = [] } = target
-  const uris = resourceUris.filter(
-    (uri) =>
-      !deferred.some((other) => other.resourceUris?.some((its) => sameResourceUri(its, uri))),
-  )
-  const hasNewPlace = messageIds.length === 1 && uris.length > 0
-  const ids = messageIds.filter(
-    (id) =>
-      hasNewPlace ||
-      !deferred.some((other) => other.messageIds.some((its) => sameProviderId(its, id))),
-  )
-  if (messageIds.length > 0) {
-    if (ids.length === 0) return []
-  } else if (resourceUris.length > 0) {
-    if (uris.length === 0) return []
-  } else if (deferred.some((other) => isSameLookup(other, target))) return []
-  return [makeReadTarget(providerThreadId, ids, uris, internetMessageIds)]
+  return deferredFilter(deferred)(target)
+}
+
+function deferredFilter(deferred: readonly MailReadTarget[]) {
+  const all = new TargetIndex(deferred)
+  const isLookup = ({ messageIds, resourceUris }: MailReadTarget) =>
+    messageIds.length === 0 && !resourceUris?.length
+  const lookups = new TargetIndex(deferred.filter(isLookup))
+  return (target: MailReadTarget): MailReadTarget[] => {
+    const { providerThreadId, messageIds, resourceUris = [], internetMessageIds } = target
+    const uris = resourceUris.filter((uri) => !all.hasResource(uri))
+    const hasNewPlace = messageIds.length === 1 && uris.length > 0
+    const ids = messageIds.filter((id) => hasNewPlace || !all.hasMessage(id))
+    const isLeft = isLookup(target) ? !lookups.overlaps(target) : ids.length + uris.length > 0
+    if (!isLeft || (messageIds.length > 0 && ids.length === 0)) return []
+    return [makeReadTarget(providerThreadId, ids, uris, internetMessageIds)]
+  }
 }
 
 /** The target with some of its messages, and without the places of the others. */
@@ -95,10 +92,4 @@ function mergeByThread(targets: readonly MailReadTarget[], known: readonly Known
     )
   }
   return [...merged.values()]
-}
-
-/** For targets that name no message: the same thread, or the same id of another mailbox. */
-function isSameLookup(other: MailReadTarget, target: MailReadTarget) {
-  if (other.messageIds.length > 0 || other.resourceUris?.length) return false
-  return targetsShareLocator(other, target)
 }

@@ -8,9 +8,13 @@ export function sameProviderId(a: string, b: string) {
 }
 
 export function sameResourceUri(a: string, b: string) {
-  if (a === b) return true
-  const [first, second] = [messageIdOfUri(a), messageIdOfUri(b)]
-  return first && second ? sameProviderId(first, second) : decode(a) === decode(b)
+  return a === b || plainUri(a) === plainUri(b)
+}
+
+/** The same for all ways to write an address. */
+export function plainUri(uri: string) {
+  const id = messageIdOfUri(uri)
+  return id ? `mail:///messages/${plainId(id)}` : decode(uri)
 }
 
 /** The message that an address of the connector names. */
@@ -36,16 +40,6 @@ export function targetsOverlap(a: MailReadTarget, b: MailReadTarget) {
   if (a.providerThreadId !== null && a.providerThreadId === b.providerThreadId) return true
   const others = new Set(locatorsOf(b))
   return locatorsOf(a).some((locator) => others.has(locator))
-}
-
-/** Whether two targets name the same thing in the same way. */
-export function targetsShareLocator(a: MailReadTarget, b: MailReadTarget) {
-  return (
-    (a.providerThreadId !== null && a.providerThreadId === b.providerThreadId) ||
-    shareText(a.messageIds, b.messageIds) ||
-    shareText(a.resourceUris, b.resourceUris) ||
-    shareText(a.internetMessageIds, b.internetMessageIds)
-  )
 }
 
 /** A target as the records want it: lists that say nothing are left out. */
@@ -80,10 +74,6 @@ function locatorsOf({ messageIds, resourceUris = [], internetMessageIds = [] }: 
   return [...messageIds, ...named, ...internetMessageIds].map(plainId)
 }
 
-function shareText(a: readonly string[] = [], b: readonly string[] = []) {
-  return a.some((text) => b.includes(text))
-}
-
 const mostInTarget = 500
 
 function distinct(texts: Iterable<string | null | undefined>) {
@@ -91,7 +81,8 @@ function distinct(texts: Iterable<string | null | undefined>) {
   return [...(given as Set<string>)].slice(0, mostInTarget)
 }
 
-function plainId(id: string) {
+/** The same for all ways to write an id. */
+export function plainId(id: string) {
   const decoded = decode(id)
   const isBase64 = /^[A-Za-z0-9+/_-]{14,}={0,2}$/.test(decoded) && decoded.length >= 16
   return isBase64 ? decoded.replaceAll('-', '/').replaceAll('_', '+') : decoded
