@@ -115,8 +115,8 @@ test.each([
     entry: { ...times, summary: 'a  b'.repeat(200), description: 'x'.repeat(60_001) },
     stored: { title: 'a b'.repeat(200).slice(0, 500), descriptionTruncated: true },
   },
-])('an event with $name', ({ account, entry, stored }) => {
-  const { events, unresolved } = parseCalendarToolOutput(
+])('an event with $name', async ({ account, entry, stored }) => {
+  const { events, unresolved } = await parseCalendarToolOutput(
     [{ items: [{ id: '1', ...entry }] }],
     account,
     zone,
@@ -186,13 +186,13 @@ test.each([
     ids: [],
     more: { unresolved: expect.any(Number), unreadable: [] },
   },
-])('an answer with $name', ({ outputs, ids, more }) => {
-  const parse = parseCalendarToolOutput(outputs, google, zone)
+])('an answer with $name', async ({ outputs, ids, more }) => {
+  const parse = await parseCalendarToolOutput(outputs, google, zone)
   expect(parse.events.map(({ providerEventId }) => providerEventId)).toEqual(ids)
   expect(parse).toMatchObject({ recognized: true, hasMore: false, ...more })
 })
 
-test('words are no calendar', () => {
-  const { recognized } = parseCalendarToolOutput(['No events.', { error: 'x' }], google, zone)
+test('words are no calendar', async () => {
+  const { recognized } = await parseCalendarToolOutput(['No events.', { error: 'x' }], google, zone)
   expect(recognized).toBe(false)
 })

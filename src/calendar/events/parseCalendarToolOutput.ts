@@ -1,5 +1,6 @@
 import { unwrapConnectorAnswer } from '../../runtime/connectors/unwrapConnectorAnswer.ts'
 import { asMap } from '../../shared/asMap.ts'
+import { LongWork } from '../../shared/node/LongWork.ts'
 import { parseJson } from '../../shared/parseJson.ts'
 import type {
   CalendarAccount,
@@ -35,13 +36,15 @@ type Account = Pick<CalendarAccount, 'accountId' | 'identityKey' | 'connectorId'
   Partial<Pick<CalendarAccount, 'address'>>
 
 /** Finds the events in what a calendar's tools have answered, in whichever form they came. */
-export function parseCalendarToolOutput(
+export async function parseCalendarToolOutput(
   outputs: unknown[],
   account: Account,
   zone: string,
-): CalendarToolParse {
+): Promise<CalendarToolParse> {
   const reader = new OutputReader(account, zone)
+  const work = new LongWork()
   for (const output of outputs) {
+    if (work.isPauseDue) await work.pause()
     reader.visit(unwrapConnectorAnswer(output), { calendarId: 'primary', depth: 0, isTop: true })
   }
   return reader.result()

@@ -5,8 +5,7 @@ import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.t
 import { accountTargetRange } from '../../shared/routines/calendarTargets.ts'
 import type { CompletionCheck } from '../../supervision/completion/CompletionVerifier.ts'
 import type { CalendarStateStore } from '../state/CalendarStateStore.ts'
-import { calendarCollectionCurrent } from '../state/calendarCollection.ts'
-import { eventText } from '../state/keptEvents.ts'
+import { calendarCollectionCurrent, digestEvents } from '../state/calendarCollection.ts'
 
 /** A refresh is done when the copy holds what each account was asked for. */
 export function calendarRefreshCheck(store: Pick<CalendarStateStore, 'read'>): CompletionCheck {
@@ -14,25 +13,26 @@ export function calendarRefreshCheck(store: Pick<CalendarStateStore, 'read'>): C
     async verify({ receipt, occurrence }) {
       const accounts = Object.values((await store.read()).accounts)
       const { completedTargetIds, startedAt } = receipt
-      const proved = completedTargetIds.flatMap((targetId) => {
+      const targets: string[] = []
+      const evidence: unknown[] = []
+      for (const targetId of completedTargetIds) {
         const [from, to] = accountTargetRange(targetId) ?? []
         const account = accounts.find(
           ({ accountId }) => accountId && targetId.endsWith(`:${sha256Hex(accountId)}`),
         )
-        if (!from || !account) return []
-        const coverage = account.coverage.find((entry) => {
-          const isAsked = entry.complete && entry.range.from === from && entry.range.to === to
-          const isNew = Date.parse(entry.refreshedAt) >= Date.parse(startedAt)
-          return isAsked && (isNew || isCollected(account, entry, occurrence))
-        })
-        return coverage ? [{ targetId, evidence: evidenceOf(account, coverage) }] : []
-      })
-      const isDone = proved.length > 0 && proved.length === completedTargetIds.length
-      return {
-        status: isDone ? 'verified' : 'needs-recovery',
-        evidence: proved.map(({ evidence }) => evidence),
-        targets: proved.map(({ targetId }) => targetId),
+        const asked = (account?.coverage ?? []).filter(
+          ({ complete, range }) => complete && range.from === from && range.to === to,
+        )
+        for (const coverage of asked) {
+          const isNew = Date.parse(coverage.refreshedAt) >= Date.parse(startedAt)
+          if (!isNew && !(await isCollected(account!, coverage, occurrence))) continue
+          targets.push(targetId)
+          evidence.push([account!.identityKey, coverage, await digestEvents(account!.events)])
+          break
+        }
       }
+      const isDone = targets.length > 0 && targets.length === completedTargetIds.length
+      return { status: isDone ? 'verified' : 'needs-recovery', evidence, targets }
     },
   }
 }
@@ -50,8 +50,4 @@ function isCollected(
   const operation = dispatchScopeKey(occurrence)
   const collection = { operation, account: { accountId, identityKey }, range, timezone, profile }
   return calendarCollectionCurrent(account, coverage, collection)
-}
-
-function evidenceOf({ identityKey, events }: CalendarAccountState, coverage: CalendarCoverage) {
-  return [identityKey, coverage, sha256Hex(`[${events.map(eventText).join(',')}]`)]
 }

@@ -78,13 +78,15 @@ async function findProven(
   const state = operation && (await store.read()).accounts[account.identityKey]
   if (!state) return undefined
   const { range, timezone } = context
-  const coverage = state.coverage.find((entry) => {
-    const ageMs = clock.now().getTime() - Date.parse(entry.refreshedAt)
+  for (const coverage of state.coverage) {
+    const ageMs = clock.now().getTime() - Date.parse(coverage.refreshedAt)
     const isRecent = ageMs >= 0 && ageMs < proofHoldsMs
     const asked = { operation, account, range, timezone, profile }
-    return isRecent && calendarCollectionCurrent(state, entry, asked)
-  })
-  return coverage && { coverage, events: state.events.filter(overlapsRange(range, timezone)) }
+    if (isRecent && (await calendarCollectionCurrent(state, coverage, asked))) {
+      return { coverage, events: state.events.filter(overlapsRange(range, timezone)) }
+    }
+  }
+  return undefined
 }
 
 type Proven = NonNullable<Awaited<ReturnType<typeof findProven>>>

@@ -5,7 +5,7 @@ import { extractRetryNotBefore } from '../../shared/errors/extractRetryNotBefore
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { isRetryDeferred } from '../../shared/errors/sourceFailure.ts'
 import { WorkspaceSaveError } from '../../shared/errors/storageErrors.ts'
-import type { CalendarAccount } from '../../shared/records/calendar.ts'
+import type { CalendarAccount, CalendarEvent } from '../../shared/records/calendar.ts'
 import type { RunProfile } from '../../shared/records/runProfiles.ts'
 import { checkEvents } from '../state/keptEvents.ts'
 import type { CalendarScanRequest, CalendarScanResult, CalendarSource } from './CalendarSource.ts'
@@ -112,15 +112,21 @@ export class CalendarSourceRouter implements CalendarSource {
       }),
     })
     await assertCurrent()
-    const events = result.events
-      .filter(({ accountId }) => accountId === route.account.accountId)
-      .map((event) => ({
-        ...event,
-        accountId: account.accountId,
-        eventKey: routedEventKey(account.identityKey, event),
-        sourceIdentityKey: identityKey,
-      }))
-    return { ...result, sourceIdentityKey: identityKey, events: await checkEvents(events) }
+    const events = await checkEvents(ownEvents(result.events, route.account, account))
+    return { ...result, sourceIdentityKey: identityKey, events }
+  }
+}
+
+/** Those of the account that was read, under the identity by which others know it. */
+function* ownEvents(events: CalendarEvent[], read: CalendarAccount, listed: CalendarAccount) {
+  for (const event of events) {
+    if (event.accountId !== read.accountId) continue
+    yield {
+      ...event,
+      accountId: listed.accountId,
+      eventKey: routedEventKey(listed.identityKey, event),
+      sourceIdentityKey: read.identityKey,
+    }
   }
 }
 

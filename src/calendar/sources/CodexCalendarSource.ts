@@ -123,7 +123,7 @@ export class CodexCalendarSource implements CalendarSource {
         return giveUp(failure)
       }
 
-      const parse = parseCalendarToolOutput([answer], account, request.timezone)
+      const parse = await parseCalendarToolOutput([answer], account, request.timezone)
       const { unreadable, unresolved } = parse
       if (!parse.recognized || unresolved > unreadable.length) return giveUp(unusableOutput)
       const position = nextPosition(asMap(unwrapConnectorAnswer(answer)) ?? {}, {

@@ -89,7 +89,7 @@ export class SliceRuns {
     }
 
     const outputs = buffer.reads.map(({ output }) => output)
-    const parse = parseCalendarToolOutput(outputs, account, timezone)
+    const parse = await parseCalendarToolOutput(outputs, account, timezone)
     if (!parse.recognized && answer.failure) throw answer.failure
     const seen = skipUnreadable(parse, { request, slice, hasOthers })
     const inputs = buffer.reads.map(({ input }) => input)

@@ -11,14 +11,14 @@ import type { WriteCheck } from '../../shared/node/storage/writeCheck.ts'
 import { writeFileAtomically } from '../../shared/node/storage/writeFileAtomically.ts'
 import {
   type CalendarAccountState,
-  type CalendarEvent,
   type CalendarStateFile,
   calendarAccountStateSchema,
   calendarStateFileSchema,
   defaultCalendarState,
 } from '../../shared/records/calendar.ts'
 import { eventListSchema, progressFrameSchema } from './checkScanProgress.ts'
-import { checkEvents, eventText } from './keptEvents.ts'
+import { encodeState } from './encodeState.ts'
+import { checkEvents } from './keptEvents.ts'
 
 /** Of an account without its events, which are checked apart. */
 const accountFrameSchema = calendarAccountStateSchema.extend({
@@ -62,17 +62,17 @@ export class CalendarStateStore {
   /** An account that nothing is known of yet has an empty state. The change answers a new one. */
   updateAccount(
     identityKey: string,
-    change: (account: CalendarAccountState) => CalendarAccountState,
+    change: (account: CalendarAccountState) => CalendarAccountState | Promise<CalendarAccountState>,
     check?: WriteCheck,
   ): Promise<void> {
     return this.#inOrder(async () => {
       await check?.()
       const { version, accounts } = await this.#load()
-      const changed = change(accounts[identityKey] ?? emptyAccount(identityKey))
+      const changed = await change(accounts[identityKey] ?? emptyAccount(identityKey))
       // The others were checked when they came.
       const account = await checkAccount(accountFrameSchema.parse(changed))
       const state = freeze({ version, accounts: freeze({ ...accounts, [identityKey]: account }) })
-      await writeFileAtomically(this.#file, stateText(state), check)
+      await writeFileAtomically(this.#file, await encodeState(state), check)
       this.#known = { revision: await this.#snapshots.revision(), state }
     })
   }
@@ -122,30 +122,6 @@ async function checkAccount(account: CalendarAccountState): Promise<CalendarAcco
     scanCheckpoint: freeze({ ...scanCheckpoint, progress: freeze({ ...progress, events: found }) }),
   })
 }
-
-/** What `JSON.stringify` would give, in less time. */
-function stateText({ version, accounts }: CalendarStateFile) {
-  const texts = Object.entries(accounts).map(
-    ([key, account]) => `${JSON.stringify(key)}:${accountText(account)}`,
-  )
-  return `{"version":${version},"accounts":{${texts.join(',')}}}`
-}
-
-function accountText({ events, scanCheckpoint, ...account }: CalendarAccountState) {
-  const text = withField(JSON.stringify(account), 'events', listText(events))
-  if (!scanCheckpoint) return text
-  const { progress, ...checkpoint } = scanCheckpoint
-  const { events: found, ...position } = progress
-  const progressText = withField(JSON.stringify(position), 'events', listText(found))
-  const checkpointText = withField(JSON.stringify(checkpoint), 'progress', progressText)
-  return withField(text, 'scanCheckpoint', checkpointText)
-}
-
-const listText = (events: CalendarEvent[]) => `[${events.map(eventText).join(',')}]`
-
-/** Of a record that isn't empty. */
-const withField = (text: string, name: string, value: string) =>
-  `${text.slice(0, -1)},"${name}":${value}}`
 
 const freeze = <T extends object>(value: T): T => Object.freeze(value) as T
 

@@ -31,16 +31,16 @@ const mostCoverage = 100
 const keptMonths = 6
 
 /** What is stored of an account after a scan. */
-export function applyCalendarScan(
+export async function applyCalendarScan(
   { scanCheckpoint, ...state }: CalendarAccountState,
   scan: Scan,
-): CalendarAccountState {
+): Promise<CalendarAccountState> {
   const { account, result, range, refreshedAt } = scan
   const { accountId, connectorId } = account
   const { complete, continuation, unreadable } = result
   const events = recentEvents(mergeEvents(state.events, scan), scan)
   const isFine = complete ? !unreadable?.length : continuation !== undefined
-  const coverage = coverageOf(scan, events)
+  const coverage = await coverageOf(scan, events)
   const others = state.coverage.filter(
     (entry) => entry.range.from !== range.from || entry.range.to !== range.to,
   )
@@ -104,14 +104,14 @@ function recentEvents(events: CalendarEvent[], { refreshedAt, timezone }: Scan) 
   )
 }
 
-function coverageOf(scan: Scan, events: CalendarEvent[]): CalendarCoverage {
+async function coverageOf(scan: Scan, events: CalendarEvent[]): Promise<CalendarCoverage> {
   const { account, result, range, timezone, refreshedAt, profile, operation } = scan
   const { complete, effectiveProfile = null, fallbackReason = null } = result
   const coverage = { range, timezone, refreshedAt, complete }
   if (!complete || !operation) return coverage
   const collected = { operation, account, range, timezone, profile }
   const scope = calendarCollectionScope(collected)
-  const evidence = calendarCoverageEvidence({ events }, coverage)
+  const evidence = await calendarCoverageEvidence({ events }, coverage)
   return {
     ...coverage,
     collection: { operation, scope, evidence, effectiveProfile, fallbackReason },

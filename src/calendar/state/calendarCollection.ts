@@ -1,8 +1,11 @@
+import { createHash } from 'node:crypto'
+import { LongWork } from '../../shared/node/LongWork.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import type {
   CalendarAccount,
   CalendarAccountState,
   CalendarCoverage,
+  CalendarEvent,
   CalendarRange,
 } from '../../shared/records/calendar.ts'
 import type { RunProfile } from '../../shared/records/runProfiles.ts'
@@ -37,11 +40,23 @@ export function calendarCoverageEvidence(
 ) {
   const sorted = events.toSorted((a, b) => (a.eventKey < b.eventKey ? -1 : 1))
   const about = [{ from: range.from, to: range.to }, timezone ?? null, refreshedAt, complete]
-  return sha256Hex(`${JSON.stringify(about).slice(0, -1)},[${sorted.map(eventText).join(',')}]]`)
+  return digestEvents(sorted, about)
+}
+
+/** The digest of a list that ends in the events. Others work in between, as there may be thousands. */
+export async function digestEvents(events: CalendarEvent[], about: unknown[] = []) {
+  const digest = createHash('sha256')
+  const work = new LongWork()
+  digest.update(about.length ? `${JSON.stringify(about).slice(0, -1)},[` : '[')
+  for (const [index, event] of events.entries()) {
+    if (work.isPauseDue) await work.pause()
+    digest.update(index ? `,${eventText(event)}` : eventText(event))
+  }
+  return digest.update(about.length ? ']]' : ']').digest('hex')
 }
 
 /** Whether what a work has collected still stands as it was read. */
-export function calendarCollectionCurrent(
+export async function calendarCollectionCurrent(
   state: CalendarAccountState,
   coverage: CalendarCoverage,
   collection: CalendarCollection,
@@ -58,6 +73,6 @@ export function calendarCollectionCurrent(
     coverage.timezone === timezone &&
     proof?.operation === operation &&
     proof.scope === calendarCollectionScope(collection) &&
-    proof.evidence === calendarCoverageEvidence(state, coverage)
+    proof.evidence === (await calendarCoverageEvidence(state, coverage))
   )
 }

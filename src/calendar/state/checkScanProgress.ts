@@ -5,8 +5,13 @@ import {
   calendarScanProgressSchema,
 } from '../../shared/records/calendar.ts'
 
-/** Events are checked one by one where they come in. */
-export const eventListSchema = z.array(z.custom<CalendarEvent>()).max(20_000)
+const mostEvents = 20_000
+
+/** The list stays the same one: its events are checked one by one where they come in. */
+export const eventListSchema = z.custom<CalendarEvent[]>(
+  (list) => Array.isArray(list) && list.length <= mostEvents,
+  'A calendar may have 20,000 events.',
+)
 
 export const progressFrameSchema = calendarScanProgressSchema.extend({ events: eventListSchema })
 

@@ -24,5 +24,6 @@ export function idOf({
   start = null,
 }: Pick<CalendarEventReference, 'calendarId' | 'providerEventId'> &
   Partial<CalendarEventReference>) {
-  return JSON.stringify([calendarId, providerEventId, start])
+  // Asked for thousands of events at once, so that even their JSON would take too long.
+  return `${calendarId}\n${providerEventId}\n${start}`
 }

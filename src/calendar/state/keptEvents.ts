@@ -12,16 +12,19 @@ interface KeptEvent {
  * of new ones costs the same however many are stored.
  */
 const keptEvents = new WeakMap<object, KeptEvent>()
+const checkedLists = new WeakSet<object>()
 
 /** Fails when one isn't valid. Others work in between: there may be thousands. */
-export async function checkEvents(events: readonly unknown[]): Promise<CalendarEvent[]> {
+export async function checkEvents(events: Iterable<CalendarEvent>): Promise<CalendarEvent[]> {
+  if (Array.isArray(events) && checkedLists.has(events)) return events
   const checked: CalendarEvent[] = []
   const work = new LongWork()
   for (const event of events) {
     if (work.isPauseDue) await work.pause()
     checked.push(keep(event).event)
   }
-  return Object.freeze(checked) as CalendarEvent[]
+  checkedLists.add(Object.freeze(checked))
+  return checked
 }
 
 /** As JSON, with its fields in the order of the record. */

@@ -1,0 +1,73 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { queryCalendar } from '../src/calendar/refresh/queryCalendar.ts'
+import { CalendarStateStore } from '../src/calendar/state/CalendarStateStore.ts'
+import type { CalendarEvent, CalendarScanProgress } from '../src/shared/records/calendar.ts'
+import { medianTimes, report } from './report.ts'
+
+// Two calendars and one of an earlier account, each with half a year of a busy person's meetings.
+const folder = await mkdtemp(join(tmpdir(), 'tavrin-bench-'))
+const store = new CalendarStateStore(folder)
+const accounts = ['google', 'outlook', 'earlier']
+const events = accounts.map((account) => makeEvents(account, 1700))
+for (const [index, account] of accounts.entries()) {
+  await store.updateAccount(account, (state) => ({ ...state, events: events[index]! }))
+}
+const state = await store.read()
+
+let page = 0
+const found: CalendarEvent[] = []
+const [save, stringify] = await medianTimes(
+  11,
+  () => {
+    found.push(...makeEvents(`page-${page++}`, 100))
+    const progress: CalendarScanProgress = {
+      ...{ sourceIdentityKey: 'google', events: [...found], cancelled: [] },
+      ...{ cursor: `${page}`, offset: 0, complete: false },
+    }
+    const scanCheckpoint = { scope: 'a'.repeat(64), updatedAt: new Date().toISOString(), progress }
+    return store.updateAccount('google', (account) => ({ ...account, scanCheckpoint }))
+  },
+  () => void JSON.stringify(state),
+)
+report('Saving a page of a scan, against making the text of the file', save, stringify, 2)
+
+const range = { from: '2030-03-04', to: '2030-03-11' }
+const listed = accounts.map((accountId) => ({
+  ...{ accountId, identityKey: accountId, label: accountId, address: null },
+  ...{ connectorId: 'google-calendar' as const, role: 'work' as const },
+}))
+const question = { range, timezone: 'Europe/Berlin', now: new Date('2030-03-04T08:00:00Z') }
+const [from, to] = [Date.parse(range.from), Date.parse(range.to)]
+const isInRange = ({ start, end }: CalendarEvent) =>
+  Date.parse(start) < to && Date.parse(end) > from
+const [query, filter] = await medianTimes(
+  101,
+  () => void queryCalendar(state, listed, question),
+  () => void Object.values(state.accounts).map((account) => account.events.filter(isInRange)),
+)
+report('A week for the page, against finding its meetings', query, filter, 3)
+await rm(folder, { recursive: true })
+
+function makeEvents(account: string, count: number): CalendarEvent[] {
+  const firstMs = Date.parse('2030-01-01T07:00:00Z')
+  return Array.from({ length: count }, (_, index) => ({
+    eventKey: `${account}-${index}`,
+    accountId: account,
+    calendarId: 'primary',
+    providerEventId: `${account}-${index}`,
+    title: `Meeting ${index}`,
+    description: 'We talk about the plans of the harbor and what is left to do. '.repeat(40),
+    descriptionTruncated: false,
+    allDay: false,
+    start: new Date(firstMs + index * 9_000_000).toISOString(),
+    end: new Date(firstMs + index * 9_000_000 + 1_800_000).toISOString(),
+    timezone: 'Europe/Berlin',
+    location: 'Room 4',
+    attendees: ['ben@ortiz.example', 'cleo@harbor.example'],
+    joinUrl: 'https://meet.example/harbor',
+    openUrl: 'https://calendar.example/event',
+    recurring: false,
+  }))
+}
