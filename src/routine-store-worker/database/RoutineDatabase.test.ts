@@ -28,6 +28,7 @@ test.each([
   ['the live record', `UPDATE runs SET payload = 'garbled'`],
   ['a live row that is lost', 'DELETE FROM runs'],
   ['the text of the copy', `UPDATE routine_record_committed SET record = '{' WHERE kind = 'run'`],
+  ['the digest', `UPDATE routine_record_committed SET digest = 'x' WHERE kind = 'run'`],
   ['a column of the copy', `UPDATE routine_record_committed SET hot = 0 WHERE kind = 'run'`],
 ])('%s is mended from the other side', async (_, damage) => {
   const { path, database, count } = await openWithRecords()
@@ -70,6 +71,7 @@ test('a count that was raised behind the back of the store is not believed', asy
 test.each([
   ['a lost row', 'DELETE FROM supervision'],
   ['a changed row', `UPDATE supervision SET payload = 'garbled'`],
+  ['a changed digest', `UPDATE supervision_committed SET digest = 'x'`],
   ['a changed copy', `UPDATE supervision_committed SET payload = 'garbled'`],
 ])('supervised work survives %s, and readers are told', async (_, damage) => {
   const { database, count } = await openWithRecords()

@@ -13,6 +13,7 @@ import {
   recordIntegrityError,
 } from './integrityError.ts'
 import { ParsedRecords } from './ParsedRecords.ts'
+import { provenText } from './provenText.ts'
 import { type RecordFault, RecordTables } from './RecordTables.ts'
 import { readTogether } from './readTogether.ts'
 import { parseRow, type RecordKind, type Row, recordTables, rowText } from './recordRows.ts'
@@ -259,7 +260,8 @@ export class RoutineRecords {
     const { record, digest } = copy as { record: string; digest: string }
     const liveText = live && rowText(kind, live)
     if (sha256Hex(record) !== digest) {
-      if (!live || sha256Hex(liveText!) !== digest) throw new TypeError('Both sides are damaged.')
+      const isLiveProven = live && provenText(liveText, record, digest) === liveText
+      if (!isLiveProven) throw new TypeError('Both sides are damaged.')
       return { row: live, value: parseRow(kind, id, live), copy, damaged: 'committed' }
     }
     const { row, value } = this.#parsed.get(`${id}:${digest}`, () => {

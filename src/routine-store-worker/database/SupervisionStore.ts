@@ -10,6 +10,7 @@ import { recoveryEpisodeSchema } from '../../shared/node/supervision/recoveryEpi
 import { workRecordSchema } from '../../shared/node/supervision/workRecord.ts'
 import { assertAbsent } from './assertAbsent.ts'
 import { isUnreadable } from './integrityError.ts'
+import { provenText } from './provenText.ts'
 import { readTogether } from './readTogether.ts'
 import { StatementCache } from './StatementCache.ts'
 
@@ -135,12 +136,14 @@ export class SupervisionStore {
       return saved
     }
     if (copy && !isIntact && copy.revision === live.revision) {
-      const isLiveIntact = sha256Hex(live.payload) === copy.digest
-      if (isLiveIntact && acceptSupervisionRow(kind, id, live)) {
+      const isLiveProven = provenText(live.payload, copy.payload, copy.digest) === live.payload
+      if (isLiveProven && acceptSupervisionRow(kind, id, live)) {
         this.#quarantine(kind, id, copy)
         this.#database
-          .prepare('UPDATE supervision_committed SET payload = ? WHERE kind = ? AND id = ?')
-          .run(live.payload, kind, id)
+          .prepare(
+            'UPDATE supervision_committed SET payload = ?, digest = ? WHERE kind = ? AND id = ?',
+          )
+          .run(live.payload, sha256Hex(live.payload), kind, id)
         this.#changed()
         return 'again'
       }

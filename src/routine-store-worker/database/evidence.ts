@@ -2,6 +2,7 @@ import type * as z from 'zod'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import { parseJson } from '../../shared/parseJson.ts'
+import { provenText } from './provenText.ts'
 import type { RoutineDatabase } from './RoutineDatabase.ts'
 import type { Row } from './recordRows.ts'
 
@@ -25,14 +26,10 @@ export function readEvidence<Evidence>(table: EvidenceTable<Evidence>, row: Row)
 
 /** Nothing when neither text can be proven. */
 export function acceptEvidence<Evidence>(table: EvidenceTable<Evidence>, row: Row) {
-  for (const text of [row.payload, row.copy]) {
-    if (typeof text !== 'string' || sha256Hex(text) !== row.digest) continue
-    const { data } = table.schema.safeParse(parseJson(text))
-    if (data === undefined) continue
-    const columns = Object.entries(table.columnsOf(data))
-    if (columns.every(([name, value]) => row[name] === value)) return data
-  }
-  return undefined
+  const text = provenText(row.payload, row.copy, row.digest)
+  const { data } = table.schema.safeParse(text && parseJson(text))
+  const columns = data === undefined ? [] : Object.entries(table.columnsOf(data))
+  return columns.every(([name, value]) => row[name] === value) ? data : undefined
 }
 
 /** All columns of the row that holds a record. */

@@ -143,6 +143,7 @@ test('evidence is read from its intact text, and goes with its work unless nothi
   const damage = (column: string) =>
     database.sql.exec(`UPDATE effect_intents SET ${column} = 'garbled' WHERE mutation_id = 'one'`)
   damage('payload')
+  database.sql.exec(`UPDATE effect_intents SET digest = 'x' WHERE mutation_id = 'two'`)
   expect((await store.effectPage(readerOf(await read()))).records).toHaveLength(2)
   damage('copy')
   await expect(store.effectPage(readerOf(await read()))).rejects.toThrow('could not be verified')

@@ -20,7 +20,7 @@ export function pruneEvidence({ sql }: RoutineDatabase) {
     const owner = `CASE ${['payload', 'copy']
       .map(
         (text) =>
-          `WHEN json_valid(${text}) AND routine_state_digest(${text}) = ${digest}
+          `WHEN json_valid(${text}) AND (payload = copy OR routine_state_digest(${text}) = ${digest})
             THEN ${jsonField('workId', text)}`,
       )
       .join(' ')} END`

@@ -17,7 +17,7 @@ export function readReceiptProof(database: RoutineDatabase, id: string): Checkpo
   const row = database.sql.prepare('SELECT * FROM receipt_proofs WHERE id = ?').get(id) as
     | ProofRow
     | undefined
-  const proof = row && acceptReceiptRow(row)
+  const proof = row && acceptReceiptRow({ ...row, id })
   if (proof) return proof
   throw new ProductError('uncertain-outcome', 'Checkpoint proof is unavailable.')
 }

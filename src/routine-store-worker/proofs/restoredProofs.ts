@@ -2,7 +2,7 @@ import type { Database } from 'better-sqlite3'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { StoredStageSnapshot } from '../../shared/node/supervision/stageSnapshots.ts'
 import type { WorkRecord } from '../../shared/node/supervision/workRecord.ts'
-import { type ProofRow, proofRow } from './proofRow.ts'
+import { type ProofRow, proofRow, withProvenId } from './proofRow.ts'
 import { acceptReceiptRow } from './receiptProof.ts'
 import { acceptReviewRow } from './reviewLedger.ts'
 import { acceptStageRow } from './stageRows.ts'
@@ -26,7 +26,7 @@ export function restoredProofs(
 
 /** One that can't be proven is taken over as it is, and refused when it is read: as before the backup. */
 function* restoreReceipts(snapshot: Database, workspaceId: string | undefined) {
-  for (const row of rowsOf<ProofRow>(snapshot, 'receipt_proofs')) {
+  for (const row of proofsOf(snapshot, 'receipt_proofs')) {
     const proof = acceptReceiptRow(row)
     if (proof && workspaceId !== undefined && proof.workspaceId !== workspaceId) {
       throw new ProductError(
@@ -52,10 +52,14 @@ function* restoreStages(
 }
 
 function* restoreReviews(snapshot: Database) {
-  for (const row of rowsOf<ProofRow>(snapshot, 'review_proofs')) {
+  for (const row of proofsOf(snapshot, 'review_proofs')) {
     const proof = acceptReviewRow(row)
     yield proof ? proofRow(row.id, proof) : row
   }
+}
+
+function* proofsOf(snapshot: Database, table: string) {
+  for (const row of rowsOf<ProofRow>(snapshot, table)) yield withProvenId(row)
 }
 
 function rowsOf<Row>(snapshot: Database, table: string) {

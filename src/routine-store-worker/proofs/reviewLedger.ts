@@ -56,7 +56,7 @@ export function readReview(database: RoutineDatabase, id: string): ReviewProof {
   const row = database.sql.prepare('SELECT * FROM review_proofs WHERE id = ?').get(id) as
     | ProofRow
     | undefined
-  const proof = row && acceptReviewRow(row)
+  const proof = row && acceptReviewRow({ ...row, id })
   if (!proof) {
     throw new ProductError('uncertain-outcome', 'Saved review proof is unavailable.')
   }

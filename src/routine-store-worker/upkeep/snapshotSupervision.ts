@@ -1,10 +1,9 @@
 import type { Database } from 'better-sqlite3'
-import { ProductError } from '../../shared/errors/ProductError.ts'
 import type {
   SupervisionKind,
   SupervisionRecords,
 } from '../../shared/node/routineStore/supervisionCommit.ts'
-import { sha256Hex } from '../../shared/node/sha256Hex.ts'
+import { provenText } from '../database/provenText.ts'
 import type { Row } from '../database/recordRows.ts'
 import { acceptSupervisionRow } from '../database/SupervisionStore.ts'
 
@@ -32,17 +31,13 @@ export function snapshotSupervision(snapshot: Database) {
   const fenced: Row[] = []
   for (const row of rowsOf(snapshot)) {
     const { kind, id, revision, payload, copyPayload, digest } = row
-    if (!Object.hasOwn(records, kind)) {
-      // A changed letter; the copy still has the record under its own kind.
-      if (copyPayload === null) continue
-      throw new ProductError('uncertain-outcome', 'A routine snapshot record has an invalid kind.')
-    }
-    const isCopyIntact = copyPayload !== null && sha256Hex(copyPayload) === digest
-    const proven = isCopyIntact ? copyPayload : payload
+    // A changed letter; the other side still has the record under its own kind.
+    if (!Object.hasOwn(records, kind)) continue
+    const text = copyPayload === null ? payload : provenText(copyPayload, payload, digest)
+    const proven = text ?? payload
     const record = acceptSupervisionRow(kind, id, { revision, payload: proven })
-    const isOfCopy =
-      copyPayload === null || (row.copyRevision === revision && sha256Hex(proven) === digest)
-    const isProven = record !== null && isOfCopy
+    const isOfCopy = copyPayload === null || row.copyRevision === revision
+    const isProven = text !== undefined && record !== null && isOfCopy
     if (!isProven || proven !== payload) faults.push({ kind, id, revision, payload })
     if (isProven) records[kind].push(record as never)
     else fenced.push({ kind, id, revision, payload })

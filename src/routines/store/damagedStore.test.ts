@@ -51,7 +51,8 @@ async function makeFile() {
   }
   const damage = (places: number[]) => {
     const damaged = Buffer.from(content)
-    for (const place of places) damaged.write('x', place + 5)
+    // Two texts that are still equal would prove each other.
+    for (const [index, place] of places.entries()) damaged.write('abcdef'[index % 6]!, place + 5)
     return writeFile(path, damaged)
   }
   return { path, placesOf, damage }
