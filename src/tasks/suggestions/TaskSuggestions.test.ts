@@ -127,6 +127,16 @@ test('the user accepts many at once, changes one first, and is told when one is 
   expect(await candidates.all()).toEqual([])
   expect((await tasks.week()).open).toEqual(open)
 
+  // The user dismissed one, and the application was ended before its file was gone.
+  const [dismissed, good] = [makeCandidate('Not this'), makeCandidate('But this')]
+  await candidates.suppress([dismissed], '2030-05-01T08:00:00Z')
+  for (const candidate of [dismissed, good]) await candidates.put(candidate)
+  const both = [dismissed.candidateId, good.candidateId]
+  await expect(suggestions.resolveCandidates(both, 'accept')).rejects.toThrow(
+    'This task suggestion was already dismissed or changed.',
+  )
+  expect((await tasks.week()).open.map(({ text }) => text)).toContain('But this')
+
   await writeFile(join(root, '.tav/obligations/processed.json'), '{')
   await expect(
     suggestions.promoteCandidates([forReview(makeCandidate('New'))]),

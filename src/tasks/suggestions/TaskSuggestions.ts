@@ -115,7 +115,8 @@ export class TaskSuggestions {
       const { reviewNotes, ...fields } = patch
       const edited = { ...candidate, draft: obligationDraftSchema.parse({ ...draft, ...fields }) }
       const [result] = await this.#accept([edited], reviewNotes && { reviewNotes })
-      return result!
+      if (result) return result
+      throw alreadyDismissed()
     })
   }
 
@@ -167,16 +168,16 @@ export class TaskSuggestions {
 
   /** In one batch; one by one when that fails, so that one at fault doesn't hold up the others. */
   async #acceptAll(selected: ObligationCandidate[]) {
-    try {
-      await this.#accept(selected)
-    } catch (failure) {
+    const accepted = await this.#accept(selected).catch(async (failure) => {
       if (selected.length === 1) throw failure
-      const waiting = new Set((await this.#needs.candidates.all()).map((one) => one.candidateId))
-      for (const candidate of selected)
-        if (waiting.has(candidate.candidateId)) await this.#accept([candidate])
-    }
+      const results: ObligationMutationResult[] = []
+      for (const candidate of selected) results.push(...(await this.#accept([candidate])))
+      return results
+    })
+    if (accepted.length < selected.length) throw alreadyDismissed()
   }
 
+  /** Leaves out those whose sources the user has dismissed. */
   async #accept(
     selected: ObligationCandidate[],
     extra?: Pick<Obligation, 'reviewNotes'>,
@@ -194,9 +195,7 @@ export class TaskSuggestions {
       const task = await documents.read(result.obligationId)
       results.push({ obligation: days.today().show(task), undoAvailable: false })
     }
-    if (results.length === selected.length) return results
-    const message = 'This task suggestion was already dismissed or changed.'
-    throw new ProductError('conflict', message)
+    return results
   }
 
   /** The suggestion has become this task. */
@@ -285,6 +284,11 @@ export class TaskSuggestions {
       ]),
     )
   }
+}
+
+function alreadyDismissed() {
+  const message = 'This task suggestion was already dismissed or changed.'
+  return new ProductError('conflict', message)
 }
 
 function checkCandidate(candidate: ObligationCandidate) {
