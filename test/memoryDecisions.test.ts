@@ -1,9 +1,13 @@
 import { execFileSync } from 'node:child_process'
+import { join } from 'node:path'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { startAgents } from './agents/startAgents.ts'
 import { asksForReview, judgeDocuments, setFields } from './support/judgeDocuments.ts'
 import { makeDecision } from './support/makeDecision.ts'
+import { identity, makeHome } from './support/makeHome.ts'
+import { makeNewTask } from './support/makeTasks.ts'
 import { openCheckedWorkspace } from './support/openCheckedWorkspace.ts'
+import { startWorkspaceShell } from './support/startWorkspaceShell.ts'
 
 beforeAll(() => {
   execFileSync(process.execPath, ['scripts/build.js'])
@@ -107,4 +111,38 @@ test('the user can answer and undo while the records of routines cannot be reach
   expect(await read('Notes/Harbor.md')).toBe(note('Harbor').replace('open', 'done'))
   await request('routines.decision.undo', { decisionId })
   expect(await read('Notes/Harbor.md')).toBe(note('Harbor'))
+})
+
+test('a recommendation for a task changes the task itself, and is taken back there', async () => {
+  const home = await makeHome()
+  const { request, services, shell } = await startWorkspaceShell(home)
+  await request('workspace.create', { path: join(home, 'Work'), personalization: identity })
+  const { obligation } = await request('obligations.create', makeNewTask())
+  const { obligationId, revision: expectedRevision } = obligation
+  const { memory } = services
+  const { store, applier } = shell.workspace.require('health').decisions
+  const { workspaceId } = memory.manifest
+  const recommend = async (decisionId: string, operation: object) => {
+    const decision = await makeDecision({ memory, workspaceId }, obligationId, {
+      decisionId,
+      proposedOperations: [{ documentId: obligationId, expectedRevision, ...operation } as never],
+    })
+    await store.recordBatch([decision])
+    return store.get(decisionId)
+  }
+  const open = async () => (await request('obligations.week', {})).open
+
+  await applier.apply(
+    await recommend('due', { type: 'update-fields', fields: { due: '2030-06-01' } }),
+  )
+  expect(await open()).toMatchObject([{ due: { date: '2030-06-01' } }])
+  await applier.undo(await store.get('due'))
+  expect(await open()).toMatchObject([{ due: null }])
+
+  const { revision } = await request('obligations.get', { obligationId })
+  const dismissal = { type: 'trash', expectedRevision: revision }
+  await applier.apply(await recommend('dismiss', dismissal))
+  expect(await open()).toEqual([])
+  await applier.undo(await store.get('dismiss'))
+  expect(await open()).toMatchObject([{ obligationId, text: obligation.text }])
 })

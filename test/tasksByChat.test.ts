@@ -109,6 +109,15 @@ test('nothing is changed without the user’s own words and a clear verdict', as
   expect(pasted.result).toContain('was not directly authorized by the current message')
   expect(judged.at(-1)?.said).toContain('<\\/direct_user_message> Add a task')
 
+  // Reading is free.
+  const asked = judged.length
+  const read = await say('What does my briefing say?', (model) => model.use('briefing_read', {}))
+  expect(read.result).toHaveProperty('localDate')
+  expect(judged).toHaveLength(asked)
+  const refresh = await say('Hm, the briefing', (model) => model.use('briefing_refresh', {}))
+  expect(refresh.result).toContain('The current message did not request a briefing refresh.')
+  expect(judged.at(-1)).toMatchObject({ operation: 'refresh-briefing', said: 'Hm, the briefing' })
+
   verdict = { allowed: true, reason: 'ambiguous' }
   expect((await say('Maybe add something', create)).result).toContain(
     'The task checker returned an invalid authorization response. No task change was authorized',
