@@ -1,4 +1,5 @@
 import { briefingHabits } from './briefingHabits.ts'
+import { linkedInHabits } from './linkedInHabits.ts'
 import type { Asked, Model, Rule } from './Model.ts'
 import { jsonAfter, load } from './steps.ts'
 
@@ -18,6 +19,7 @@ export const habits: Rule[] = [
   { when: isWorker('calendar refresh worker'), does: readCalendar },
   { when: isWorker('mail collection worker'), does: searchMail },
   ...briefingHabits,
+  ...linkedInHabits,
 ]
 
 async function readAsPlanned(model: Model) {

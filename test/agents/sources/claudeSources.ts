@@ -1,8 +1,10 @@
+import { chromeTools } from '../browser/chromeTools.ts'
 import type { World } from '../World.ts'
 import { claudeCalendar } from './claudeCalendar.ts'
 import { claudeGmail } from './claudeGmail.ts'
 import { claudeMicrosoft } from './claudeMicrosoft.ts'
 import { claudeDrive } from './drive.ts'
+import type { SourceTool } from './SourceTool.ts'
 
 const connectors = {
   Gmail: claudeGmail,
@@ -25,17 +27,21 @@ export function claudeConnectors(world: World): Record<string, string> {
   return { ...states, ...world.read('claude').connectors }
 }
 
-/** The tools of all connectors that answer, by the names under which the model calls them. */
+/** The tools of the browser and of all connectors that answer, by the names under which the model calls them. */
 export function claudeSourceTools(world: World) {
   const { hasRareTools } = world.read('claude')
   const states = claudeConnectors(world)
-  return new Map(
-    Object.entries(connectors)
+  const browser = world.read('browser').isConnected ? Object.entries(chromeTools) : []
+  return new Map<string, SourceTool>([
+    ...browser.map(([tool, its]) => [`mcp__claude-in-chrome__${tool}`, its] as const),
+    ...Object.entries(connectors)
       .filter(([name]) => states[name]?.includes('✓'))
       .flatMap(([name, tools]) =>
         Object.entries(tools)
           .filter(([, { isRare }]) => hasRareTools || !isRare)
-          .map(([tool, its]) => [`mcp__claude_ai_${name.replaceAll(' ', '_')}__${tool}`, its]),
+          .map(
+            ([tool, its]) => [`mcp__claude_ai_${name.replaceAll(' ', '_')}__${tool}`, its] as const,
+          ),
       ),
-  )
+  ])
 }

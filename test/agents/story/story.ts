@@ -1,6 +1,7 @@
 import type { CalendarEntry } from '../sources/calendars.ts'
 import type { MailEntry } from '../sources/mailbox.ts'
 import type { WorldContent } from '../writeWorld.ts'
+import { linkedInPages } from './linkedIn.ts'
 import { ordinaryDays } from './ordinaryDays.ts'
 import { museumAddress } from './people.ts'
 import { files, museumEvents, museumMail, workEvents, workMail } from './theseDays.ts'
@@ -48,5 +49,6 @@ export function tellStory({ seed = 1, odd = [] }: Options = {}): WorldContent {
       },
     ],
     files,
+    browser: { tabs: ['https://news.example/'], pages: linkedInPages() },
   }
 }

@@ -5,18 +5,23 @@ import {
   type LinkedInThreadReview,
   newLinkedInThreadReview,
 } from '../../../src/shared/records/linkedIn.ts'
+import {
+  linkedInAccount as account,
+  linkedInConversations,
+  linkedInFollowers,
+  linkedInPosts,
+  postUrl,
+  reactionsTo,
+  threadUrl,
+} from '../../agents/story/linkedIn.ts'
 import type { Answers } from '../AnswerTable.ts'
 import { at, digest, idOf, timezone } from './facts.ts'
 
-const account = { profileUrl: 'https://www.linkedin.com/in/anna-berg-birkholm/', name: 'Anna Berg' }
-
-type Said = [time: string, direction: 'incoming' | 'outgoing', text: string]
-
 function conversation(
   sender: string,
-  said: Said[],
   judgment: Pick<LinkedInJudgment, 'category' | 'summary' | 'reason' | 'draft'>,
 ): LinkedInThreadReview {
+  const said = linkedInConversations.find((each) => each.sender === sender)!.messages
   const messages = said.map(([time, direction, text]) => ({
     id: idOf(`${sender} ${time}`),
     direction,
@@ -26,7 +31,7 @@ function conversation(
   }))
   const latest = messages.at(-1)!
   const evidence = {
-    url: `https://www.linkedin.com/messaging/thread/${idOf(sender)}/`,
+    url: threadUrl(sender),
     activityAt: latest.at,
     sender,
     messages,
@@ -59,39 +64,24 @@ export const linkedInMessages: LinkedInMessagesState = {
     {
       account,
       threads: [
-        conversation(
-          'Ida Maas',
-          [
-            ['today-4 10:00', 'outgoing', 'Dear Ida, David told me about you. Shall we meet?'],
-            ['today-1 17:12', 'incoming', 'Gladly! Would Tuesday or Thursday morning suit you?'],
-          ],
-          {
-            category: 'needs-reply',
-            summary: 'Ida would like to meet on Tuesday or Thursday morning.',
-            reason: 'She is one of the three candidates for the head of sales.',
-            draft: 'Dear Ida, Tuesday at 9:30 suits me well. I look forward to it. Anna',
-          },
-        ),
-        conversation(
-          'Jonas Weber',
-          [['today-8 09:30', 'outgoing', 'Jonas, could you tell me who built your oak bar?']],
-          {
-            category: 'follow-up',
-            summary: 'You have asked Jonas who built his oak bar.',
-            reason: 'He hasn’t answered for six working days.',
-            draft: 'Hello Jonas, did you find out who built the bar?',
-          },
-        ),
-        conversation(
-          'Growth Partners',
-          [['today-2 08:00', 'incoming', 'Hi Anna, want 50 new leads a week?']],
-          {
-            category: 'low-priority',
-            summary: 'An offer of sales leads.',
-            reason: 'It goes to many people.',
-            draft: '',
-          },
-        ),
+        conversation('Ida Maas', {
+          category: 'needs-reply',
+          summary: 'Ida would like to meet on Tuesday or Thursday morning.',
+          reason: 'She is one of the three candidates for the head of sales.',
+          draft: 'Dear Ida, Tuesday at 9:30 suits me well. I look forward to it. Anna',
+        }),
+        conversation('Jonas Weber', {
+          category: 'follow-up',
+          summary: 'You have asked Jonas who built his oak bar.',
+          reason: 'He hasn’t answered for six working days.',
+          draft: 'Hello Jonas, did you find out who built the bar?',
+        }),
+        conversation('Growth Partners', {
+          category: 'low-priority',
+          summary: 'An offer of sales leads.',
+          reason: 'It goes to many people.',
+          draft: '',
+        }),
       ],
       pending: [],
       cursor: null,
@@ -110,15 +100,10 @@ const shown = (value: number): PulseMetric => ({
   display: value >= 10_000 ? `${(value / 1000).toFixed(1)}K` : value.toLocaleString('en-US'),
 })
 
-const posts = [
-  ['today-2', 'The first chair from the new line', 1840, 'Still developing'],
-  ['today-9', 'Why we still finish by hand', 6120, 'Well above usual'],
-  ['today-16', 'Four apprentices start with us', 2950, 'Typical'],
-  ['today-23', 'Oak prices, and what we do about them', 1120, 'Below usual'],
-  ['today-28', 'A visit to the forest', 3300, 'Above usual'],
-] as const
+const postId = (index: number) => `urn:li:activity:72${index}`
+const bands = ['Still developing', 'Well above usual', 'Typical', 'Below usual', 'Above usual']
 
-const followers = [4180, 4192, 4207, 4215, 4231]
+const followers = [4180, 4192, 4207, 4215, linkedInFollowers]
 
 export const contentPulse: ContentPulseView = {
   version: 1,
@@ -128,25 +113,28 @@ export const contentPulse: ContentPulseView = {
   accounts: [
     {
       account,
-      posts: posts.map(([day, topic], index) => ({
-        id: `urn:li:activity:72${index}`,
-        url: `https://www.linkedin.com/feed/update/urn:li:activity:72${index}/`,
+      posts: linkedInPosts.map(({ day, topic }, index) => ({
+        id: postId(index),
+        url: postUrl(index),
         publishedDate: at(day),
         publishedAt: null,
         topic,
         context: `${topic}. Thank you to everybody in the workshop.`,
       })),
-      observations: posts.map(([, , impressions, band], index) => ({
-        operationId: `scan:${index}`,
-        postId: `urn:li:activity:72${index}`,
-        observedAt: at('today 08:17'),
-        impressions: shown(impressions),
-        comments: shown(Math.round(impressions / 150)),
-        reactions: shown(Math.round(impressions / 28)),
-        reposts: index === 3 ? null : shown(Math.round(impressions / 700)),
-        band,
-        previousBand: null,
-      })),
+      observations: linkedInPosts.map(({ impressions }, index) => {
+        const { comments, reactions, reposts } = reactionsTo(impressions)
+        return {
+          operationId: `scan:${index}`,
+          postId: postId(index),
+          observedAt: at('today 08:17'),
+          impressions: shown(impressions),
+          comments: shown(comments),
+          reactions: shown(reactions),
+          reposts: index === 3 ? null : shown(reposts),
+          band: bands[index]!,
+          previousBand: null,
+        }
+      }),
       followers: followers.map((count, index) => ({
         operationId: `scan-${index}`,
         observedAt: at(`today-${(followers.length - 1 - index) * 7} 08:16`.replace('-0', '')),
@@ -158,7 +146,7 @@ export const contentPulse: ContentPulseView = {
       coverage: {
         from: at('today-29'),
         through: at('today'),
-        postIds: posts.map((_, index) => `urn:li:activity:72${index}`),
+        postIds: linkedInPosts.map((_, index) => postId(index)),
       },
       insight: {
         observation:
