@@ -52,39 +52,43 @@ test.each([
 )
 
 test.each([
-  { name: 'the routine itself gets another AI', isDefault: false },
-  { name: 'the default that it follows is another AI', isDefault: true },
-])('what waits for a sign-in is done by the other AI when $name', async ({ isDefault }) => {
-  const profile = (providerId: string) => ({ providerId, modelId: null, reasoningOptionId: null })
-  let byDefault = 'anthropic'
-  const { scheduler, clock, store, account, handler } = await openRecovery({
-    async captureProfile(chosen) {
-      const selected = chosen ?? profile(byDefault)
-      return { ...selected, connectionId: selected.providerId === 'openai' ? 'codex' : 'claude' }
-    },
-  })
-  handler.script = complete
-  account.accountScope = null
-  scheduler.start()
-  await scheduler.runNow('daily-briefing', ['2030-05-02'])
-  await clock.advance(minute)
-  await scheduler.runNow('daily-briefing', ['2030-05-03'])
-  await clock.advance(minute)
-  const issues = async () => (await store.issues('workspace-1')).map(({ routineId }) => routineId)
-  expect(await issues()).toEqual(['daily-briefing'])
+  { routineId: 'daily-briefing', change: 'the routine itself' },
+  // It could have changed the memory.
+  { routineId: 'working-picture', change: 'the default' },
+] as const)(
+  '$routineId no longer waits for a sign-in when $change gets another AI',
+  async ({ routineId, change }) => {
+    const profile = (providerId: string) => ({ providerId, modelId: null, reasoningOptionId: null })
+    let byDefault = 'anthropic'
+    const { scheduler, clock, store, account, handler } = await openRecovery({
+      async captureProfile(chosen) {
+        const selected = chosen ?? profile(byDefault)
+        return { ...selected, connectionId: selected.providerId === 'openai' ? 'codex' : 'claude' }
+      },
+    })
+    handler.script = complete
+    account.accountScope = null
+    scheduler.start()
+    await scheduler.runNow(routineId, ['2030-05-02'])
+    await clock.advance(minute)
+    await scheduler.runNow(routineId, ['2030-05-03'])
+    await clock.advance(minute)
+    const issues = async () => (await store.issues('workspace-1')).map(({ routineId }) => routineId)
+    expect(await issues()).toEqual([routineId])
 
-  account.accountScope = 'account-2'
-  if (isDefault) {
-    byDefault = 'openai'
-    await scheduler.followNewDefault('daily-briefing')
-  } else await scheduler.setAiProfile('daily-briefing', profile('openai'))
-  await clock.advance(2 * minute)
-  expect(handler.requests).toMatchObject([
-    { runProfile: { providerId: 'openai' }, targetIds: ['2030-05-03', '2030-05-02'] },
-  ])
-  expect(await issues()).toEqual([])
-  expect(await store.activeOccurrences('workspace-1')).toEqual([])
-})
+    account.accountScope = 'account-2'
+    if (change === 'the default') {
+      byDefault = 'openai'
+      await scheduler.followNewDefault(routineId)
+    } else await scheduler.setAiProfile(routineId, profile('openai'))
+    await clock.advance(2 * minute)
+    expect(handler.requests).toMatchObject([
+      { runProfile: { providerId: 'openai' }, targetIds: ['2030-05-03', '2030-05-02'] },
+    ])
+    expect(await issues()).toEqual([])
+    expect(await store.activeOccurrences('workspace-1')).toEqual([])
+  },
+)
 
 test('while one mailbox refuses, the others are checked each hour, and it is tried less and less', async () => {
   const { scheduler, clock, store, handler } = await openRecovery({ kinds: ['email-triage'] })

@@ -107,7 +107,7 @@ class AccessChange {
         routineOfStep(source, receipt.stepId) === this.#next.routineId &&
         receiptHasEffects(receipt),
     )
-    const isHarmless = units.every(({ work }) => hasEnded(work) || isReadOnly(work))
+    const isHarmless = units.every(({ work }) => hasEnded(work) || hasChangedNothing(work))
     if (!isFailureState(source.state) || hasEffects || !isHarmless) return
 
     const recovering = units.filter(({ work }) => work.checkpoint.recoveryTarget !== undefined)
@@ -162,7 +162,7 @@ class AccessChange {
 
   #hasLostAccess(work: WorkRecord) {
     const { enabled, runProfile } = this.#next
-    const isFree = canGoOn(work) && isReadOnly(work) && !this.#activeWorkIds.has(work.id)
+    const isFree = canGoOn(work) && hasChangedNothing(work) && !this.#activeWorkIds.has(work.id)
     return isFree && (!enabled || !runProfile || !usesRunProfile(work, runProfile))
   }
 
@@ -192,8 +192,9 @@ class AccessChange {
   }
 }
 
-function isReadOnly({ state, effect, effectSummary }: WorkRecord) {
-  return state !== 'reconcile' && effect === 'read-only' && effectSummary.count === 0
+/** A memory routine that never had its AI account has as little to take back as one that only reads. */
+function hasChangedNothing({ state, effect, effectSummary }: WorkRecord) {
+  return state !== 'reconcile' && effect !== 'external-mutation' && effectSummary.count === 0
 }
 
 function isOpen(episode: RecoveryEpisode | null) {

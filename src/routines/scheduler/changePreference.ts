@@ -64,21 +64,21 @@ async function takeOver(
     })
     await store.recordOccurrence(run)
   }
-  // The setup asks again for its own.
-  const runs = ended.filter(({ setup }) => !setup)
-  for (const { targetIds, maintenanceRefresh } of runs) {
+  for (const { targetIds, maintenanceRefresh } of ended) {
     if (maintenanceRefresh) await queue({ targetIds, maintenanceRefresh })
   }
   const failed = gone.map(async ({ targetIds, occurrenceId }) => {
-    const run = targetIds.length ? null : await store.occurrence(occurrenceId)
-    return run ? limitsOf(run) : targetIds
+    const run = await store.occurrence(occurrenceId)
+    return run ? [{ run, targetIds: targetIds.length ? targetIds : limitsOf(run) }] : []
   })
-  const scopes = [
-    ...runs.filter((run) => !run.maintenanceRefresh).map(limitsOf),
-    ...(await Promise.all(failed)),
-  ]
-  if (!scopes.length) return
-  const isAsked = runs.some(({ trigger }) => trigger === 'manual')
+  const left = [
+    ...ended.map((run) => ({ run, targetIds: limitsOf(run) })),
+    ...(await Promise.all(failed)).flat(),
+    // The setup asks again for its own.
+  ].filter(({ run }) => !run.setup && !run.maintenanceRefresh)
+  if (!left.length) return
+  const isAsked = left.some(({ run }) => run.trigger === 'manual')
+  const scopes = left.map(({ targetIds }) => targetIds)
   await queue({
     targetIds: allOf(routineId, scopes),
     ...(isAsked && { trigger: 'manual', origin: 'manual' }),
