@@ -125,6 +125,24 @@ test('Outlook is read page by page, although Claude only ever gets the first one
   expect(texts()).toHaveLength(messages.length)
 }, 120_000)
 
+test('a thread that Gmail refuses as a whole is read message by message, and known to be a part', async () => {
+  const messages = makeMail({ threads: 1, longest: 8 })
+  const refused = messages.map((message) => ({ ...message, threadIsRefused: true }))
+  const { scan, sources, request, stored, change } = await openMailbox(
+    'anthropic',
+    'gmail',
+    refused,
+  )
+  expect(await scan()).toMatchObject({ complete: true, unfinishedReads: [] })
+  const [known] = [...stored.values()]
+  expect(known!.thread).toMatchObject({ complete: false, messages: { length: 5 } })
+  expect(await sources.readThread({ ...request, ...known! })).toMatchObject({ complete: false })
+  change((all) => all.splice(0))
+  await expect(sources.readThread({ ...request, ...known! })).rejects.toThrow(
+    'The current email thread could not be read. Your draft is preserved.',
+  )
+}, 120_000)
+
 test('messages that somebody has moved are found again, unless they were deleted', async () => {
   const messages = makeMail({ threads: 4, longest: 2 })
   const { scan, stored, change } = await openMailbox('anthropic', 'outlook', messages)

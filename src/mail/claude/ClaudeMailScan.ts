@@ -38,6 +38,8 @@ export class ClaudeMailScan {
     failures: [],
   }
   #known: readonly KnownThread[] = []
+  /** Threads that may have more messages than were listed. */
+  #partial: ReadonlySet<string> = new Set()
   #plan: readonly MailReadTarget[] = []
   /** Of the plan; what a batch leaves over takes its place. */
   #unfinished: UnfinishedMailRead[] = []
@@ -93,16 +95,21 @@ export class ClaudeMailScan {
 
   /** The newest messages of a long thread are in no search. */
   async #listLongThreads({ answers }: MailSearch) {
-    const isGmail = this.#request.account.provider === 'gmail'
+    const { account, query, execution } = this.#request
     const long = new Set(
-      (isGmail ? listedThreads(answers) : [])
+      (account.provider === 'gmail' ? listedThreads(answers) : [])
         .filter(({ messageIds }) => messageIds.length >= messagesInSearch)
         .map(({ threadId }) => threadId),
     )
-    if (long.size === 0) return { answers, unlisted: [] }
-    if (!hasTimeForStage(this.#request.execution, 'read')) return { answers, unlisted: [...long] }
+    // Somebody waits for what a query finds, and has no use for whole threads.
+    if (query) this.#partial = long
+    if (query || long.size === 0) return { answers, unlisted: [] }
+    if (!hasTimeForStage(execution, 'read')) return { answers, unlisted: [...long] }
     const listing = await listGmailThreads(this.#runs, this.#request, [...long])
-    const unlisted = [...listing.failures].filter(([, failure]) => !isThreadRefusal(failure))
+    const failures = [...listing.failures]
+    const refused = failures.filter(([, failure]) => isThreadRefusal(failure))
+    this.#partial = new Set(refused.map(([threadId]) => threadId))
+    const unlisted = failures.filter(([threadId]) => !this.#partial.has(threadId))
     this.#search = {
       ...this.#search,
       failures: [...this.#search.failures, ...unlisted.map(([, failure]) => failure)],
@@ -156,8 +163,10 @@ export class ClaudeMailScan {
       ...{ targets, known: this.#known, readOnceMessageIds, bodies: this.#bodies },
     })
     for (const thread of reading.threads) {
-      const { threadId } = thread
-      this.#threads.set(threadId, mergeMailThread(this.#threads.get(threadId), thread))
+      const { threadId, providerThreadId } = thread
+      const complete = thread.complete && !this.#partial.has(providerThreadId)
+      const whole = mergeMailThread(this.#threads.get(threadId), { ...thread, complete })
+      this.#threads.set(threadId, whole)
     }
     for (const id of reading.readMessageIds) this.#readIds.add(id)
     this.#retired.push(...reading.retiredTargets)

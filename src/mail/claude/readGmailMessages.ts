@@ -43,7 +43,10 @@ export async function readGmailMessages(
     return own?.failure ?? (given.includes(id) ? withoutText : notRead)
   }
   return {
-    threads: found.threads,
+    threads: found.threads.map((thread) => ({
+      ...thread,
+      complete: !threads.partial.has(thread.providerThreadId),
+    })),
     readMessageIds: found.settledMessageIds,
     retiredTargets: [...threads.retired, ...found.retiredTargets],
     unfinishedReads: [
@@ -66,6 +69,8 @@ interface FoundMessages {
   messages: MailReadTarget[]
   retired: MailReadTarget[]
   unfinished: UnfinishedMailRead[]
+  /** Threads that may have other messages. */
+  partial: ReadonlySet<string>
   failure?: SourceFailure
 }
 
@@ -75,7 +80,7 @@ const mostRecovered = 40
 async function findMessages(runs: ConnectorRuns, request: ReadingRequest): Promise<FoundMessages> {
   const { targets, known } = request
   const messages = targets.filter(({ messageIds }) => messageIds.length > 0)
-  const found: FoundMessages = { messages, retired: [], unfinished: [] }
+  const found: FoundMessages = { messages, retired: [], unfinished: [], partial: new Set() }
   const threadIds = targets.flatMap(({ providerThreadId, messageIds }) =>
     messageIds.length === 0 && providerThreadId ? providerThreadId : [],
   )
@@ -93,6 +98,7 @@ async function findMessages(runs: ConnectorRuns, request: ReadingRequest): Promi
   }
 
   const refused = [...failures].filter(([, failure]) => isThreadRefusal(failure))
+  found.partial = new Set(refused.map(([threadId]) => threadId))
   const unknown: string[] = []
   let recovered = 0
   for (const [threadId] of refused) {
@@ -101,9 +107,14 @@ async function findMessages(runs: ConnectorRuns, request: ReadingRequest): Promi
       unknown.push(threadId)
       continue
     }
-    add(
-      threadId,
-      messagesToRead(stored).map(({ messageId }) => messageId),
+    const unread = messagesToRead(stored)
+    // One that is known shows at least that the thread is still there.
+    const asked = unread.length > 0 ? unread : stored.thread.messages.slice(-1)
+    messages.push(
+      makeReadTarget(
+        threadId,
+        asked.map(({ messageId }) => messageId),
+      ),
     )
     failures.delete(threadId)
   }

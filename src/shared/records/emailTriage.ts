@@ -65,7 +65,7 @@ export const mailThreadSchema = z.strictObject({
   sourceRevision: refSchema,
   /** The thread in the provider's web client. */
   openUrl: z.url().nullable(),
-  /** Every message has its whole text. */
+  /** Every message is there, with its whole text. */
   complete: z.boolean(),
 })
 export type MailThread = z.infer<typeof mailThreadSchema>
