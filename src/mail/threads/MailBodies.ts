@@ -7,6 +7,8 @@ import type { MailBody } from './extractMailBody.ts'
 export type ConvertMail = (html: string) => Promise<MailText>
 
 const longHtml = 50_000
+/** Tags cost more than letters, and a short mail can be nothing else. */
+const manyTags = 3000
 const htmlTag = /<\/?(html|body|div|p|span|br|ul|ol|li|table|a|strong|b|h[1-6])(\s|\/?>)/i
 
 /** The texts of mails, each converted once: the same answers are looked at several times. */
@@ -36,7 +38,7 @@ export class MailBodies {
 
   async #convert(html: string): Promise<MailText> {
     try {
-      if (html.length > longHtml && this.#convertLong) return await this.#convertLong(html)
+      if (this.#convertLong && isLong(html)) return await this.#convertLong(html)
     } catch (failure) {
       // One mail that can't be read must not hold up all others.
       if (isUnreadable(failure)) return { text: '' }
@@ -46,6 +48,10 @@ export class MailBodies {
     const { convertMailHtml } = await import('../../shared/node/mail/convertMailHtml.ts')
     return convertMailHtml(html)
   }
+}
+
+function isLong(html: string) {
+  return html.length > longHtml || html.split('<', manyTags).length === manyTags
 }
 
 function isUnreadable(failure: unknown) {
