@@ -9,6 +9,7 @@ import { DailyBriefingRoutineHandler } from '../../../briefing/routine/DailyBrie
 import { BriefingStore } from '../../../briefing/storage/BriefingStore.ts'
 import { ResearchCache } from '../../../briefing/storage/ResearchCache.ts'
 import { loadCommunicationPreferences } from '../../../conversations/communication/loadCommunicationPreferences.ts'
+import type { BriefingSnapshot } from '../../../shared/records/briefing.ts'
 import { inBackground } from '../../inBackground.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 import { findLatestRun } from './findLatestRun.ts'
@@ -17,6 +18,12 @@ import { offerBriefingTools } from './offerBriefingTools.ts'
 export interface WorkspaceBriefing {
   /** The first of its `targetDates` is the current one, and `get` has the briefing of a date. */
   service: Pick<DailyBriefingService, 'get' | 'evidenceDetail' | 'targetDates'>
+  ports: BriefingPorts
+}
+
+interface BriefingPorts {
+  /** Counts the time that a briefing has saved the user who looks at it; answers whether it did. */
+  countView?(briefing: BriefingSnapshot): Promise<boolean>
 }
 
 /** The briefing of the day. Without it Today shows the rest. */
@@ -42,12 +49,11 @@ export async function openBriefing(opening: WorkspaceOpening): Promise<Workspace
     opening.routineWork.register('daily-briefing', {
       handler,
       check: briefingCheck({ briefings: store, calendar }),
-      isReady: () => hasCalendar(opening),
     }),
   )
   inBackground(service.maintainRetention(), 'briefing.retention-issue')
   offerBriefingTools(opening, service)
-  return { service }
+  return { service, ports: {} }
 }
 
 function openEvidence(opening: WorkspaceOpening) {
@@ -86,13 +92,4 @@ function openGenerator(opening: WorkspaceOpening, evidence: BriefingEvidenceColl
     acquireExtraMeeting: (profile) => capacity.acquireRunCapacity('briefing-meeting', profile),
     communication: () => loadCommunicationPreferences(folder),
   })
-}
-
-/** Without one there is nothing to prepare, and each morning would bring the same failure. */
-async function hasCalendar(opening: WorkspaceOpening) {
-  const { access } = opening.require('sources')
-  const lists = await Promise.all(
-    ['anthropic', 'openai'].map((providerId) => access.listCalendarAccounts(providerId)),
-  )
-  return lists.some(({ accounts }) => accounts.length > 0)
 }
