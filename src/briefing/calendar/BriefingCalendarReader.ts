@@ -63,8 +63,8 @@ export interface DayCalendar {
   meetings: CalendarMeeting[]
   /** The accounts whose meetings are all known. */
   currentAccountIds: string[]
-  complete: boolean
-  problem: RoutineProblem | null
+  /** How the user calls the other accounts. */
+  unreadNames: string[]
   work: BriefingCalendarCoverage
 }
 
@@ -74,8 +74,6 @@ type Account = CalendarSnapshot['accounts'][number]
 /** Knows the meetings of one date, and reads the calendars of which it is not sure. */
 export class BriefingCalendarReader {
   #calendars: () => Calendars
-  /** Accounts that have named a time to come back, with the problem of that moment. */
-  #resting = new Map<string, RoutineProblem>()
 
   constructor(calendars: () => Calendars) {
     this.#calendars = calendars
@@ -97,10 +95,9 @@ export class BriefingCalendarReader {
     const outdated = before.accounts.filter((account) => progress.mayRead(account))
     if (outdated.length && request.execution.localOnly) throw new RoutineProviderRequired()
 
-    const asked = this.#leaveResting(request, outdated, progress)
     const day =
-      asked.length && hasTimeForBriefingStage(request.execution, 'calendar')
-        ? await this.#refresh(request, { expected, asked, scope, progress })
+      outdated.length && hasTimeForBriefingStage(request.execution, 'calendar')
+        ? await this.#refresh(request, { expected, asked: outdated, scope, progress })
         : before
     return this.#conclude(request, day, progress)
   }
@@ -149,24 +146,9 @@ export class BriefingCalendarReader {
           : routineProblemForFailure('daily-briefing', code, true, providerId)),
         ...(retryNotBefore && { retryNotBefore }),
       }
-      if (retryNotBefore) this.#resting.set(accountId, problem)
       progress.fail(accountId, problem, accountObservedAt[accountId])
     }
     for (const { accountId, problem } of deferredAccounts) progress.defer(accountId, problem)
-  }
-
-  /** Whoever asks a limited account again before its time only makes the limit last longer. */
-  #leaveResting({ execution }: CalendarRequest, accounts: Account[], progress: Progress) {
-    return accounts.filter(({ accountId }) => {
-      const problem = this.#resting.get(accountId)
-      if (!problem) return true
-      if (Date.parse(problem.retryNotBefore ?? '') > execution.now().getTime()) {
-        progress.defer(accountId, problem)
-        return false
-      }
-      this.#resting.delete(accountId)
-      return true
-    })
   }
 
   async #conclude(
@@ -178,17 +160,13 @@ export class BriefingCalendarReader {
     for (const account of current) progress.complete(account, day)
     const complete = current.length === day.accounts.length
     const work = await progress.save(day.accounts, complete)
-    const failed = work.outcomes.find(({ outcome }) => outcome === 'failed')
-    const isUnexplained =
-      !complete && !work.pendingTargetIds.length && !request.recovery?.targetIds?.length
-    const { providerId } = request.runProfile
-    const unexplained = isUnexplained
-      ? routineProblemForFailure('daily-briefing', 'incomplete-coverage', true, providerId)
-      : null
     return {
       meetings: meetingsOfDay(day, current, request.localDate),
       currentAccountIds: current.map(({ accountId }) => accountId),
-      ...{ complete, problem: failed?.problem ?? unexplained, work },
+      unreadNames: day.accounts
+        .filter((account) => !current.includes(account))
+        .map(({ address, label }) => address ?? label),
+      work,
     }
   }
 

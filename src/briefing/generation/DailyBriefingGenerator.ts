@@ -1,6 +1,9 @@
 import { RetryAllowance } from '../../runtime/stages/RetryAllowance.ts'
 import { compareTexts } from '../../shared/compareTexts.ts'
-import { sortBriefingMeetings } from '../../shared/records/briefing.ts'
+import {
+  type BriefingMeetingPreparation,
+  sortBriefingMeetings,
+} from '../../shared/records/briefing.ts'
 import type { DayCalendar } from '../calendar/BriefingCalendarReader.ts'
 import { uniqueEvidence } from '../evidence/briefingEvidence.ts'
 import { meetingIdentityKey } from '../meetingIdentity.ts'
@@ -57,7 +60,7 @@ export class DailyBriefingGenerator {
     const { troubles } = generation
     if (done.isUnfinished) troubles.continueLater(new BriefingContinuation(calendar.work))
 
-    if (!calendar.complete) await keepUnread(publisher, { calendar, works, prior })
+    await keepUnread(publisher, { calendar, works, prior })
     await assertCurrent(request)
     const { work } = calendar
     if (work.pendingTargetIds.length) troubles.continueLater(new BriefingContinuation(work))
@@ -94,8 +97,8 @@ async function readCalendar({ needs, request, access, troubles }: Generation) {
     },
   })
   request.onCalendarCollected?.(calendar.work)
-  if (!calendar.complete) {
-    troubles.reasons.push(calendar.problem?.summary ?? 'Calendar source coverage is incomplete.')
+  for (const name of calendar.unreadNames) {
+    troubles.reasons.push(`The calendar of ${name} could not be read.`)
   }
   const { currentAccountIds, work } = calendar
   if (!currentAccountIds.length && work.pendingTargetIds.length) {
@@ -150,7 +153,13 @@ async function keepUnread(publisher: Publisher, { calendar, works, prior }: Unre
   for (const [key, { meeting, evidence }] of prior) {
     const { accountId } = meeting.calendarSource ?? {}
     if (listed.has(key) || calendar.currentAccountIds.includes(accountId ?? '')) continue
-    const preparation = { ...meeting.preparation, status: 'retry' as const }
+    const { status, retryStage = 'research' } = meeting.preparation
+    const preparation: BriefingMeetingPreparation = {
+      ...meeting.preparation,
+      status: 'retry',
+      // What was ready needs no new research, only a look for newer mail.
+      retryStage: status === 'ready' ? 'freshness' : retryStage,
+    }
     await publisher.publish({ meeting: { ...meeting, preparation }, evidence, reused: true })
   }
 }

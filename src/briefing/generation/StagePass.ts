@@ -217,6 +217,8 @@ class StagePass {
           followRun(run, {
             profile: configuration.effective,
             mostToolCalls: stage === 'repair' ? 0 : 2 * maxTurns,
+            // A mailbox that is down must not cost all briefs: research goes on with the other sources.
+            needsAllReads: stage === 'freshness',
             onProgress: (text) => this.#noteProgress(text, signal),
             onResearchEnd: () => {
               this.#researchLimited = true

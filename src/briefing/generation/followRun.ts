@@ -9,6 +9,8 @@ interface Following {
   profile: RunProfile
   /** A run that begins more tool calls is stopped. */
   mostToolCalls: number
+  /** Its answer is worth nothing when a read was refused, since that source rests. */
+  needsAllReads: boolean
   /** After each read and each finished text, with the end of all that the model has said. */
   onProgress(text: string): Promise<void>
   /** The time for research is over; the model answers with what it has. */
@@ -26,7 +28,7 @@ const readDeferred = 'routine-read-budget-reached'
 
 /** Follows a run to its end. How it has failed is part of the outcome: what it has read still counts. */
 export async function followRun(run: RunHandle, following: Following): Promise<RunOutcome> {
-  const { mostToolCalls, onProgress, onResearchEnd } = following
+  const { mostToolCalls, needsAllReads, onProgress, onResearchEnd } = following
   const texts: string[] = []
   const toolCalls = new Set<string>()
   let effectiveProfile = following.profile
@@ -39,7 +41,7 @@ export async function followRun(run: RunHandle, following: Following): Promise<R
     if (toolCalls.size > mostToolCalls) throw tooManyToolCalls()
     if (event.type === 'structured-output') structured = event.value
     if (isBlocked(event, ResearchWindowRefusal.rule)) onResearchEnd()
-    isDeferred ||= isBlocked(event, readDeferred)
+    isDeferred ||= needsAllReads && isBlocked(event, readDeferred)
     if (event.type === 'run-profile') effectiveProfile = event.effective
     if (event.type === 'failed') failure = failureOf(event)
     isCompleted ||= event.type === 'completed'
