@@ -85,6 +85,9 @@ const blockStart = /\n(?=[ \t]*(?:\n|[-*+•][ \t]|\d+[.)][ \t]|#+[ \t]))/
 /** The sentence in which the quote begins. */
 function findSentence(quote: string, text: string) {
   const wanted = foldQuote(restoreOutsideText(allLines(quote)))
+  // Most messages of a long thread don't hold the words at all, and this is soon seen.
+  const words = wanted.split(/[ "']/)
+  if (!words.every((word) => text.includes(word))) return undefined
   const blocks = text.replaceAll('\r\n', '\n').split(blockStart).map(foldQuote).filter(Boolean)
   const start = blocks.join(' ').indexOf(wanted)
   if (!wanted || start < 0) return undefined

@@ -1,4 +1,4 @@
-import { readdir, writeFile } from 'node:fs/promises'
+import { readdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { makeCandidate } from '../../../test/support/makeTasks.ts'
@@ -39,7 +39,7 @@ test('each source becomes one task or suggestion, and none after it was dismisse
 })
 
 test('only a deleted note makes its source unwanted, not one with a mistake', async () => {
-  const { suggestions, tasks, memory, read, write } = await openTaskLists()
+  const { root, suggestions, tasks, memory, read, write } = await openTaskLists()
   const place = () => suggestions.promoteCandidates([automatic(makeCandidate('I will call'))])
   await place()
   const { obligationId, revision } = (await tasks.today()).open[0]!
@@ -55,8 +55,11 @@ test('only a deleted note makes its source unwanted, not one with a mistake', as
   expect(await place()).toMatchObject([{ status: 'existing', obligationId }])
   expect(await verify()).toBe('superseded')
   await write(path, text)
+  await write(`Notes/Obligations/${obligationId} (copy of Anna).md`, text)
   await memory.rebuildDerivedState()
   expect(await place()).toMatchObject([{ status: 'existing', obligationId, revision }])
+  await rm(join(root, `vault/Notes/Obligations/${obligationId} (copy of Anna).md`))
+  await memory.rebuildDerivedState()
 
   await memory.trash(obligationId, revision)
   expect(await verify()).toBe('superseded')

@@ -32,6 +32,8 @@ export async function openTasks(opening: WorkspaceOpening): Promise<WorkspaceTas
   const tasks = new TaskService({ workspace, documents, candidates, days })
   const suggestions = new TaskSuggestions({ documents, candidates, days, tasks })
   const legacy = new LegacyTaskScan({ workspace, memory, suggestions, clock, signal })
+  // After years of use, reading all tasks for the first time takes a while.
+  inBackground(documents.list(), 'storage.failed')
   const scan = suggestLegacyTasks(opening, legacy)
   inBackground(scan, 'maintenance.failed')
   opening.onEnd(() => scan.catch(() => {}))
