@@ -56,5 +56,7 @@ test.each([
   expect(looks).toHaveLength(setup ? 1 : 0)
   await clock.advance(3_600_000)
   await look()
-  expect(looks).toHaveLength(setup ? 2 : 0)
+  readiness.forget('anthropic')
+  await look()
+  expect(looks).toHaveLength(setup ? 3 : 0)
 })

@@ -54,6 +54,11 @@ export class RoutineReadiness {
     return (await works.work(routineId)?.isReadyForFirstRun?.(profile)) ?? true
   }
 
+  /** Somebody else is signed in, whose accounts nobody knows yet. */
+  forget(providerId: string) {
+    this.#lookedAt.delete(providerId)
+  }
+
   async #hasAccount(resource: Resource, profile: RunProfile | null, isUsable: typeof mayRead) {
     const { providerId } = profile ?? this.#needs.defaultProfile()
     const { accounts } = await this.#list(providerId)

@@ -3,10 +3,10 @@ import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 
 /** Knows when routines have what they need. */
 export function createReadiness(opening: WorkspaceOpening) {
-  const { desktop, shell } = opening.application
+  const { desktop, shell, runtime } = opening.application
   const setup = opening.services.setup?.routineWork
   const connected = () => opening.require('connectors').connected
-  return new RoutineReadiness({
+  const readiness = new RoutineReadiness({
     clock: desktop.clock,
     works: opening.routineWork,
     ...(setup && { setup }),
@@ -15,4 +15,6 @@ export function createReadiness(opening: WorkspaceOpening) {
       connected().buildConnectorAccountCatalog({ providerId, localOnly: true }),
     lookForAccounts: async (providerId) => connected().refreshConnectorInventory({ providerId }),
   })
+  opening.onEnd(runtime.notices.on('accountChanged', (providerId) => readiness.forget(providerId)))
+  return readiness
 }
