@@ -5,6 +5,7 @@ import type { StoreAnswer } from '../shared/node/routineStore/routineStoreProtoc
 import { createOperations } from './createOperations.ts'
 import { isUnreadable } from './database/integrityError.ts'
 import { RoutineDatabase } from './database/RoutineDatabase.ts'
+import { assertFileDefinitions } from './upkeep/assertDefinitions.ts'
 import { isUnreadableFile, rebuildDatabase, removeDatabase } from './upkeep/rebuildDatabase.ts'
 
 /** The open database with all that can be asked of it. */
@@ -18,6 +19,7 @@ export class OpenStore {
     this.#path = path
     createFile(path)
     try {
+      assertFileDefinitions(path)
       this.database = new RoutineDatabase(path)
     } catch (failure) {
       if (!isDamage(failure)) throw failure

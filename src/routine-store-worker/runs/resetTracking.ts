@@ -1,7 +1,8 @@
 import type { RoutineTrackingResetResult } from '../../shared/records/routineOverview.ts'
-import { isActiveOccurrence } from '../../shared/routines/occurrenceAdmission.ts'
+import { isActive } from '../database/columns.ts'
 import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
 import { reproject } from '../issues/savedIssues.ts'
+import { pendingWork } from '../work/pendingWork.ts'
 import { stopLinkedWork } from '../work/stopLinkedWork.ts'
 import { pruneResultHeads } from './resultHeads.ts'
 
@@ -14,23 +15,33 @@ export function resetTracking(
 ): RoutineTrackingResetResult {
   return database.transaction(() => {
     database.bindWorkspace(workspaceId)
-    const kept = new Set(keptOccurrenceIds)
-    const forgotten = database
-      .runs(
-        `workspace = ? AND excluded = 0 AND state <> 'running'`,
-        [workspaceId],
-        ({ excluded, state }) => excluded === 0 && state !== 'running',
+    // A row that is still damaged when it changes would make the whole write fail.
+    database.records.repairDamaged()
+    const kept = { workspaceId, kept: JSON.stringify(keptOccurrenceIds) }
+    const cancelledCount = database.sql
+      .prepare(`SELECT count(*) FROM runs AS run WHERE ${isForgotten} AND ${isActive}`)
+      .pluck()
+      .get(kept) as number
+    // Years of runs have ended long ago, and few have work that is still open.
+    const openWorks = pendingWork(database, workspaceId).map(({ id }) => id)
+    const withOpenWork = database.sql
+      .prepare(
+        `SELECT DISTINCT run.id FROM work_links JOIN runs AS run ON run.id = occurrence_id
+          WHERE work_id IN (SELECT value FROM json_each(@openWorks)) AND ${isForgotten}`,
       )
-      .filter(({ occurrenceId }) => !kept.has(occurrenceId))
-    const exclude = database.sql.prepare('UPDATE runs SET excluded = 1, hot = 0 WHERE id = ?')
-    for (const { occurrenceId } of forgotten) {
-      exclude.run(occurrenceId)
-      stopLinkedWork(database, occurrenceId, 'superseded', resetAt)
-    }
+      .pluck()
+      .all({ ...kept, openWorks: JSON.stringify(openWorks) }) as string[]
+    const { changes: clearedCount } = database.sql
+      .prepare(`UPDATE runs AS run SET excluded = 1, hot = 0 WHERE ${isForgotten}`)
+      .run(kept)
+    for (const id of withOpenWork) stopLinkedWork(database, id, 'superseded', resetAt)
     database.put(`reset:${workspaceId}`, resetAt)
     pruneResultHeads(database, workspaceId)
     reproject(database, workspaceId)
-    const unfinished = forgotten.filter(isActiveOccurrence)
-    return { clearedCount: forgotten.length, cancelledCount: unfinished.length, resetAt }
+    return { clearedCount, cancelledCount, resetAt }
   })
 }
+
+const isForgotten = `run.workspace = @workspaceId AND run.excluded = 0 AND run.state <> 'running'
+  AND run.id NOT IN (SELECT value FROM json_each(@kept))
+  AND NOT EXISTS (SELECT 1 FROM quarantine WHERE kind = 'run' AND id = run.id)`

@@ -1,6 +1,7 @@
 import { closeSync, openSync, renameSync, rmSync, writeSync } from 'node:fs'
 import SqliteDatabase, { type Database, SqliteError, type Statement } from 'better-sqlite3'
 import { RoutineDatabase } from '../database/RoutineDatabase.ts'
+import { assertDefinitions } from './assertDefinitions.ts'
 
 /**
  * Makes a new file of all rows that a damaged one still gives. Most records are kept twice, so that
@@ -22,6 +23,7 @@ function moveRows(path: string) {
   removeDatabase(rebuilt)
   const damaged = new SqliteDatabase(path)
   try {
+    assertDefinitions(damaged)
     // Only whoever has the file alone can do this, and all changes are in the file itself then.
     damaged.pragma('journal_mode = DELETE')
     const next = new RoutineDatabase(rebuilt)

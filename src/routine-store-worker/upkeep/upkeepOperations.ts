@@ -17,6 +17,8 @@ export function upkeepOperations(database: RoutineDatabase): Operations {
       if (Number.isNaN(Date.parse(boundary))) {
         throw new ProductError('validation-failed', 'Invalid routine retention boundary.')
       }
+      // A key that was changed in an index shows nowhere else, until another one is damaged as well.
+      database.sql.exec('REINDEX')
       return database.transaction(() => {
         // What is damaged must be judged by what it says, or be fenced and stay.
         database.supervision.repairDamaged()

@@ -26,7 +26,7 @@ interface Options extends IssueEvidence {
 }
 
 /** These take longer the more there is. An answer that nobody waited for would leave it in doubt. */
-const longOperations = new Set(['snapshot', 'restore'])
+const longOperations = new Set(['snapshot', 'restore', 'prune', 'clearHistory', 'resetTracking'])
 const longLimitMs = 10 * 60_000
 
 /** Readers get one announcement for the changes that come together. */

@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs'
 import { copyFile, readFile, writeFile } from 'node:fs/promises'
 import Database from 'better-sqlite3'
 import { expect, test } from 'vitest'
@@ -53,6 +54,7 @@ async function makeFile() {
     const damaged = Buffer.from(content)
     // Two texts that are still equal would prove each other.
     for (const [index, place] of places.entries()) damaged.write('abcdef'[index % 6]!, place + 5)
+    for (const end of ['-wal', '-shm']) rmSync(path + end, { force: true })
     return writeFile(path, damaged)
   }
   return { path, placesOf, damage }
@@ -165,6 +167,19 @@ test('without the pages that tell where the tables lie nothing is lost', async (
     await writeFile(path, Buffer.from(content).fill(0, page, page + 4096))
     const { client, store } = await openStoreClient(path)
     expect({ page, ...(await readAll(store)) }).toEqual({ page, ...everything })
+    await client.dispose()
+  }
+})
+
+test('a changed letter in the definitions of tables, indexes and triggers does no harm', async () => {
+  const { path, placesOf, damage } = await makeFile()
+  for (const text of ['payload TEXT NOT NULL', 'INSERT OR IGNORE INTO', 'result_time DESC']) {
+    const [place = 0] = placesOf(text)
+    expect(place).toBeGreaterThan(0)
+    await damage([place])
+    const { client, store } = await openStoreClient(path)
+    expect({ text, ...(await readAll(store)) }).toEqual({ text, ...everything })
+    await store.recordOccurrence({ ...other, state: 'running' })
     await client.dispose()
   }
 })
