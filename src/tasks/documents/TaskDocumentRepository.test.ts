@@ -43,8 +43,11 @@ test('a task is a note that people can read, and every change keeps what others 
   expect(after.slice(after.indexOf('# Send'))).toBe(
     '# Send the new plan\n\nCounterparty: Bo Lund\n\n## Source\n\n> Send the plan\n\nSource: Added by you · 2030-05-01T08:00:00.000Z\n\nAsk Eva first.\n\n- [ ] the figures\n',
   )
-  await tasks.complete(id, changed.obligation.revision)
-  expect((await read(path)).match(/the figures/g)).toHaveLength(1)
+  const reviewNotes = ['Two lines, \r\nthe first with a space.  \n\nAnd more.']
+  const noted = await tasks.update(id, changed.obligation.revision, { reviewNotes })
+  await tasks.complete(id, noted.obligation.revision)
+  const { markdown } = await memory.read(id)
+  expect(markdown.match(/the figures|Two lines|the first with/g)).toHaveLength(3)
   await expect(tasks.reopen(id, revision)).rejects.toMatchObject({ code: 'conflict' })
 })
 

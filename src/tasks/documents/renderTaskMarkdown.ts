@@ -7,21 +7,28 @@ export function renderTaskMarkdown(task: Obligation) {
   const details = [
     due && `Due: ${due.date}`,
     scheduledFor && `Scheduled: ${scheduledFor}`,
-    counterparty && `Counterparty: ${counterparty.displayName}`,
-    project && `Project: ${project.label}`,
+    counterparty && `Counterparty: ${oneLine(counterparty.displayName)}`,
+    project && `Project: ${oneLine(project.label)}`,
   ].filter(Boolean)
   const blocks = [`# ${text}`]
   if (details.length) blocks.push(details.join('\n'))
   if (reviewNotes?.length) blocks.push('## Review notes', ...reviewNotes)
   blocks.push('## Source')
   for (const { quote, label, occurredAt } of sources) {
-    blocks.push(`> ${quote.replace(/\r\n|\r|\n/g, ' ')}`, `Source: ${label} · ${occurredAt}`)
+    blocks.push(`> ${oneLine(quote)}`, `Source: ${oneLine(label)} · ${occurredAt}`)
   }
   return `${blocks.join('\n\n')}\n`
 }
 
+/** What others have written must not begin a section of its own. */
+function oneLine(text: string) {
+  return text.replace(/\r\n|\r|\n/g, ' ')
+}
+
 /** The changed task, and below it what the user has written into its note. */
 export function renewTaskMarkdown(task: Obligation, old: Obligation, oldMarkdown: string) {
-  const generated = new Set(renderTaskMarkdown(old).split('\n'))
-  return keepAddedLines(renderTaskMarkdown(task), oldMarkdown, (line) => generated.has(line))
+  const renewed = renderTaskMarkdown(task)
+  const lines = `${renderTaskMarkdown(old)}\n${renewed}`.split(/\r?\n/)
+  const generated = new Set(lines.map((line) => line.trimEnd()))
+  return keepAddedLines(renewed, oldMarkdown, (line) => generated.has(line))
 }

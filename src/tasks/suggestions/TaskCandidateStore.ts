@@ -13,7 +13,6 @@ import { writeJsonAtomically } from '../../shared/node/storage/writeFileAtomical
 import { parseJson } from '../../shared/parseJson.ts'
 import { hexDigestSchema, recordIdSchema } from '../../shared/records/scalars.ts'
 import { type ObligationCandidate, obligationCandidateSchema } from '../../shared/records/tasks.ts'
-import { pageOf } from '../lists/pageOf.ts'
 
 const processedIndexSchema = z.strictObject({
   schemaVersion: z.literal(1),
@@ -60,10 +59,6 @@ export class TaskCandidateStore {
     return (await readRecordFile(this.#fileOf(candidateId), obligationCandidateSchema)) ?? null
   }
 
-  async list(cursor: string | null, limit: number) {
-    return pageOf(await this.all(), cursor, limit)
-  }
-
   async put(candidate: ObligationCandidate) {
     const record = obligationCandidateSchema.parse(candidate)
     this.#writes += 1
@@ -105,10 +100,6 @@ export class TaskCandidateStore {
   async processed() {
     const index = await this.#processed.read().catch(refuseDamage)
     return new Map(Object.entries(index?.entries ?? {}))
-  }
-
-  markProcessed(fingerprint: string, obligationId: string | null) {
-    return this.markProcessedBatch([[fingerprint, obligationId]])
   }
 
   /** The last entry for a fingerprint counts. */

@@ -28,10 +28,11 @@ export function offerTaskTools(opening: WorkspaceOpening, { tasks, suggestions }
     names: executor.names,
     async execute(name, input, context) {
       const answer = await executor.execute(name, input, context)
-      if (asMap(answer)?.actionReceipt) {
-        const created = extractCreatedTaskIds(name, answer)
-        creditCapturedTasks(opening, created, 'assistant')
-        announceTaskChange(opening, created[0] ?? suggestionsChanged)
+      const receipt = asMap(asMap(answer)?.actionReceipt)
+      if (receipt) {
+        creditCapturedTasks(opening, extractCreatedTaskIds(name, answer), 'assistant')
+        const { providerOperationId: changed } = receipt
+        announceTaskChange(opening, typeof changed === 'string' ? changed : suggestionsChanged)
       }
       return answer
     },
