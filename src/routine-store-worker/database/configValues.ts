@@ -30,6 +30,14 @@ const issueProjectionStampSchema = z.strictObject({
 })
 export type IssueProjectionStamp = z.infer<typeof issueProjectionStampSchema>
 
+/** Documents that were being changed by a work whose record is lost. */
+const lostChangesSchema = z.strictObject({
+  workId: nonEmptyText,
+  paths: z.array(z.string()),
+  seenAt: utcDateTimeSchema,
+})
+export type LostChanges = z.infer<typeof lostChangesSchema>
+
 const families = {
   revision: countSchema,
   workspaceId: nonEmptyText,
@@ -39,6 +47,7 @@ const families = {
   'preferences-initialized:': z.boolean(),
   'reset:': z.string().refine((time) => !Number.isNaN(Date.parse(time))),
   'active-maintenance:': utcDateTimeSchema,
+  'lost-changes:': lostChangesSchema,
 }
 
 /** Those whose values name the owner that stands behind the colon of their key. */
@@ -67,6 +76,7 @@ export interface ConfigValues {
   [initialized: `preferences-initialized:${string}`]: boolean
   [resetAt: `reset:${string}`]: string
   [maintenanceEligibleAt: `active-maintenance:${string}`]: string
+  [lostChanges: `lost-changes:${string}`]: LostChanges
   [preferences: `preferences:${string}`]: RoutinePreference[]
   [dismissals: `dismissals:${string}`]: SavedDismissal[]
   [resultHeads: `result-heads:${string}`]: ResultHeads

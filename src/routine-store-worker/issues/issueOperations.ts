@@ -7,6 +7,7 @@ import { validateIssueDismissal } from '../../shared/routines/issueAttention.ts'
 import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
 import { integrityIssues } from './integrityIssues.ts'
 import { lastSeenAt } from './issueTargets.ts'
+import { lostChangesIssue } from './lostChanges.ts'
 import { rawIssues, reproject } from './savedIssues.ts'
 import { persistSettlements } from './settlements.ts'
 
@@ -44,7 +45,10 @@ export function issueOperations(database: RoutineDatabase): Operations {
 function shownIssues(database: RoutineDatabase, workspaceId: string) {
   if (database.config('workspaceId') !== workspaceId) return []
   const found = rawIssues(database, workspaceId)
-  const damaged = integrityIssues(database, workspaceId)
+  const damaged = [
+    ...integrityIssues(database, workspaceId),
+    ...lostChangesIssue(database, workspaceId),
+  ]
   const damagedRuns = new Set(damaged.map(({ occurrenceId }) => occurrenceId))
   const issues = found.filter(({ occurrenceId }) => !damagedRuns.has(occurrenceId))
   return applyDismissals(

@@ -1,6 +1,7 @@
 import { closeSync, openSync, renameSync, rmSync, writeSync } from 'node:fs'
 import SqliteDatabase, { type Database, SqliteError, type Statement } from 'better-sqlite3'
 import { RoutineDatabase } from '../database/RoutineDatabase.ts'
+import { noteLostChanges } from '../issues/lostChanges.ts'
 import { assertDefinitions } from './assertDefinitions.ts'
 
 /**
@@ -31,6 +32,7 @@ function moveRows(path: string) {
       const count = next.sql.transaction(() => copyRows(damaged, next.sql))()
       if (!count) throw new SqliteError('Nothing of the file can be read.', 'SQLITE_NOTADB')
       next.transaction(() => next.records.captureUncopied(), { isShown: false })
+      next.transaction(() => noteLostChanges(next), { isShown: false })
       next.sql.pragma('journal_mode = DELETE')
     } finally {
       next.close()

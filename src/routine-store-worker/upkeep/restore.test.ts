@@ -7,6 +7,7 @@ import { makeOccurrence, makeStepReceipt } from '../../../test/support/routineRu
 import { makeEffect, makeEpisode, makeWork } from '../../../test/support/supervisedWork.ts'
 import type { WorkRecord } from '../../shared/node/supervision/workRecord.ts'
 import { readEffects } from '../../supervision/effects/readEffects.ts'
+import { rebuildDatabase } from './rebuildDatabase.ts'
 
 const workspaceId = 'workspace-1'
 const run = makeOccurrence({
@@ -156,6 +157,29 @@ test('a lost effect record costs no backup; its work is known to be incomplete',
   const restored = (await store.readSupervision('work', work.id)) as WorkRecord
   expect(restored).toMatchObject({ state: 'reconcile', effectSummary: { count: 2 } })
   await expect(readEffects(store, restored)).rejects.toMatchObject({ code: 'uncertain-outcome' })
+})
+
+test('when mending a file loses the work behind a half-done change, the user is told of the document', async () => {
+  const { store, database, path } = await openWith({ state: 'active' })
+  await store.commitSupervision({
+    work: { ...work, state: 'active', revision: 1 },
+    expectedRevisions: { [`work:${work.id}`]: 0 },
+    effectChange: { action: 'prepare', effect: makeEffect('one') },
+  })
+  database.sql.exec('DELETE FROM supervision; DELETE FROM supervision_committed')
+  database.close()
+  rebuildDatabase(path)
+  const mended = await openRoutineStore(path)
+  const [issue, ...others] = await mended.store.issues(workspaceId)
+  expect(others).toEqual([])
+  expect(issue).toMatchObject({
+    stepId: 'storage-integrity',
+    routineId: 'task-capture',
+    problem: { code: 'integrity', resolution: expect.stringContaining('“Tasks/a.md”') },
+  })
+  const { id: issueId, occurrenceId, lastSeenAt } = issue!
+  await mended.store.dismissIssue(workspaceId, { issueId, occurrenceId, lastSeenAt })
+  expect(await mended.store.issues(workspaceId)).toMatchObject([{ dismissed: true }])
 })
 
 test('a snapshot that is damaged or of another workspace changes nothing', async () => {

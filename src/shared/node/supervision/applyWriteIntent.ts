@@ -102,7 +102,8 @@ export function countEffect(summary: EffectSummary, record: EffectIntent, sign: 
   summary.undoable += isUndoable ? sign : 0
 }
 
-function isUnsettled({ phase }: RoutineEffect) {
+/** Whether an effect was not compared with the documents yet. */
+export function isUnsettled({ phase }: RoutineEffect) {
   return phase === 'prepared' || phase === 'committed'
 }
 
