@@ -28,6 +28,7 @@ export async function openRecovery(options: Parameters<typeof openExecutor>[0] =
         return opened.account.accountScope !== null
       },
       sources: options.sources,
+      isPaused: async () => opened.policy.globalPaused,
       effects: { reconcile: (run, routineId) => tidy.reconciler.reconcile(run, routineId) },
       notify: (occurrenceId) => told.push(occurrenceId),
     })

@@ -7,7 +7,7 @@ import type {
 } from '../../shared/records/routineProgress.ts'
 import type { RoutineId, RoutineState } from '../../shared/records/routines.ts'
 import { isUnfinishedCaptureStep } from '../../shared/records/taskCapture.ts'
-import { isRoutineProven } from '../../shared/routines/interruptedRuns.ts'
+import { isRoutineProven, recoveringText } from '../../shared/routines/interruptedRuns.ts'
 import { routineProblemForFailure } from '../../shared/routines/routineProblem.ts'
 import { issueCodeForProblem } from '../../shared/routines/stepReceiptProblem.ts'
 import {
@@ -119,8 +119,7 @@ function unfinishedReceipt(
     failedTargetIds: run.retry?.targetIds ?? [],
     ...kept,
     outcome: 'partial',
-    summary:
-      known && last ? last.summary : 'Saved results are kept. Unfinished work is being recovered.',
+    summary: known && last ? last.summary : recoveringText,
     completedAt: stoppedAt,
     counts: { ...kept.counts, ...(isUnsettled && { unverifiedEffects: 1 }) },
     issueCode:

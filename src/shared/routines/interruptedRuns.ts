@@ -10,6 +10,11 @@ import {
   withEarlierReceipts,
 } from './stepReceipts.ts'
 
+/** What is said of work that was cut off. It goes on by itself, unless routines are paused. */
+export const recoveringText = 'Saved results are kept. Unfinished work is being recovered.'
+export const pausedRecoveryText =
+  'Saved results are kept. Unfinished work waits for you to resume routines.'
+
 /** Ends an automatic retry that the application's end cut off; other runs stay as they are. */
 export function settleInterruptedRetry(
   occurrence: RoutineOccurrence,

@@ -58,6 +58,7 @@ const unusableOutput = [
   'validation-failed',
   'invalid-output',
 ]
+const unprovedResult = ['invalid-evidence', 'review-evidence-invalid']
 const missingSource = ['no-authorized-sources', 'source-unavailable']
 const newResult = 'Run again to request a new result. No settings change is needed.'
 const anotherResult = 'Try again to request a new result. No settings change is needed.'
@@ -152,10 +153,17 @@ const problemTexts: ProblemText[] = [
     resolution: anotherResult,
   },
   {
-    codes: ['invalid-evidence', 'review-evidence-invalid'],
+    codes: unprovedResult,
+    only: memoryRoutines,
     code: 'invalid-evidence',
     summary: 'The review used evidence that could not be verified',
     resolution: 'Retry the review using the current memory records.',
+  },
+  {
+    codes: unprovedResult,
+    code: 'invalid-evidence',
+    summary: 'The result of {title} could not be verified',
+    resolution: 'Saved results are kept. Try again to finish the remaining work.',
   },
   {
     codes: ['review-sources-changed'],

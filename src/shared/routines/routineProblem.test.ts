@@ -23,6 +23,11 @@ test.each<[string, Parameters<typeof routineProblemForFailure>, Partial<RoutineP
     { code: 'unknown', summary: 'Task Capture could not finish' },
   ],
   [
+    'a result without proof, without words of a memory review',
+    ['daily-briefing', 'review-evidence-invalid'],
+    { summary: 'The result of Daily Briefing could not be verified' },
+  ],
+  [
     'the same code where it has a meaning',
     ['memory-tidy-daily', 'repair-failed'],
     { code: 'repair-failed', action: 'memory-health' },

@@ -1,4 +1,5 @@
 import type { WorkRecord } from '../../shared/node/supervision/workRecord.ts'
+import type { RoutineId } from '../../shared/records/routines.ts'
 import type { SystemClock } from '../../shared/SystemClock.ts'
 import type { EffectReconciler } from '../EffectReconciler.ts'
 import type { AccessInspector } from '../recovery/AccessInspector.ts'
@@ -19,6 +20,8 @@ export interface RecoveryContext extends RecoveryBooks, RecoverySession {
   sources?: Pick<SourcePreparation, 'needsDiscovery'>
   /** Without it, nothing that may have changed the memory is tried again. */
   effects?: EffectReconciler
+  /** Whether the user has paused a routine, so that nothing of it is recovered. */
+  isPaused?(routineId: RoutineId): Promise<boolean>
   /** Tells the user that a run needs attention. */
   notify(occurrenceId: string): void
   buildVersion: string

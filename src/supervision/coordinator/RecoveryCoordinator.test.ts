@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
 import { listAccounts, makeAccount } from '../../../test/support/connectedAccounts.ts'
 import { makeMaintenanceResult } from '../../../test/support/makeMaintenanceResult.ts'
@@ -229,6 +230,31 @@ test('a tidy that was killed after some changes is undone, and done again once',
   expect(await read('Notes/b.md')).toBe('Two.')
   expect(await store.issues('workspace-1')).toEqual([])
   expect(told).toEqual([])
+})
+
+test('a tidy that was cut off waits for the user while routines are paused, and says so', async () => {
+  const opened = await openRecovery({ documents: { 'Notes/a.md': 'One.' }, kinds: [] })
+  const { memory, store, tidy, policy, recovery, clock } = opened
+  const run = await tidy.run(async () => {
+    const { id, revision } = await memory.readByPath('Notes/a.md')
+    await memory.append(id, 'Half tidied.', revision)
+  })
+  await store.interruptDispatch({
+    occurrenceId: run.occurrenceId,
+    workspaceId: run.workspaceId,
+    generation: run.generation ?? 0,
+    turn: run.dispatch?.turn ?? 0,
+    stoppedAt: clock.now().toISOString(),
+    fenceToken: randomUUID(),
+    reason: 'scheduler-stopped',
+  })
+  const summary = async () => {
+    const [issue] = await recovery.project(await store.issues('workspace-1'), 'workspace-1')
+    return issue?.summary
+  }
+  expect(await summary()).toContain('is being recovered')
+  policy.globalPaused = true
+  expect(await summary()).toContain('waits for you to resume')
 })
 
 test('what was being taken back when Tavrin was killed goes back, though the notice is of a later run', async () => {

@@ -3,9 +3,11 @@ import type { DependencyIncident } from '../../shared/node/supervision/dependenc
 import type { RecoveryEpisode } from '../../shared/node/supervision/recoveryEpisode.ts'
 import { hasEnded, type WorkRecord } from '../../shared/node/supervision/workRecord.ts'
 import type { RoutineIssue } from '../../shared/records/routineOverview.ts'
-import type { ProblemSupervision } from '../../shared/records/routineProgress.ts'
+import type { ProblemSupervision, RoutineProblem } from '../../shared/records/routineProgress.ts'
+import { pausedRecoveryText, recoveringText } from '../../shared/routines/interruptedRuns.ts'
 import { narrowIssueTargets } from '../../shared/routines/narrowIssueTargets.ts'
 import { routineProblemForFailure } from '../../shared/routines/routineProblem.ts'
+import { delaySummary } from '../demand/findDelayIssues.ts'
 import { effectiveEscalation } from '../recovery/escalations.ts'
 import { episodeOf, incidentOf } from '../recovery/RecoveryBooks.ts'
 import { remember } from '../recovery/remember.ts'
@@ -23,7 +25,7 @@ interface Recovery {
 /** A notice with what recovery does about it. */
 export async function projectIssue(context: RecoveryContext, issue: RoutineIssue) {
   try {
-    return await withRecovery(context, issue)
+    return await withPause(context, await withRecovery(context, issue))
   } catch (failure) {
     const isDamaged = failure instanceof ProductError && failure.code === 'uncertain-outcome'
     if (!isDamaged || failure.detail.routineStorageScope) throw failure
@@ -54,6 +56,11 @@ async function withRecovery(context: RecoveryContext, issue: RoutineIssue): Prom
       )
     : issue
   const current = recoveries.filter(({ episode }) => episode !== null)
+  const supervised = (problem: RoutineProblem, own: Recovery[]): RoutineProblem => {
+    const supervision = describe(context, own)
+    const isOverdue = supervision.materialImpact === 'material-service-loss'
+    return { ...problem, ...(isOverdue && { summary: delaySummary(issue.routineId) }), supervision }
+  }
   // Whatever nobody recovers still asks for the user.
   if (!narrowed.problem || current.length < left.length) return narrowed
   return {
@@ -63,13 +70,18 @@ async function withRecovery(context: RecoveryContext, issue: RoutineIssue): Prom
         Object.entries(narrowed.targetRecovery).map(([target, recovery]) => {
           const own = current.filter((one) => one.target === target)
           const problem = recovery.problem ?? narrowed.problem!
-          const supervision = describe(context, own)
-          return [target, { ...recovery, problem: { ...problem, supervision } }]
+          return [target, { ...recovery, problem: supervised(problem, own) }]
         }),
       ),
     }),
-    problem: { ...narrowed.problem, supervision: describe(context, current) },
+    problem: supervised(narrowed.problem, current),
   }
+}
+
+/** What was cut off isn't recovered while the user has paused its routine. */
+async function withPause({ isPaused }: RecoveryContext, issue: RoutineIssue) {
+  const isUntrue = issue.summary === recoveringText && (await isPaused?.(issue.routineId))
+  return isUntrue ? { ...issue, summary: pausedRecoveryText } : issue
 }
 
 async function readRecoveries(

@@ -45,11 +45,17 @@ test('an overdue result is told once, be it that its run waits or that it has fa
   const failed: FailedDemand = { ...need, issueId: issue!.id, targetIds: ['inbox'] }
   await recovery.updateDemand(workspaceId, [failed])
   expect(told).toEqual([occurrenceId])
-  const isEscalated = async () => {
+  const problem = async () => {
     const [shown] = await recovery.project(await store.issues(workspaceId), workspaceId)
-    return shown?.problem?.supervision?.materialImpact
+    return shown?.problem
   }
-  expect(await isEscalated()).toBe('material-service-loss')
+  expect(await problem()).toMatchObject({
+    summary: 'Email updates are delayed',
+    supervision: { materialImpact: 'material-service-loss' },
+  })
   await recovery.updateDemand(workspaceId, [])
-  expect(await isEscalated()).toBe('none')
+  expect(await problem()).toMatchObject({
+    summary: issue!.problem!.summary,
+    supervision: { materialImpact: 'none' },
+  })
 })

@@ -1,14 +1,16 @@
-import type { QueuedDemandEntry } from '../../shared/node/supervision/dependencyIncident.ts'
 import { isQueuedDemandCurrent } from '../../shared/node/supervision/queuedDemand.ts'
 import type { RoutineIssue } from '../../shared/records/routineOverview.ts'
+import type { RoutineId } from '../../shared/records/routines.ts'
 import { routineProblemForFailure } from '../../shared/routines/routineProblem.ts'
 import type { RecoveryContext } from '../coordinator/RecoveryContext.ts'
 import { effectiveEscalation } from '../recovery/escalations.ts'
 
-const summaries: Record<QueuedDemandEntry['routineId'], string> = {
-  'calendar-refresh': 'Calendar updates are delayed',
-  'email-triage': 'Email updates are delayed',
-  'daily-briefing': 'Meeting briefing is delayed',
+/** What the user reads of a routine whose result is overdue. */
+export function delaySummary(routineId: RoutineId) {
+  if (routineId === 'daily-briefing') return 'Meeting briefing is delayed'
+  return routineId === 'calendar-refresh'
+    ? 'Calendar updates are delayed'
+    : 'Email updates are delayed'
 }
 
 /** A notice for each need whose run is still waiting. */
@@ -21,7 +23,7 @@ export async function findDelayIssues(context: RecoveryContext, workspaceId: str
       const run = await store.occurrence(entry.occurrenceId)
       if (!isQueuedDemandCurrent(run, entry, workspaceId)) continue
       const { occurrenceId, routineId, targetIds } = entry
-      const summary = summaries[routineId]
+      const summary = delaySummary(routineId)
       const { id, openedAt, acknowledgedEscalation } = incident
       issues.push({
         ...{ id, workspaceId, occurrenceId, routineId, targetIds, summary },

@@ -1,3 +1,4 @@
+import { isPaused } from '../../../routines/scheduler/waits.ts'
 import type { RoutineStoreClient } from '../../../routines/store/RoutineStoreClient.ts'
 import { diagnostics } from '../../../shared/diagnostics/DiagnosticsFacade.ts'
 import type { RunProfile } from '../../../shared/records/runProfiles.ts'
@@ -9,6 +10,7 @@ import {
 } from '../../../supervision/recovery/RuntimeHealthProbe.ts'
 import type { RoutineWorkRegistry } from '../../../supervision/turn/RoutineWorkRegistry.ts'
 import { inBackground } from '../../inBackground.ts'
+import { readRoutinePolicy } from '../readRoutinePolicy.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 import { createReconciler } from './createReconciler.ts'
 import { prepareSources } from './prepareSources.ts'
@@ -51,6 +53,8 @@ export function createRecovery(
       selectedAccount: (connection) => settings.selectedRuntimeAccount(connection),
       catalog,
     }),
+    isPaused: async (routineId) =>
+      isPaused({ routineIds: [routineId] }, await readRoutinePolicy(opening)),
     notify: (occurrenceId) =>
       inBackground(
         routineNotifier.notify({
