@@ -94,7 +94,6 @@ async function measureTenYears() {
   const week = await openTasks('Week', 100)
   const years = await openTasks('Years', 20_000)
   await Promise.all([years.tasks.today(), week.tasks.today()])
-  let change = 0
   const works: Record<string, (opened: typeof week) => Promise<unknown>> = {
     'Today, as the window gets it': async ({ tasks }) =>
       readAnswer(todayObligationsSchema, await tasks.today()),
@@ -107,11 +106,6 @@ async function measureTenYears() {
         Array.from({ length: 50 }, (_, index) => `thread-${index}`),
         'full',
       ),
-    'A changed task and the list after it': async ({ tasks }) => {
-      const { obligationId, revision } = await tasks.get('task-1')
-      await tasks.update(obligationId, revision, { text: `Changed ${change++}` })
-      await tasks.today()
-    },
   }
   for (const [name, work] of Object.entries(works)) {
     const [late, early] = await medianTimes(

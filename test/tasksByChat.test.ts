@@ -169,7 +169,15 @@ test('a week plan becomes tasks on its days once the user has seen the proposal'
   expect(refused.result).toContain('changed after this task proposal was prepared')
   expect(await open()).toEqual([])
 
-  const again = await say('Then only Bo', prepare([items[1]!]))
+  let unseen = ''
+  const again = await say('Then only Bo', async (model) => {
+    const proposal = await prepare([items[1]!])(model)
+    const { proposalId } = proposal
+    const accepting = model.use('obligation_accept_memory_promotion', { proposalId })
+    unseen = await accepting.then(String, (failure) => failure.message)
+    return proposal
+  })
+  expect(unseen).toContain('was not directly authorized by the current message')
   const second = again.result as { proposalId: string }
   const done = await say('Go ahead', (model) =>
     model.use('obligation_accept_memory_promotion', { proposalId: second.proposalId }),

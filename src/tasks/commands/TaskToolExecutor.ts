@@ -8,6 +8,7 @@ import { ProductError } from '../../shared/errors/ProductError.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import { TaskToolArguments, type TaskToolName } from '../../shared/records/productTools.ts'
 import type {
+  MemoryPromotionProposal,
   MemoryPromotionRequest,
   MemoryPromotionResult,
   TaskChangeAuthorization,
@@ -38,6 +39,8 @@ interface Needs {
 interface RunChanges {
   verdicts: Map<string, Promise<TaskChangeAuthorization>>
   created: Map<string, Promise<ObligationMutationResult>>
+  /** By the ids of its proposals: how much the user had said by then. */
+  proposed: Map<string, number>
 }
 
 /** The user's words in a run, by which its changes are judged. */
@@ -89,10 +92,10 @@ export class TaskToolExecutor {
     obligation_dismiss: ({ selectors }, runId) => this.#changeMany('dismiss', selectors, runId),
 
     // Neither of these writes anything, so neither is judged.
-    obligation_prepare_memory_promotion: async (request, runId) =>
-      this.#needs.promotions.prepare(request, this.#instruction(runId).run.conversationId),
-    obligation_retry_memory_promotion: async (_, runId) =>
-      this.#needs.promotions.retry(this.#instruction(runId).run.conversationId),
+    obligation_prepare_memory_promotion: (request, runId) =>
+      this.#propose(runId, (talk) => this.#needs.promotions.prepare(request, talk)),
+    obligation_retry_memory_promotion: (_, runId) =>
+      this.#propose(runId, (talk) => this.#needs.promotions.retry(talk)),
 
     obligation_promote_from_memory: async (request, runId) => {
       const asked = this.#instruction(runId)
@@ -106,6 +109,9 @@ export class TaskToolExecutor {
     },
     obligation_accept_memory_promotion: async ({ proposalId }, runId) => {
       const asked = this.#instruction(runId)
+      const before = this.#changesOf(asked.run).proposed.get(proposalId) ?? 0
+      // Nobody can have approved what they haven't seen yet.
+      if (asked.statements.length <= before) throw notAuthorized('not-requested')
       const change = { sealedProposal: true }
       const automatic = (await this.#judge('accept-promotion', change, asked)) !== 'review'
       const { conversationId } = asked.run
@@ -114,6 +120,13 @@ export class TaskToolExecutor {
         asked,
       )
     },
+  }
+
+  async #propose(runId: string, prepare: (talk: string) => Promise<MemoryPromotionProposal>) {
+    const { run, statements } = this.#instruction(runId)
+    const proposal = await prepare(run.conversationId)
+    this.#changesOf(run).proposed.set(proposal.proposalId, statements.length)
+    return proposal
   }
 
   /** Models repeat calls of which they have lost sight: the same task in one run is one task. */
@@ -196,16 +209,16 @@ export class TaskToolExecutor {
     return { ...said, text, messageHash: sha256Hex(text) }
   }
 
-  /** Fails unless the user's words ask for the change. The same change is judged once a run. */
+  /** Fails unless the user's words ask for the change. The same change is judged once by them. */
   async #judge(operation: TaskCommandOperation, proposedChange: unknown, asked: Instruction) {
-    const { run } = asked
+    const { run, messageHash } = asked
     const { verdicts } = this.#changesOf(run)
-    const key = sha256Hex(JSON.stringify({ operation, proposedChange }))
+    const key = sha256Hex(JSON.stringify({ operation, proposedChange, messageHash }))
     let pending = verdicts.get(key)
     if (!pending) {
       pending = this.#askChecker(operation, proposedChange, asked)
       verdicts.set(key, pending)
-      // The user may say more, or the next try may succeed.
+      // The next try may succeed.
       pending.catch(() => verdicts.delete(key))
     }
     const { promotionDisposition } = await pending
@@ -225,15 +238,23 @@ export class TaskToolExecutor {
     const change = { statements, operation, proposedChange, localDate }
     const verdict = await checker.authorize(change, run.profile)
     if (verdict.allowed) return verdict
-    const message = 'That task change was not directly authorized by the current message.'
-    throw new ProductError('policy-blocked', message, { authorizationReason: verdict.reason })
+    throw notAuthorized(verdict.reason)
   }
 
   #changesOf(run: ConversationRun) {
-    const known = this.#changes.get(run) ?? { verdicts: new Map(), created: new Map() }
+    const known = this.#changes.get(run) ?? {
+      verdicts: new Map(),
+      created: new Map(),
+      proposed: new Map(),
+    }
     this.#changes.set(run, known)
     return known
   }
+}
+
+function notAuthorized(authorizationReason: TaskChangeAuthorization['reason']) {
+  const message = 'That task change was not directly authorized by the current message.'
+  return new ProductError('policy-blocked', message, { authorizationReason })
 }
 
 /** What of a promotion the user has to have asked for; its quotes are verified by their sources. */

@@ -64,10 +64,10 @@ export class TaskDocumentRepository {
   }
 
   /**
-   * The revision of a note that should be a task and can't be read as one: somebody has made a
-   * mistake in it, and may mend it. Nothing when the note is gone.
+   * The revision of a task's note that isn't listed: somebody has made a mistake in it, and may mend
+   * it, or another process has just written it. Nothing when the note is gone.
    */
-  async unreadableRevision(obligationId: string) {
+  async unlistedRevision(obligationId: string) {
     const look = async (read: () => Promise<DescribedDocument>) => {
       try {
         return (await read()).revision

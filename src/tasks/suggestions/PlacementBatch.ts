@@ -108,7 +108,7 @@ export class PlacementBatch {
     }
     const task = await documents.find(known)
     if (!task) {
-      const revision = await documents.unreadableRevision(known)
+      const revision = await documents.unlistedRevision(known)
       // A mistake in a note isn't the user's wish to be rid of the task.
       if (revision) return { status: 'existing', obligationId: known, revision }
       await this.#mark([[fingerprint, null]])
