@@ -34,15 +34,18 @@ async function openCalendars(providerId: string) {
   await request('connectors.catalog', { refresh: true, providerId })
   const routineId = 'calendar-refresh'
   await vi.waitFor(() => request('routines.preference.update', { routineId, runProfile }), patience)
+  const untilEnded = (occurrenceId: string) =>
+    vi.waitFor(async () => {
+      const run = await request('routines.occurrence', { occurrenceId })
+      expect(run?.completedAt).toBeTruthy()
+      return run!
+    }, patience)
   return {
     ...opened,
+    untilEnded,
     async refresh() {
       const { occurrenceId } = await request('calendar.refresh', range)
-      return vi.waitFor(async () => {
-        const run = await request('routines.occurrence', { occurrenceId })
-        expect(run?.completedAt).toBeTruthy()
-        return run!
-      }, patience)
+      return untilEnded(occurrenceId)
     },
     /** What the page shows of each calendar. */
     async shown() {
@@ -96,3 +99,33 @@ test.each(['anthropic', 'openai'])(
     expect(await shown()).toEqual(both([...kept, moved]))
   },
 )
+
+test('a calendar that is down says why, holds up no other one, and is then read alone', async () => {
+  const { refresh, shown, agents, request, untilEnded } = await openCalendars('anthropic')
+  const calls = () => agents.starts('claude').flatMap((start) => start.calls)
+  agents.order('Google_Calendar', { status: 401, always: true })
+  const { stepReceipts, ...run } = await refresh()
+  expect(run).toMatchObject({
+    state: 'partial',
+    message: 'Google Calendar: Calendar read access needs attention. 1 of 2 accounts completed.',
+  })
+  expect(stepReceipts[0]?.problem).toMatchObject({ action: 'connector-settings' })
+  const blocked = {
+    freshness: 'missing',
+    issue: 'Calendar read access was blocked. Review account access and standing authority.',
+    events: [],
+  }
+  expect(await shown()).toEqual([expect.objectContaining({ freshness: 'current' }), blocked])
+
+  agents.world.change('orders', (orders) => orders.splice(0))
+  const before = calls().length
+  const [issue] = (await request('routines.overview', {})).issues
+  const { occurrenceId, stepId } = issue!
+  const retry = await request('routines.retry', { occurrenceId, stepId })
+  await untilEnded(retry.occurrenceId)
+  expect(await shown()).toMatchObject([{ freshness: 'current' }, { freshness: 'current' }])
+  const outlook = calls()
+    .slice(before)
+    .filter(({ tool }) => tool.includes('Microsoft'))
+  expect(outlook).toEqual([])
+})

@@ -43,6 +43,10 @@ export class CalendarScanner implements CalendarSource, ReadWatcher {
     this.#runs.observe(read, output)
   }
 
+  readFailed(read: ConnectorRead, failure: SourceFailure) {
+    this.#runs.observeFailure(read, failure)
+  }
+
   async scan(request: CalendarScanRequest): Promise<CalendarScanResult> {
     const { account, runProfile, execution, signal, timezone, onCheckpoint } = request
     const accounts = await this.accounts()

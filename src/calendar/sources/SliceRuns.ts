@@ -44,6 +44,8 @@ export interface SliceNeeds {
 interface Buffer {
   connectorId: CalendarConnectorId
   reads: { input: Record<string, unknown>; output: unknown }[]
+  /** Of the last read, when it has failed. */
+  failure?: SourceFailure
 }
 
 const calendarTools: Record<CalendarConnectorId, string[]> = {
@@ -65,7 +67,14 @@ export class SliceRuns {
 
   observe({ runId, operation, input }: ConnectorRead, output: unknown) {
     const buffer = this.#buffers.get(runId)
-    if (buffer?.connectorId === operation.connectorId) buffer.reads.push({ input, output })
+    if (buffer?.connectorId !== operation.connectorId) return
+    buffer.reads.push({ input, output })
+    delete buffer.failure
+  }
+
+  observeFailure({ runId, operation }: ConnectorRead, failure: SourceFailure) {
+    const buffer = this.#buffers.get(runId)
+    if (buffer?.connectorId === operation.connectorId) buffer.failure = failure
   }
 
   /** `hasOthers`: other events of this calendar could be read. */
@@ -90,11 +99,14 @@ export class SliceRuns {
 
     const outputs = buffer.reads.map(({ output }) => output)
     const parse = await parseCalendarToolOutput(outputs, account, timezone)
-    if (!parse.recognized && answer.failure) throw answer.failure
+    if (!parse.recognized) {
+      if (answer.failure) throw answer.failure
+      if (buffer.failure) throw failedRead(buffer.failure)
+    }
     const seen = skipUnreadable(parse, { request, slice, hasOthers })
     const inputs = buffer.reads.map(({ input }) => input)
     const reason = reasonOf(answer, seen, coversSlice(inputs, slice, timezone))
-    const failure = failureOf(reason, answer, seen.unresolved)
+    const failure = failureOf(reason, answer.failure ?? buffer.failure, seen.unresolved)
     diagnostics.emit('calendar.scan-coverage', {
       provider: calendarProvider(account),
       calendarScanReason: reason,
@@ -230,6 +242,17 @@ function skipUnreadable(
 
 const dayMs = 86_400_000
 
+/** The AI works, but doesn't reach the calendar: that is mended at the connector, not at the AI. */
+function failedRead(failure: SourceFailure) {
+  if (failure.code !== 'authentication' && failure.code !== 'permission') {
+    const message = 'The calendar could not be read. Try again later.'
+    return new ProductError('runtime-unavailable', message, { failure })
+  }
+  return new ProductError('policy-blocked', 'The calendar may not be read.', {
+    failure: { ...failure, code: 'permission' },
+  })
+}
+
 type Reason = NonNullable<DiagnosticFields['calendarScanReason']>
 
 function reasonOf(answer: SliceAnswer, seen: Seen, isCovered: boolean): Reason {
@@ -247,11 +270,13 @@ const unusable: Reason[] = ['invalid-events', 'unrecognized-output', 'confirmati
 
 function failureOf(
   reason: Reason,
-  { failure }: SliceAnswer,
+  failure: RoutineStageError | SourceFailure | undefined,
   unresolved: number,
 ): SourceFailure | undefined {
   if (reason === 'complete') return undefined
-  if (failure) return classifySourceFailure(failure, 'scan')
+  if (failure) {
+    return failure instanceof RoutineStageError ? classifySourceFailure(failure, 'scan') : failure
+  }
   const code = unusable.includes(reason) ? 'invalid-output' : 'incomplete'
   return { stage: 'scan', code, count: Math.max(1, unresolved) }
 }

@@ -33,9 +33,13 @@ export function registerCalendarChannels(register: RegisterChannel, { shell, ope
     if (shell.isWindowInUse) scheduler()?.requestRefresh('calendar-refresh', range)
     return query(range)
   })
-  register('calendar.refresh', ({ from, to }) =>
-    (scheduler() ?? noRoutines()).runNow('calendar-refresh', [from, to]),
-  )
+  register('calendar.refresh', async ({ from, to }) => {
+    const routines = scheduler() ?? noRoutines()
+    // The user may have mended the access at the provider, of which nobody else hears.
+    const { providerId } = await readProfile()
+    routines.authorizationChanged({ providerId, resource: 'calendar' })
+    return routines.runNow('calendar-refresh', [from, to])
+  })
   register('calendar.open', async ({ range, eventKey, target }) => {
     const { events } = await query(range)
     const event = events.find((event) => event.eventKey === eventKey)
