@@ -5,6 +5,7 @@ import { startApplication } from '../../src/main/start/startApplication.ts'
 import { createDesktop } from '../../src/platform/createDesktop.ts'
 import type { DesktopEncryption } from '../../src/platform/Desktop.ts'
 import { makeCipher } from '../../src/platform/system/encryption.ts'
+import { prepareMorning } from './prepareMorning.ts'
 
 // The whole application, but its key lies in a file beside the invented conversations: whoever tries it
 // out may have no key store, and shouldn't find a key of ours in it.
@@ -17,4 +18,4 @@ const encryption: DesktopEncryption = {
   },
 }
 
-startApplication({ ...desktop, encryption })
+startApplication({ ...desktop, encryption, channels: prepareMorning(desktop.channels) })
