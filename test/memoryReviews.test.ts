@@ -200,8 +200,13 @@ test('a review that makes way for others goes on where it was', async () => {
   )
   const asked: string[] = []
   let other: ReturnType<typeof review> | undefined
-  agents.when('Reconcile active commitments', async ({ prompt }) => {
+  agents.when('Reconcile active commitments', async (model) => {
+    const { prompt } = model
     asked.push(...readDocuments(prompt).map(({ id }) => id))
+    // Notes link each other by titles, which are no ids.
+    for (const documentId of ['Hub', 'Pier', 'Quay'])
+      await model.use('memory_read', { documentId }).catch(() => {})
+    await model.use('memory_validate')
     if (!other) {
       other = review(request, 'memory-review-monthly')
       await vi.waitFor(async () => {

@@ -18,7 +18,7 @@ import { askReviewer, marginMs, type ReviewPlace } from './askReviewer.ts'
 import type { ReviewQuestion } from './buildReviewPrompt.ts'
 import { chunksOf, type DocumentGroup, groupLinkedDocuments } from './groupLinkedDocuments.ts'
 import { mostInBatch, parseReviewOutput } from './parseReviewOutput.ts'
-import type { EvidenceScope, ReviewAnswer } from './ReviewEvents.ts'
+import type { ReviewAnswer } from './ReviewEvents.ts'
 import { SavedJudgments } from './SavedJudgments.ts'
 
 interface Batch extends DocumentGroup {
@@ -32,8 +32,8 @@ interface Question {
   batch: MemoryDocument[]
   signal: AbortSignal
   correction?: ReviewQuestion['correction']
-  /** On what the answer rests that is to be corrected. */
-  earlier?: EvidenceScope
+  /** The answer that is to be corrected rests on more than the AI was given. */
+  restsOnMore?: boolean
 }
 
 /** So few documents that the AI should manage them in time. */
@@ -150,19 +150,24 @@ export class MemoryReview {
     if (!missing.length || this.#timeLeft() <= 0) return
     await this.#begin(missing, { isRetry: true, isRepair: true })
     const correction = { issues, submission: JSON.stringify(answer.value ?? answer.text) }
-    await this.#ask({ asked: missing, batch: documents, signal, correction, earlier: answer.scope })
+    await this.#ask({
+      asked: missing,
+      batch: documents,
+      signal,
+      correction,
+      restsOnMore: answer.hasLookedFurther,
+    })
   }
 
-  async #ask({ asked, batch, signal, correction, earlier }: Question) {
+  async #ask({ asked, batch, signal, correction, restsOnMore = false }: Question) {
     const { routineId, deadlineAt, now, documents } = this.#request
     /** Saves what is valid at once: the AI may add to its answer, or never come to its end. */
     const take = async (answer: ReviewAnswer) => {
       const parsed = parseReviewOutput(answer, asked, documents)
       for (const judgment of parsed.judgments) this.#accept(judgment)
       const judged = batch.flatMap(({ id }) => this.#judgments.get(id) ?? [])
-      const scope = answer.isBlocked ? 'unavailable' : widest(answer.scope, earlier)
       this.#assertCurrent()
-      await this.#saved.save(batch, judged, scope)
+      await this.#saved.save(batch, judged, restsOnMore || answer.hasLookedFurther)
       return parsed
     }
     const answer = await askReviewer(this.#place, {
@@ -289,10 +294,4 @@ export class MemoryReview {
 
 function split({ documents, keys }: DocumentGroup, size: number): Batch[] {
   return chunksOf(documents, size).map((chunk) => ({ documents: chunk, keys }))
-}
-
-const scopes: EvidenceScope[] = ['prompt', 'workspace', 'unavailable']
-
-function widest(scope: EvidenceScope, other: EvidenceScope = 'prompt') {
-  return scopes[Math.max(scopes.indexOf(scope), scopes.indexOf(other))]!
 }

@@ -2,17 +2,12 @@ import { RoutineStageError } from '../../runtime/RoutineStageError.ts'
 import type { RunProfile } from '../../shared/records/runProfiles.ts'
 import type { RunEvent } from '../../shared/records/runs.ts'
 
-/**
- * On what an answer rests: on what the AI was given, on the whole memory, or on something that nobody
- * could compare later.
- */
-export type EvidenceScope = 'prompt' | 'workspace' | 'unavailable'
-
 export interface ReviewAnswer {
   text: string
   /** The structured answer, if there is one. */
   value: unknown
-  scope: EvidenceScope
+  /** The AI has looked further, or wanted to: its answer rests on more than it was given. */
+  hasLookedFurther: boolean
   /** The AI was kept from something that it wanted to read. */
   isBlocked: boolean
   profile?: { effective: RunProfile; fallbackReason: string | null }
@@ -25,7 +20,7 @@ const mostFailures = 3
 /** What the events of one review run say together. */
 export class ReviewEvents {
   isComplete = false
-  #answer: ReviewAnswer = { text: '', value: undefined, scope: 'prompt', isBlocked: false }
+  #answer: ReviewAnswer = { text: '', value: undefined, hasLookedFurther: false, isBlocked: false }
   #mayReadMail: boolean
   #lastRead = Number.NEGATIVE_INFINITY
   /** Of tools, one after another. */
@@ -79,9 +74,9 @@ export class ReviewEvents {
   #addTool({ toolName, phase, evidenceRole }: Extract<RunEvent, { type: 'tool' }>) {
     if (evidenceRole === 'control') return
     const isRead = memoryReads.test(toolName) || (this.#mayReadMail && mailReads.test(toolName))
-    if (!isRead) this.#answer.scope = 'unavailable'
-    else if (this.#answer.scope === 'prompt') this.#answer.scope = 'workspace'
-    if (phase === 'failed') this.#addFailure('provider')
+    this.#answer.hasLookedFurther = true
+    // Notes link each other by their titles, and a look for one that isn't there harms nobody.
+    if (phase === 'failed' && !memoryReads.test(toolName)) this.#addFailure('provider')
     if (phase !== 'completed') return
     this.#failures = 0
     if (isRead) this.#lastRead = performance.now()
@@ -95,6 +90,7 @@ export class ReviewEvents {
       throw new RoutineStageError('budget-reached', message)
     }
     this.#answer.isBlocked = true
+    this.#answer.hasLookedFurther = true
     if (this.#blocked.has(toolCallId)) return
     this.#blocked.add(toolCallId)
     this.#addFailure('policy-blocked')

@@ -6,7 +6,6 @@ import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import type { MemoryReviewBatch, MemoryReviewJudgment } from '../../shared/records/memoryReviews.ts'
 import { parseReviewOutput } from './parseReviewOutput.ts'
-import type { EvidenceScope } from './ReviewEvents.ts'
 
 /** The judgments of a review, kept batch by batch: no later turn asks the AI for them again. */
 export class SavedJudgments {
@@ -38,9 +37,9 @@ export class SavedJudgments {
     return judgments
   }
 
-  /** `judgments` are all of the batch so far. */
-  async save(batch: MemoryDocument[], judgments: MemoryReviewJudgment[], scope: EvidenceScope) {
-    if (scope === 'unavailable' || !judgments.length) return
+  /** `judgments` are all of the batch so far. Those that rest on more hold for this state of the memory. */
+  async save(batch: MemoryDocument[], judgments: MemoryReviewJudgment[], restOnMore: boolean) {
+    if (!judgments.length) return
     const judged = batch.filter(({ id }) =>
       judgments.some(({ targetDocumentId }) => targetDocumentId === id),
     )
@@ -54,7 +53,7 @@ export class SavedJudgments {
       batchId: batchIdOf(judged),
       contextHash: this.#contextHash,
       workspaceSnapshotHash:
-        isWhole && isSelfContained && scope === 'prompt' ? null : this.#saved.snapshotHash,
+        isWhole && isSelfContained && !restOnMore ? null : this.#saved.snapshotHash,
       judgments: judgments.map(({ readExpectations: _, ...judgment }: Judged) => judgment),
     }
     const key = JSON.stringify(record)

@@ -101,9 +101,15 @@ function describeDocument({ id, revision, kind, title, frontmatter, markdown }: 
   return { id, revision, kind, title, structuredFields, excerpt: markdown.slice(0, 1200) }
 }
 
+const longestField = 500
+
+/** What was shown in part must not be replaced by what the AI makes of that part. */
+export function isShownWhole(value: unknown) {
+  return value === undefined || JSON.stringify(value).length <= longestField
+}
+
 function shortened(value: unknown) {
-  const text = JSON.stringify(value)
-  return text.length > 500 ? `${text.slice(0, 499)}…` : value
+  return isShownWhole(value) ? value : `${JSON.stringify(value).slice(0, longestField - 1)}…`
 }
 
 /** Nothing within may end the block early. */

@@ -2,11 +2,15 @@ import { expect, test } from 'vitest'
 import { memoryDocument } from '../../../test/support/memoryDocument.ts'
 import { parseReviewOutput } from './parseReviewOutput.ts'
 
+const ownAddress = 'ada@birkholm.example'
+const ownLink = 'https://birkholm.example/@ada/plan.html'
 const [harbor, quay, ferry] = ['harbor', 'quay', 'ferry'].map((id) =>
   memoryDocument(
     `Notes/${id}.md`,
     `---
 id: ${id}
+owed: ${'Much. '.repeat(100)}
+nextStep: Ask ${ownAddress} on 3 May, see ${ownLink}
 ---
 
 # ${id}
@@ -51,6 +55,10 @@ test.each([
     },
     issue: 'multiple competing changes to one memory',
   },
+  {
+    wrong: { operations: [{ ...change, type: 'update-fields', fields: { owed: 'Much.' } }] },
+    issue: 'change of a field that was shown in part',
+  },
   { wrong: { confidence: 'sure' }, issue: 'invalid field confidence' },
   { wrong: { targetDocumentId: 'quay' }, issue: 'unknown or duplicate targetDocumentId' },
 ])('a judgment is refused for: $issue', ({ wrong, issue }) => {
@@ -58,6 +66,19 @@ test.each([
   expect(judgments).toEqual([])
   expect([...failures.keys()]).toEqual(['harbor'])
   expect(issues).toContain(issue)
+})
+
+test('what the note holds already stays', () => {
+  const nextStep = `Ask ${ownAddress} on 5 May (see ${ownLink}), and ben@harbor.example.`
+  const operations = [{ ...change, type: 'update-fields', fields: { nextStep } }]
+  const { judgments } = parse({ ...judgment, operations })
+  expect(judgments).toMatchObject([
+    {
+      operations: [
+        { fields: { nextStep: nextStep.replace('ben@harbor.example', '[account redacted]') } },
+      ],
+    },
+  ])
 })
 
 test('of two judgments the first stands, without addresses from the mail', () => {

@@ -11,6 +11,7 @@ import {
   collectJudgments,
   type JudgmentFault,
 } from '../judgments/collectJudgments.ts'
+import { isShownWhole } from './buildReviewPrompt.ts'
 
 /** How many documents are reviewed at a time. */
 export const mostInBatch = 10
@@ -32,7 +33,10 @@ export function parseReviewOutput(
     ids: documents.map(({ id }) => id),
     idField: 'targetDocumentId',
     schema: memoryReviewJudgmentSchema,
-    accept: (judgment) => findFault(judgment, targets) ?? { accepted: redact(judgment) },
+    accept: (judgment) =>
+      findFault(judgment, targets) ?? {
+        accepted: redact(judgment, targets),
+      },
   })
   return { judgments: [...judgments.values()], ...faults }
 }
@@ -61,40 +65,63 @@ function findFault(judgment: MemoryReviewJudgment, targets: MemoryDocument[]): F
       return { code: 'stale-evidence', issue: 'operation outside current revisions' }
     if (type === 'link' && !revisions.has(operation.targetDocumentId))
       return unsafe('unknown link target')
+    const document = targets.find(({ id }) => id === documentId)
+    const isCut = (name: string) => !isShownWhole(document?.frontmatter[name])
+    if (type === 'update-fields' && Object.keys(operation.fields).some(isCut))
+      return unsafe('change of a field that was shown in part')
     if (type === 'trash' && judgment.judgment === 'confirmed')
       return unsafe('ambiguous deletion proposed as confirmation')
   }
   return undefined
 }
 
-/** What comes from the user's mailboxes must not get into the memory by the way. */
-function redact(judgment: MemoryReviewJudgment): MemoryReviewJudgment {
-  const { rationale, recommendation, operations } = judgment
+/**
+ * What comes from the user's mailboxes must not get into the memory by the way. What a document holds
+ * already is the user's.
+ */
+function redact(judgment: MemoryReviewJudgment, targets: MemoryDocument[]): MemoryReviewJudgment {
+  const { rationale, recommendation, operations, targetDocumentId } = judgment
+  const redactFor = (documentId: string) => {
+    const document = targets.find(({ id }) => id === documentId)
+    const known = document ? JSON.stringify(document.frontmatter) + document.markdown : ''
+    return (text: string, longest: number) => cutText(redactText(text, known), longest)
+  }
+  const redactWords = redactFor(targetDocumentId)
   return {
     ...judgment,
-    rationale: redactText(rationale, 1000),
-    recommendation: recommendation && redactText(recommendation, 2000),
-    operations: operations.map(redactOperation),
+    rationale: redactWords(rationale, 1000),
+    recommendation: recommendation && redactWords(recommendation, 2000),
+    operations: operations.map((operation) =>
+      redactOperation(operation, redactFor(operation.documentId)),
+    ),
   }
 }
 
-function redactOperation(operation: ProposedOperation): ProposedOperation {
+function redactOperation(
+  operation: ProposedOperation,
+  redactWords: (text: string, longest: number) => string,
+): ProposedOperation {
   if (operation.type === 'append-addendum')
-    return { ...operation, content: redactText(operation.content, 2000) }
+    return { ...operation, content: redactWords(operation.content, 2000) }
   if (operation.type !== 'update-fields') return operation
   const fields = Object.entries(operation.fields).map(([name, value]) => [
     name,
-    redactText(value, 1000),
+    redactWords(value, 1000),
   ])
   return { ...operation, fields: Object.fromEntries(fields) }
 }
 
-function redactText(text: string, longest: number) {
-  const redacted = text
-    .replace(/\b(?:https?|mail):\/\/\S*/gi, '[resource redacted]')
-    .replace(
-      /[^\s@<>()[\]"',;:]{1,64}@[^\s@<>()[\]"',;:]{1,253}\.\p{L}{2,63}/gu,
-      '[account redacted]',
-    )
-  return cutText(redacted, longest)
+const address = String.raw`[^\s@<>()[\]"',;:]{1,64}@[^\s@<>()[\]"',;:]{1,253}\.\p{L}{2,63}`
+const addressPattern = new RegExp(address, 'gu')
+const resourceOrAddress = new RegExp(String.raw`\b(?:https?|mail)://\S*|${address}`, 'giu')
+
+function redactText(text: string, known: string) {
+  const addresses = new Set(known.match(addressPattern))
+  return text.replace(resourceOrAddress, (found) => {
+    if (!/^(?:https?|mail):/i.test(found))
+      return addresses.has(found) ? found : '[account redacted]'
+    // The sentence around a link may be another one.
+    const [link] = /^.*[^\p{P}]\/?/u.exec(found)!
+    return known.includes(link) ? found : '[resource redacted]'
+  })
 }
