@@ -104,10 +104,10 @@ function reviewPlaceOf(
   const receipts = [...receiptsWithProblems(source), ...pendingTargetFailureReceipts(source)]
   const failed = receipts.find((receipt) => receipt.stepId === stepId)
   if (failed?.issueCode === 'review-sources-changed') {
-    const nextCursor = reviewCheckpoints?.[routineId]?.nextCursor ?? 0
-    return {
-      reviewCheckpoints: { [routineId]: { occurrenceId, nextCursor, refreshId: occurrenceId } },
-    }
+    const place = reviewCheckpoints?.[routineId] ?? { nextCursor: 0, hasMovedCursor: true }
+    const { nextCursor, hasMovedCursor } = place
+    const checkpoint = { occurrenceId, nextCursor, hasMovedCursor, refreshId: occurrenceId }
+    return { reviewCheckpoints: { [routineId]: checkpoint } }
   }
   return reviewCheckpoints && !maintenanceRefresh ? { reviewCheckpoints } : {}
 }

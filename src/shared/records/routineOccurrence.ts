@@ -82,6 +82,8 @@ export type RoutineDispatch = z.infer<typeof routineDispatchSchema>
 export const reviewCheckpointSchema = z.object({
   occurrenceId: recordIdSchema,
   nextCursor: countSchema,
+  /** The next review begins there already: a later retry must not set it back. */
+  hasMovedCursor: z.boolean().optional(),
   connectorReads: countSchema.optional(),
   /** The run that asked for a recommendation to be checked again. */
   refreshId: recordIdSchema.optional(),

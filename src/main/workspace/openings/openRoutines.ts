@@ -112,7 +112,10 @@ function openStore(opening: WorkspaceOpening) {
         if (!signal.aborted) sendToWindow('routines.state.changed', { ...change, workspaceId })
       },
       today: () => localDateContext(clock.now(), shell.workspace.timezone()).localDate,
-      recoveryEvidence: repairRecoveryEvidence(() => opening.services.health?.tidy),
+      recoveryEvidence: repairRecoveryEvidence({
+        ...{ memory: application.memory, clock },
+        tidy: () => opening.services.health?.tidy,
+      }),
     },
   )
   const gates: RoutineStorageGates = new RoutineStorageGates({

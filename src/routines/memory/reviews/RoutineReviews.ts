@@ -46,8 +46,6 @@ interface Needs {
 interface Plan {
   routine: RoutineDefinition & { id: MemoryReviewId }
   targets: MemoryDocument[]
-  /** Where the next review begins. */
-  nextCursor: number
   /** Documents that earlier turns could not judge. */
   settled: TargetOutcome[]
   earlierReads: number
@@ -130,7 +128,6 @@ export class RoutineReviews implements MemoryReviews {
     const plan: Plan = {
       routine,
       targets: await memory.readWhole(selection.documents),
-      nextCursor: saved.nextCursor,
       settled: isContinued ? continuation.failures : [],
       earlierReads: reviewConnectorReads(run, id),
       startedAt,
@@ -179,8 +176,8 @@ export class RoutineReviews implements MemoryReviews {
   }
 
   async #finish(ongoing: OngoingRun, plan: Plan, result: Reviewed) {
-    const { memory, store, decisions } = this.#needs
-    const { routine, targets, earlierReads, nextCursor } = plan
+    const { memory, decisions } = this.#needs
+    const { routine, targets, earlierReads } = plan
     const { outcome, failures, applied } = result
     const { run, works, profile } = ongoing
     const { judgments } = outcome
@@ -192,7 +189,7 @@ export class RoutineReviews implements MemoryReviews {
     const isComplete = !outcome.partialReason && !failures.size && !applied.failures.size
     const recheck =
       run.maintenanceRefresh && isComplete ? await decisions.settleRecheck(run, judgments) : null
-    if (!run.maintenanceRefresh) await store.writeCursor(run.workspaceId, routine.id, nextCursor)
+    if (!run.maintenanceRefresh) await this.#moveCursor(ongoing, routine)
     if (!isComplete) ongoing.change({ attention: 'partial' })
     else if (applied.decisionIds.length) ongoing.change({ attention: 'decision' })
     ongoing.add(
@@ -202,6 +199,16 @@ export class RoutineReviews implements MemoryReviews {
       ),
     )
     await ongoing.save()
+  }
+
+  /** The next review begins where this one has ended, but for its retries: they come late. */
+  async #moveCursor(ongoing: OngoingRun, { id }: Plan['routine']) {
+    const { workspaceId, reviewCheckpoints } = ongoing.run
+    const checkpoint = reviewCheckpoints![id]!
+    if (checkpoint.hasMovedCursor) return
+    await this.#needs.store.writeCursor(workspaceId, id, checkpoint.nextCursor)
+    const moved = { ...checkpoint, hasMovedCursor: true }
+    ongoing.change({ reviewCheckpoints: { ...reviewCheckpoints, [id]: moved } })
   }
 }
 
