@@ -1,3 +1,5 @@
+import { readdir, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { makeDecision } from '../../../test/support/makeDecision.ts'
 import { openMemory } from '../../../test/support/openMemory.ts'
@@ -18,7 +20,7 @@ async function openDecisions() {
   const store = new MaintenanceDecisionStore({ workspace: root, clock, today })
   const make = (id: string, changes = {}) =>
     makeDecision({ memory, workspaceId: 'harbor' }, id, changes)
-  return { store, clock, make }
+  return { store, clock, make, file: join(root, '.tav/maintenance/decisions.json') }
 }
 
 test('the user is reminded on the day that was chosen', async () => {
@@ -63,4 +65,17 @@ test('an answer holds for all that says the same, until its evidence changes', a
   const reopened = (await store.pending()).find(({ title }) => title === 'Close harbor')!
   await store.resolve(reopened, { disposition: 'leave-as-is' })
   expect(await store.reopenChanged(current)).toBe(0)
+})
+
+test('after damage there are new recommendations, and the damaged file is kept', async () => {
+  const { store, make, file } = await openDecisions()
+  await store.recordBatch([await make('harbor')])
+  await writeFile(file, '[{"decisionId":')
+  expect(await store.pending()).toEqual([])
+  await store.recordBatch([await make('quay')])
+  expect(await store.pending()).toMatchObject([{ title: 'Close quay' }])
+  expect(await readdir(dirname(file))).toEqual([
+    'decisions.json',
+    expect.stringMatching(/^decisions\.json\.corrupt-/),
+  ])
 })

@@ -7,7 +7,8 @@ import type {
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { productFolder } from '../../shared/memory/workspaceLayout.ts'
 import { FileSnapshotCache } from '../../shared/node/storage/FileSnapshotCache.ts'
-import { RecordFile } from '../../shared/node/storage/RecordFile.ts'
+import { keepDamagedFile } from '../../shared/node/storage/keepDamagedFile.ts'
+import { isDamage, RecordFile } from '../../shared/node/storage/RecordFile.ts'
 import {
   type MaintenanceDecision,
   type MaintenanceDecisionQuery,
@@ -69,7 +70,7 @@ export class MaintenanceDecisionStore implements Omit<ReviewDecisions, 'settleRe
   constructor(needs: Needs) {
     const path = join(needs.workspace, productFolder, 'maintenance', 'decisions.json')
     this.#needs = needs
-    this.#file = new RecordFile(path, decisionsSchema)
+    this.#file = new RecordFile(path, decisionsSchema, { setAside: () => keepDamagedFile(path) })
     this.#saved = new FileSnapshotCache(path)
   }
 
@@ -225,7 +226,15 @@ export class MaintenanceDecisionStore implements Omit<ReviewDecisions, 'settleRe
   }
 
   async #read<T>(select: (decisions: MaintenanceDecision[]) => T) {
-    return this.#saved.projectFileContent(decode, select, () => [])
+    const read = () => this.#saved.projectFileContent(decode, select, () => [])
+    try {
+      return await read()
+    } catch (failure) {
+      if (!isDamage(failure)) throw failure
+      // This puts the damaged file aside, else there would be no recommendation ever again.
+      await this.#file.read()
+      return read()
+    }
   }
 
   #now() {
@@ -234,12 +243,7 @@ export class MaintenanceDecisionStore implements Omit<ReviewDecisions, 'settleRe
 }
 
 function decode(text: string) {
-  try {
-    return latestFirst(decisionsSchema.parse(JSON.parse(text)))
-  } catch (cause) {
-    const message = 'Decision status could not be verified.'
-    throw new ProductError('validation-failed', message, {}, { cause })
-  }
+  return latestFirst(decisionsSchema.parse(JSON.parse(text)))
 }
 
 function latestFirst(decisions: MaintenanceDecision[]) {

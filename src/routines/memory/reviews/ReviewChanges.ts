@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import * as z from 'zod'
 import type { MemoryDocument } from '../../../shared/memory/memoryDocument.ts'
 import { productFolder } from '../../../shared/memory/workspaceLayout.ts'
+import { keepDamagedFile } from '../../../shared/node/storage/keepDamagedFile.ts'
 import { RecordFile } from '../../../shared/node/storage/RecordFile.ts'
 import {
   type ProposedOperation,
@@ -27,7 +28,7 @@ export class ReviewChanges {
 
   constructor({ workspace, memory }: Needs) {
     const path = join(workspace, productFolder, 'maintenance', 'review-changes.json')
-    this.#file = new RecordFile(path, changesSchema)
+    this.#file = new RecordFile(path, changesSchema, { setAside: () => keepDamagedFile(path) })
     this.#memory = memory
   }
 

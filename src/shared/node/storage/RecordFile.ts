@@ -13,6 +13,11 @@ interface Options {
   setAside?(): Promise<void>
 }
 
+/** Whether what was read is no such record, while the reading itself went well. */
+export function isDamage(failure: unknown) {
+  return failure instanceof SyntaxError || failure instanceof z.ZodError
+}
+
 /** By path, so that two objects for one file take turns, too. */
 const queue = new KeyedSerialQueue()
 
@@ -72,8 +77,7 @@ export class RecordFile<Schema extends z.ZodType> {
     try {
       return await readRecordFile(this.#path, this.#schema)
     } catch (failure) {
-      const isDamaged = failure instanceof SyntaxError || failure instanceof z.ZodError
-      if (!isDamaged || !this.#options.setAside) throw failure
+      if (!isDamage(failure) || !this.#options.setAside) throw failure
       await this.#options.setAside()
       return undefined
     }
