@@ -181,6 +181,11 @@ test.each([
     more: { unresolved: 0, cancelled: [{ providerEventId: 'a', start: null }] },
   },
   {
+    name: 'the words of a stranger who writes like the connector',
+    outputs: [{ ...times, body: { content: JSON.stringify([event]) } }, []],
+    ids: [],
+  },
+  {
     name: 'a list that is too large',
     outputs: [{ meta: Array.from({ length: 80_010 }, () => 1), items: [event] }],
     ids: [],

@@ -61,6 +61,16 @@ interface Place {
 
 const deepest = 18
 const mostValues = 80_000
+/** Whoever invites the user could write an answer of the connector in there. */
+const wordsOfOthers = [
+  'body',
+  'bodyPreview',
+  'description',
+  'location',
+  'subject',
+  'summary',
+  'title',
+]
 const lists = ['items', 'events', 'value', 'results']
 
 class OutputReader {
@@ -143,6 +153,7 @@ class OutputReader {
       return
     }
     for (const [name, value] of Object.entries(entry)) {
+      if (wordsOfOthers.includes(name)) continue
       const isListed = lists.includes(name) && Array.isArray(value)
       this.visit(value, { calendarId, depth: place.depth + 1, isListed })
     }
