@@ -7,11 +7,11 @@ import { KeyedSerialQueue } from '../shared/KeyedSerialQueue.ts'
 import { memoryRoot } from '../shared/memory/workspaceLayout.ts'
 import { sourceSnapshotHash } from '../shared/node/health/sourceSnapshotHash.ts'
 import { readUnchanged } from '../shared/node/memory/readUnchanged.ts'
+import { isDamage } from '../shared/node/storage/openDatabase.ts'
 import { MemoryCopy } from './MemoryCopy.ts'
 import { evaluateMemoryHealth } from './rules/evaluateMemoryHealth.ts'
 import { HealthReportStore, type StoreLocation } from './store/HealthReportStore.ts'
 import { isCarriedOut } from './store/judgments.ts'
-import { isDamage } from './store/openHealthDatabase.ts'
 
 // The process that checks the memory of one workspace and keeps what it finds.
 

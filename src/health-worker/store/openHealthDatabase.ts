@@ -1,9 +1,5 @@
-import { existsSync, renameSync } from 'node:fs'
-import { dirname } from 'node:path'
-import Database from 'better-sqlite3'
-import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
-import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
-import { makeFolderSync } from '../../shared/node/storage/makeFolder.ts'
+import type Database from 'better-sqlite3'
+import { openDatabase } from '../../shared/node/storage/openDatabase.ts'
 
 export type HealthDatabase = Database.Database
 
@@ -81,41 +77,6 @@ const tables = `
   CREATE INDEX IF NOT EXISTS activity_time ON activity (occurred_at, event_id);
 `
 
-/** Opens the database. A damaged one is kept beside it, and a new one takes its place. */
-export function openHealthDatabase(file: string) {
-  makeFolderSync(dirname(file))
-  try {
-    return connect(file)
-  } catch (failure) {
-    if (!isDamage(failure)) throw failure
-    diagnostics.capture('storage.failed', failure, { stage: 'read', outcome: 'failed' })
-    setAside(file)
-    return connect(file)
-  }
-}
-
-/** Whether the file itself is at fault, and not the disk or another program that holds it. */
-export function isDamage(failure: unknown) {
-  return /^SQLITE_(?:CORRUPT|NOTADB)/.test(systemErrorCode(failure) ?? '')
-}
-
-export function setAside(file: string) {
-  const name = `${file}.corrupt-${Date.now()}`
-  // The log of a database holds a part of it, and would spoil the next one.
-  for (const part of ['', '-wal', '-shm'])
-    if (existsSync(file + part)) renameSync(file + part, name + part)
-}
-
-function connect(file: string): HealthDatabase {
-  const database = new Database(file)
-  try {
-    // Opening reads nothing: what is no database shows only here.
-    database.pragma('journal_mode = WAL')
-    database.pragma('synchronous = NORMAL')
-    database.exec(tables)
-    return database
-  } catch (failure) {
-    database.close()
-    throw failure
-  }
+export function openHealthDatabase(file: string): HealthDatabase {
+  return openDatabase(file, tables)
 }

@@ -1,25 +1,36 @@
 import { MailConnectorReader } from '../../../mail/claude/MailConnectorReader.ts'
 import { CodexMailSource } from '../../../mail/codex/CodexMailSource.ts'
 import { MailSourceRouter } from '../../../mail/MailSourceRouter.ts'
+import { TaskEmailEvidence } from '../../../mail/triage/evidence/TaskEmailEvidence.ts'
+import { EmailTriageStore } from '../../../mail/triage/state/EmailTriageStore.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 
 export interface WorkspaceMail {
   /** Reads the user's mailboxes and saves drafts there. */
   sources: MailSourceRouter
+  /** What was read of the mail, for tasks, priorities and the set-up. */
+  contextSources: TaskEmailEvidence
 }
 
 /** The triage of e-mail. Without it no mail is read. */
 export async function openMail(opening: WorkspaceOpening): Promise<WorkspaceMail> {
+  const { desktop } = opening.application
+  const { clock } = desktop
+  const sources = openSources(opening)
+  const store = new EmailTriageStore(opening.folder)
+  opening.onEnd(() => store.close())
+  return { sources, contextSources: new TaskEmailEvidence({ store, source: sources, clock }) }
+}
+
+function openSources(opening: WorkspaceOpening) {
   const { aiDefaults } = opening.application.shell
-  return {
-    sources: new MailSourceRouter(
-      [
-        { providerId: 'anthropic', source: openClaudeMail(opening) },
-        { providerId: 'openai', source: openCodexMail(opening) },
-      ],
-      () => aiDefaults.conversationProfile.providerId,
-    ),
-  }
+  return new MailSourceRouter(
+    [
+      { providerId: 'anthropic', source: openClaudeMail(opening) },
+      { providerId: 'openai', source: openCodexMail(opening) },
+    ],
+    () => aiDefaults.conversationProfile.providerId,
+  )
 }
 
 function openClaudeMail(opening: WorkspaceOpening) {

@@ -1,0 +1,43 @@
+import type { EmailTriageRecord, TriageDisposition } from '../../../shared/records/emailTriage.ts'
+import { threadKeywords } from '../judging/threadKeywords.ts'
+
+/** What decides whether a thread needs a judgment, without its texts. */
+export interface ThreadHead {
+  threadId: string
+  accountIdentity: string
+  latestAt: string
+  sourceRevision: string
+  disposition: TriageDisposition | null
+  classifiedRevision: string | null
+  classifiedAt: string | null
+  contextRevision: string
+  /** By which memories are chosen for it. */
+  keywords: string[]
+  /** Every message is there and was read. */
+  isWhollyRead: boolean
+}
+
+export function headOf(record: EmailTriageRecord): ThreadHead {
+  const { thread, classification, readMessageIds } = record
+  const { classifiedRevision, classifiedAt, contextRevision } = record
+  const read = new Set(readMessageIds)
+  return {
+    threadId: thread.threadId,
+    accountIdentity: thread.accountIdentity,
+    latestAt: thread.latestAt,
+    sourceRevision: thread.sourceRevision,
+    disposition: classification?.disposition ?? null,
+    ...{ classifiedRevision, classifiedAt, contextRevision },
+    keywords: threadKeywords([thread]),
+    isWhollyRead: thread.complete && thread.messages.every(({ messageId }) => read.has(messageId)),
+  }
+}
+
+/** Whether its judgment is of the thread as it is now. */
+export function isReviewed({
+  disposition,
+  classifiedRevision,
+  sourceRevision,
+}: Pick<ThreadHead, 'disposition' | 'classifiedRevision' | 'sourceRevision'>) {
+  return disposition !== null && classifiedRevision === sourceRevision
+}

@@ -1,0 +1,276 @@
+import type Database from 'better-sqlite3'
+import { sha256Hex } from '../../../shared/node/sha256Hex.ts'
+import { openDatabase } from '../../../shared/node/storage/openDatabase.ts'
+import type { EmailTriageRecord } from '../../../shared/records/emailTriage.ts'
+import { threadLookupKeys } from '../../threads/lookupKeys.ts'
+import { listedRecord } from './listedRecord.ts'
+import { reviewItemId } from './recoveryItems.ts'
+import { headOf, type ThreadHead } from './ThreadHead.ts'
+
+// The text of a thread comes last: what stands before it is read without it.
+const tables = `
+  CREATE TABLE IF NOT EXISTS threads (
+    thread_id TEXT PRIMARY KEY,
+    account TEXT NOT NULL,
+    disposition TEXT,
+    is_dismissed INTEGER NOT NULL,
+    review_id TEXT NOT NULL,
+    read_digest TEXT NOT NULL,
+    head TEXT NOT NULL,
+    listed TEXT NOT NULL,
+    record TEXT NOT NULL
+  ) STRICT;
+  CREATE INDEX IF NOT EXISTS threads_listed ON threads (account, is_dismissed, disposition);
+  CREATE INDEX IF NOT EXISTS threads_review ON threads (review_id);
+
+  -- Whatever finds a thread: its own ids and those of its messages.
+  CREATE TABLE IF NOT EXISTS thread_keys (
+    account TEXT NOT NULL,
+    key TEXT NOT NULL,
+    thread_id TEXT NOT NULL,
+    PRIMARY KEY (account, key, thread_id)
+  ) STRICT, WITHOUT ROWID;
+  CREATE INDEX IF NOT EXISTS thread_keys_thread ON thread_keys (thread_id);
+
+  CREATE TABLE IF NOT EXISTS message_times (
+    account TEXT NOT NULL,
+    sent_at INTEGER NOT NULL,
+    thread_id TEXT NOT NULL,
+    PRIMARY KEY (account, sent_at, thread_id)
+  ) STRICT, WITHOUT ROWID;
+  CREATE INDEX IF NOT EXISTS message_times_thread ON message_times (thread_id);
+
+  -- Threads that were merged away.
+  CREATE TABLE IF NOT EXISTS aliases (
+    thread_id TEXT PRIMARY KEY,
+    survivor TEXT NOT NULL,
+    review_id TEXT NOT NULL
+  ) STRICT;
+  CREATE INDEX IF NOT EXISTS aliases_review ON aliases (review_id);
+
+  CREATE TABLE IF NOT EXISTS revision (
+    singleton INTEGER PRIMARY KEY CHECK (singleton = 1),
+    number INTEGER NOT NULL
+  ) STRICT;
+`
+
+export interface TimeWindow {
+  /** In milliseconds; a missing end is open. */
+  from?: number
+  through?: number
+}
+
+/** The triaged threads in their database. A draft isn't in it: no mailbox would bring it back. */
+export class ThreadTable {
+  /** No thread was ever stored here. */
+  readonly isNew: boolean
+  #database: Database.Database
+  #statements = new Map<string, Database.Statement>()
+
+  constructor(file: string) {
+    this.#database = openDatabase(file, tables)
+    // What the mailbox was read up to is noted elsewhere: the threads must be on the disk by then.
+    this.#database.pragma('synchronous = FULL')
+    this.isNew = this.revision() === null
+  }
+
+  close() {
+    this.#database.close()
+  }
+
+  /** Rises with each change of a thread. */
+  revision() {
+    return this.#values<number>('SELECT number FROM revision')[0] ?? null
+  }
+
+  records(threadIds: readonly string[]) {
+    return this.#values<string>(`SELECT record FROM threads WHERE ${isAmong('thread_id')}`, {
+      ids: threadIds,
+    })
+  }
+
+  heads(threadIds: readonly string[]) {
+    return this.#heads(isAmong('thread_id'), { ids: threadIds })
+  }
+
+  /** Those that may need another judgment, see `ThreadHead`. */
+  reviewableHeads(account: string, draftIds: readonly string[]) {
+    return this.#heads(
+      `account = @account AND (disposition IS NULL OR ${isAmong('thread_id')}
+        OR (is_dismissed = 0 AND disposition <> 'not-surfaced'))`,
+      { account, ids: draftIds },
+    )
+  }
+
+  /** The thread that each review is about, also under the id that it had before it was merged away. */
+  threadsOfReviews(reviewIds: readonly string[]) {
+    const rows = this.#all<{ reviewId: string; threadId: string }>(
+      `SELECT review_id AS reviewId, thread_id AS threadId FROM threads WHERE ${isAmong('review_id')}
+       UNION ALL
+       SELECT review_id, thread_id FROM aliases WHERE ${isAmong('review_id')}`,
+      { ids: reviewIds },
+    )
+    return new Map(rows.map(({ reviewId, threadId }) => [reviewId, threadId]))
+  }
+
+  /** As lists show them; the texts of the mails are left out. */
+  listed(accounts: readonly string[], draftIds: readonly string[]) {
+    return this.#values<string>(
+      `SELECT listed FROM threads WHERE ${isAmong('account', 'accounts')}
+        AND (is_dismissed = 1 OR disposition <> 'not-surfaced' OR ${isAmong('thread_id')})`,
+      { accounts, ids: draftIds },
+    )
+  }
+
+  countPending(accounts: readonly string[]) {
+    return this.#values<number>(
+      `SELECT count(*) FROM threads WHERE ${isAmong('account', 'accounts')} AND disposition IS NULL`,
+      { accounts },
+    )[0]!
+  }
+
+  withKeys(account: string, keys: readonly string[]) {
+    return this.#values<string>(
+      `SELECT DISTINCT thread_id FROM thread_keys WHERE account = @account AND ${isAmong('key')}`,
+      { account, ids: keys },
+    )
+  }
+
+  /** The threads with a message in this time, in the order of their ids. */
+  withMessagesIn(accounts: readonly string[], { from, through }: TimeWindow) {
+    return this.#values<string>(
+      `SELECT DISTINCT thread_id FROM message_times WHERE ${isAmong('account', 'accounts')}
+        AND sent_at >= @from AND sent_at < @through ORDER BY thread_id`,
+      {
+        accounts,
+        from: from ?? Number.MIN_SAFE_INTEGER,
+        through: through ?? Number.MAX_SAFE_INTEGER,
+      },
+    )
+  }
+
+  /** Another one after each message that came or was read in this mailbox. */
+  readDigest(account: string) {
+    const digests = this.#values<string>(
+      'SELECT read_digest FROM threads WHERE account = @account ORDER BY thread_id',
+      { account },
+    )
+    return sha256Hex(JSON.stringify(digests))
+  }
+
+  aliases() {
+    const rows = this.#all<{ threadId: string; survivor: string }>(
+      'SELECT thread_id AS threadId, survivor FROM aliases',
+    )
+    return Object.fromEntries(rows.map(({ threadId, survivor }) => [threadId, survivor]))
+  }
+
+  /** All or nothing. */
+  begin() {
+    this.#run('BEGIN IMMEDIATE')
+  }
+
+  commit() {
+    this.#run(
+      `INSERT INTO revision VALUES (1, @now) ON CONFLICT DO UPDATE SET number = number + 1`,
+      // A database that takes the place of a lost one never repeats its numbers.
+      { now: Date.now() },
+    )
+    this.#run('COMMIT')
+  }
+
+  rollback() {
+    if (this.#database.inTransaction) this.#run('ROLLBACK')
+  }
+
+  save(record: EmailTriageRecord, isRenewed: boolean) {
+    const { thread, classification, dismissedThrough, readMessageIds } = record
+    const { threadId, accountIdentity: account, sourceRevision } = thread
+    const read = [threadId, sourceRevision, readMessageIds.toSorted()]
+    this.#run(
+      `INSERT OR REPLACE INTO threads VALUES
+        (@threadId, @account, @disposition, @isDismissed, @reviewId, @readDigest, @head, @listed, @record)`,
+      {
+        ...{ threadId, account },
+        disposition: classification?.disposition ?? null,
+        isDismissed: Number(dismissedThrough !== null),
+        reviewId: reviewItemId(account, threadId),
+        readDigest: sha256Hex(JSON.stringify(read)),
+        head: JSON.stringify(headOf(record)),
+        listed: JSON.stringify(listedRecord(record)),
+        record: JSON.stringify(record),
+      },
+    )
+    this.#run('DELETE FROM aliases WHERE thread_id = @threadId', { threadId })
+    if (!isRenewed) return
+    this.#forgetMessages(threadId)
+    const times = thread.messages.map(({ sentAt }) => Date.parse(sentAt)).filter(Number.isFinite)
+    this.#run(
+      `INSERT OR IGNORE INTO thread_keys SELECT @account, value, @threadId FROM json_each(@ids)`,
+      { account, threadId, ids: [...threadLookupKeys(thread)] },
+    )
+    this.#run(
+      `INSERT OR IGNORE INTO message_times SELECT @account, value, @threadId FROM json_each(@ids)`,
+      { account, threadId, ids: times },
+    )
+  }
+
+  remove(threadId: string) {
+    this.#run('DELETE FROM threads WHERE thread_id = @threadId', { threadId })
+    this.#forgetMessages(threadId)
+  }
+
+  saveAlias(account: string, threadId: string, survivor: string) {
+    const reviewId = reviewItemId(account, threadId)
+    this.#run('INSERT OR REPLACE INTO aliases VALUES (@threadId, @survivor, @reviewId)', {
+      ...{ threadId, survivor, reviewId },
+    })
+  }
+
+  #forgetMessages(threadId: string) {
+    this.#run('DELETE FROM thread_keys WHERE thread_id = @threadId', { threadId })
+    this.#run('DELETE FROM message_times WHERE thread_id = @threadId', { threadId })
+  }
+
+  #heads(condition: string, values: Values): ThreadHead[] {
+    return this.#values<string>(`SELECT head FROM threads WHERE ${condition}`, values).map((head) =>
+      JSON.parse(head),
+    )
+  }
+
+  #values<Value>(sql: string, values: Values = {}) {
+    return this.#statement(sql).pluck().all(bindable(values)) as Value[]
+  }
+
+  #all<Row>(sql: string, values: Values = {}) {
+    return this.#statement(sql).all(bindable(values)) as Row[]
+  }
+
+  #run(sql: string, values: Values = {}) {
+    this.#statement(sql).run(bindable(values))
+  }
+
+  #statement(sql: string) {
+    const known = this.#statements.get(sql)
+    if (known) return known
+    const statement = this.#database.prepare(sql)
+    this.#statements.set(sql, statement)
+    return statement
+  }
+}
+
+type Values = Record<string, string | number | null | readonly (string | number)[]>
+
+function isAmong(column: string, list = 'ids') {
+  return `${column} IN (SELECT value FROM json_each(@${list}))`
+}
+
+/** Lists go into a statement as JSON. */
+function bindable(values: Values) {
+  return Object.fromEntries(
+    Object.entries(values).map(([name, value]) => [
+      name,
+      Array.isArray(value) ? JSON.stringify(value) : value,
+    ]),
+  )
+}
