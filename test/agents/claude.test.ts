@@ -78,6 +78,10 @@ test('without a rule the model repeats what was said, or gives the smallest answ
   expect(await run(agents, 'Judge', { outputSchema })).toContainEqual(
     expect.objectContaining({ type: 'structured-output', value: { judgments: [] } }),
   )
+  agents.world.change('claude', (claude) => {
+    claude.longestPrompt = 10
+  })
+  expect((await run(agents, 'Good morning, Anna')).at(-1)).toMatchObject({ type: 'failed' })
 })
 
 test('a session can be found by its id, and one that is gone ends the agent', async () => {

@@ -43,6 +43,8 @@ interface ClaudeWorld {
     Partial<Pick<SDKControlGetUsageResponse, 'behaviors'>>
   /** Milliseconds between two pieces of a streamed text. */
   pace: number
+  /** In letters; null for models that read everything. */
+  longestPrompt: number | null
 }
 
 export interface CodexWorld {
@@ -56,6 +58,7 @@ export interface CodexWorld {
   apps: Record<string, 'disabled' | 'not callable'>
   limits: Record<string, CodexLimit>
   pace: number
+  longestPrompt: number | null
 }
 
 interface CodexModel {
@@ -162,6 +165,7 @@ export const ordinaryWorld: WorldFiles = {
       },
     },
     pace: 0,
+    longestPrompt: null,
   },
   codex: {
     version: '0.150.0',
@@ -215,6 +219,7 @@ export const ordinaryWorld: WorldFiles = {
       },
     },
     pace: 0,
+    longestPrompt: null,
   },
   mail: [
     {

@@ -32,6 +32,10 @@ export async function decide(start: Start, asked: Asked, take: TakeStep): Promis
     const resetsAt = retryAfter ? new Date(Date.now() + retryAfter * 1000) : null
     return { failure: { status, message, resetsAt } }
   }
+  const { longestPrompt } = start.world.read(asked.agent)
+  if (longestPrompt !== null && asked.prompt.length > longestPrompt) {
+    return { failure: { status: 400, message: 'Prompt is too long' } }
+  }
   const worldFolder = start.world.folder
   const { stopsAfter, isHasty, days } = order ?? {}
   if (isHasty) asked = { ...asked, isHasty }

@@ -53,7 +53,7 @@ const slots = ['10:30', '13:30', '15:00']
  * What fills the weeks around the days that matter: read mail and meetings that are over, or far ahead.
  * The same seed tells the same on the same day.
  */
-export function ordinaryDays(seed: number, { from = -90, through = 30 } = {}) {
+export function ordinaryDays(seed: number, { from = -90, through = 30, threadsADay = 3 } = {}) {
   const random = makeRandom(seed)
   const pick = <Item>(items: readonly Item[]) => items[Math.floor(random() * items.length)]!
   const mail: MailEntry[] = []
@@ -73,7 +73,7 @@ export function ordinaryDays(seed: number, { from = -90, through = 30 } = {}) {
         attendees: [anna, partner, ...(random() < 0.3 ? [pick([david, emma, farid])] : [])],
       })
     }
-    for (let count = 0; day < 0 && count < 3; count++) {
+    for (let count = 0; day < 0 && count < threadsADay; count++) {
       const partner = pick(partners)
       const { subject, texts } = pick(topics)
       const title = subject(2000 + mail.length)

@@ -16,6 +16,8 @@ export interface OddCase {
 
 interface Options {
   seed?: number
+  /** For each working day; 30 make some thousands. */
+  threadsADay?: number
   odd?: OddCase[]
 }
 
@@ -25,8 +27,8 @@ const address = 'anna.berg@birkholm.example'
  * Four months of Anna Berg, who leads a maker of wooden furniture with 240 people and sits on a museum's
  * board. What matters to her happens around today; the rest is ordinary.
  */
-export function tellStory({ seed = 1, odd = [] }: Options = {}): WorldContent {
-  const { mail, events } = ordinaryDays(seed)
+export function tellStory({ seed = 1, threadsADay, odd = [] }: Options = {}): WorldContent {
+  const { mail, events } = ordinaryDays(seed, { threadsADay })
   return {
     mail: [
       {

@@ -148,6 +148,11 @@ export function workEvents(): CalendarEntry[] {
       link: 'https://meet.google.com/abc-defg-hij',
       description: 'Terms of the loan for Odense. Clara needs the date of the board decision.',
     }),
+    // Both want her at the same time.
+    day('Farid: machines for the second line', 'today 11:15', {
+      ...{ minutes: 45, organizer: farid, attendees: [anna, farid] },
+      location: 'Workshop',
+    }),
     day('Focus: sentence on the margin', 'today 13:00', { minutes: 60, kind: 'focusTime' }),
     day('Visit from Hotel Astoria', 'today 15:30', {
       minutes: 45,
