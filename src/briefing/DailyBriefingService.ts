@@ -9,6 +9,7 @@ import {
 } from '../shared/records/briefing.ts'
 import { ActiveRoutineStates, type RoutineState } from '../shared/records/routines.ts'
 import { type BriefingNeeds, type BriefingRequest, generateBriefing } from './generateBriefing.ts'
+import { BriefingContinuation } from './generation/failures.ts'
 import { assertCurrent } from './generation/Generation.ts'
 import { joinDraft } from './joinBriefings.ts'
 import { assertLocalDate } from './storage/BriefingStore.ts'
@@ -84,7 +85,10 @@ export class DailyBriefingService {
     if (request.localDate < today) {
       throw new ProductError('policy-blocked', 'Past briefings are read-only.')
     }
-    return generateBriefing(this.#needs, { ...request, timezone })
+    const result = await generateBriefing(this.#needs, { ...request, timezone })
+    // The user has landed meanwhile: other meetings are of that day now.
+    if (this.timezone !== timezone) throw new BriefingContinuation()
+    return result
   }
 
   maintainRetention() {

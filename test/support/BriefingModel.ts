@@ -30,19 +30,19 @@ export class BriefingModel {
   /** Of each run, by stage. */
   readonly seconds: Partial<Record<BriefingStage, number>> = {}
   readonly world: World
-  #watcher: ReadWatcher
+  /** Learns what the runs read. */
+  watcher: ReadWatcher = {}
   #clock: TestClock
 
-  private constructor(watcher: ReadWatcher, clock: TestClock, world: World) {
-    this.#watcher = watcher
+  private constructor(clock: TestClock, world: World) {
     this.#clock = clock
     this.world = world
   }
 
-  static async open(watcher: ReadWatcher, { clock, mail, userAddress: address }: Given) {
+  static async open({ clock, mail, userAddress: address }: Given) {
     const folder = await makeTestFolder()
     writeWorld(folder, { mail: [{ service: 'gmail', address, messages: mail }], calendar: [] })
-    return new BriefingModel(watcher, clock, new World(folder))
+    return new BriefingModel(clock, new World(folder))
   }
 
   readonly tools = ['search_threads', 'get_thread'].map((name) => `mcp__claude_ai_Gmail__${name}`)
@@ -105,7 +105,7 @@ export class BriefingModel {
       ...{ runId, callerRunId: runId, toolName, input: { ...input } },
       ...{ operationKey: toolName, occurredAt: '', account: null },
     }
-    await this.#watcher.readSucceeded?.(read, output)
+    await this.watcher.readSucceeded?.(read, output)
     return output
   }
 }

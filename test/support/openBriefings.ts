@@ -42,34 +42,39 @@ export async function openBriefings(mail: MailEntry[] = []) {
   const { root, memory, write } = await openMemory()
   const calendars = new ListedCalendars(clock, userAddress)
   const pages: Record<string, string> = {}
-  const evidence = new BriefingEvidenceCollector({
-    ...{ memory, clock, tasks: () => undefined, research: new ResearchCache(root) },
-    readPage: async (url) => pages[url] ?? null,
-  })
-  const model = await BriefingModel.open(evidence, { clock, mail, userAddress })
+  const model = await BriefingModel.open({ clock, mail, userAddress })
   const store = new BriefingStore(root)
   const access = { allowedConnectorTools: model.tools, externalAccounts: accounts }
   const places = { extra: 0 }
-  const service = new DailyBriefingService({
-    ...{ store, evidence, clock },
-    timezone: () => calendars.timezone,
-    latestRun: async () => null,
-    generator: new DailyBriefingGenerator({
-      runtime: model,
-      ...{ workspaceId: 'workspace', workspacePath: root, clock },
-      calendar: new BriefingCalendarReader(() => calendars),
-      connectorAccess: async () => access,
-      connectorObservation: (runId) => evidence.connectorObservation(runId),
-      restoreSources: (sources) => evidence.restoreCheckpointSources(sources),
-      acquireExtraMeeting: async () => (places.extra ? { release() {} } : null),
-      communication: () => loadCommunicationPreferences(root),
-    }),
-  })
   const changes: string[] = []
-  const handler = new DailyBriefingRoutineHandler({
-    service,
-    changed: ({ localDates }) => changes.push(...localDates),
-  })
+
+  const start = () => {
+    const evidence = new BriefingEvidenceCollector({
+      ...{ memory, clock, tasks: () => undefined, research: new ResearchCache(root) },
+      readPage: async (url) => pages[url] ?? null,
+    })
+    model.watcher = evidence
+    const service = new DailyBriefingService({
+      ...{ store, evidence, clock },
+      timezone: () => calendars.timezone,
+      latestRun: async () => null,
+      generator: new DailyBriefingGenerator({
+        runtime: model,
+        ...{ workspaceId: 'workspace', workspacePath: root, clock },
+        calendar: new BriefingCalendarReader(() => calendars),
+        connectorAccess: async () => access,
+        connectorObservation: (runId) => evidence.connectorObservation(runId),
+        restoreSources: (sources) => evidence.restoreCheckpointSources(sources),
+        acquireExtraMeeting: async () => (places.extra ? { release() {} } : null),
+        communication: () => loadCommunicationPreferences(root),
+      }),
+    })
+    return new DailyBriefingRoutineHandler({
+      service,
+      changed: ({ localDates }) => changes.push(...localDates),
+    })
+  }
+  let handler = start()
   const stages = new Map<string, string>()
 
   /** One turn, with all that the turns before have saved. */
@@ -108,7 +113,11 @@ export async function openBriefings(mail: MailEntry[] = []) {
     throw new Error('The run has no end.')
   }
   return {
-    ...{ clock, root, write, calendars, pages, evidence, model, store, service, handler },
+    ...{ clock, root, write, calendars, pages, model, store },
     ...{ changes, stages, places, access, turn, run },
+    /** As after a crash: only what is saved is still known. */
+    restart() {
+      handler = start()
+    },
   }
 }

@@ -18,7 +18,7 @@ import { findExcerpt } from './findExcerpt.ts'
 import { documentsToCite, memoryEvidence, taskEvidence } from './localEvidence.ts'
 import { ObservedReads, type RunObservation } from './ObservedReads.ts'
 import { PageCache } from './PageCache.ts'
-import { pageText } from './pageText.ts'
+import { pageTexts } from './pageTexts.ts'
 import type { ReadPage } from './readPublicPage.ts'
 
 interface Needs {
@@ -181,6 +181,6 @@ export class BriefingEvidenceCollector implements ReadWatcher {
 
 async function resolvePublicReference(item: BriefingEvidence, readPage: ReadPage) {
   const page = await readPage(item.url!)
-  const excerpt = page && findExcerpt([page, pageText(page)], item.excerpt)
+  const excerpt = page && findExcerpt([page, ...pageTexts(page)], item.excerpt)
   return excerpt ? makeBriefingEvidence({ ...item, excerpt }) : null
 }

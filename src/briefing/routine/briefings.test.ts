@@ -1,7 +1,15 @@
 import { expect, test } from 'vitest'
+import {
+  repairBrief,
+  researchMeeting,
+  selectMeetings,
+} from '../../../test/agents/model/briefingHabits.ts'
 import { changeMailbox } from '../../../test/agents/sources/mailbox.ts'
 import { openBriefings, userAddress } from '../../../test/support/openBriefings.ts'
+import type { RoutineHandlerRequest } from '../../routines/handlers/RoutineHandler.ts'
+import { customInstructionsFile } from '../../shared/memory/workspaceLayout.ts'
 import type { BriefingSnapshot } from '../../shared/records/briefing.ts'
+import type { RoutineContinuation } from '../../shared/records/routineProgress.ts'
 
 const mailOf = (name: string, at = '2030-04-30T10:00:00Z') => ({
   at,
@@ -27,6 +35,14 @@ async function open(guests: string[], date = today) {
 const titles = (briefing: BriefingSnapshot | null) => briefing?.meetings.map(({ title }) => title)
 const states = (briefing: BriefingSnapshot | null) =>
   briefing?.meetings.map(({ title, preparation }) => `${title}: ${preparation?.status}`)
+
+/** By meeting. */
+const mailsOf = ({ meetings, evidence }: BriefingSnapshot) =>
+  meetings.map(({ evidenceIds }) =>
+    evidence
+      .filter(({ evidenceId, kind }) => kind === 'mail' && evidenceIds.includes(evidenceId))
+      .map(({ excerpt }) => excerpt),
+  )
 
 test('a full day is prepared over several turns, each meeting researched once, with its own sources', async () => {
   const guests = ['ada', 'ben', 'clara', 'david', 'eva']
@@ -95,4 +111,109 @@ test('with one calendar down, its meetings stay, and what the other one has canc
   expect(await run({ targetIds: [target] })).toMatchObject({ outcome: 'completed' })
   expect(calendars.reads).toEqual(['museum'])
   expect(states(await store.read(today))).toEqual(['ben: ready', 'Museum: ready'])
+})
+
+test('a crash at any step costs at most the research under way', async () => {
+  const guests = ['ada', 'ben', 'clara']
+  const killed = new Error('killed')
+  let isOver = false
+  for (let step = 1; !isOver; step += 13) {
+    const { model, store, turn, restart } = await open(guests)
+    let left = step
+    let isDead = false
+    const commitGuard = {
+      async assertCurrent() {
+        left -= 1
+        isDead ||= left === 0
+        if (isDead) throw killed
+      },
+    }
+    const execution = { commitGuard } as unknown as RoutineHandlerRequest['execution']
+    await turn({ targetIds: [today], execution }).catch(() => {})
+    isOver = !isDead
+    restart()
+    let continuation: RoutineContinuation | undefined
+    do {
+      const result = await turn({ targetIds: [today], ...(continuation && { continuation }) })
+      continuation = result.continuation
+    } while (continuation)
+    const briefing = await store.read(today)
+    expect([step, states(briefing)]).toEqual([step, guests.map((guest) => `${guest}: ready`)])
+    expect(mailsOf(briefing!)).toEqual(guests.map((guest) => [mailOf(guest).text]))
+    expect(model.count('research')).toBeLessThanOrEqual(guests.length + 1)
+  }
+})
+
+test('a source that nothing proves is named to the model, which writes the brief without it', async () => {
+  const { model, pages, run, store } = await open(['ada'])
+  pages['https://client.example/ada'] = '<p>Ada leads the <b>research</b>.</p>'
+  model.scripts.research = async (given) => {
+    const answer = JSON.parse(await researchMeeting(given))
+    for (const [evidenceId, path, excerpt] of [
+      ['page', 'ada', 'Ada leads the research.'],
+      ['gone', 'gone', 'Ada won a prize.'],
+    ]) {
+      const [mail] = answer.additionalEvidence
+      const url = `https://client.example/${path}`
+      const page = { evidenceId, excerpt, url, kind: 'public', opaqueReference: `web:${path}` }
+      answer.additionalEvidence.push({ ...mail, ...page })
+      answer.meetings[0].briefMarkdown += `\n- ${excerpt} [${evidenceId}]`
+    }
+    delete answer.meetings[0].evidenceIds
+    return `Here is the brief:\n${JSON.stringify(answer)}\nAnything else?`
+  }
+  await run({ targetIds: [today] })
+  const [brief] = (await store.read(today))!.meetings
+  expect(brief!.briefMarkdown).toContain('Ada leads the research. [page]')
+  expect(brief!.briefMarkdown).not.toContain('prize')
+  expect(brief).toMatchObject({ preparation: { status: 'ready' } })
+  expect([model.count('research'), model.count('repair')]).toEqual([1, 1])
+})
+
+test('another style has the briefs written anew, without any research', async () => {
+  const { model, run, store, write } = await open(['ada'])
+  await run({ targetIds: [today] })
+  await write(`Instructions/${customInstructionsFile}`, 'Always answer in rhymes.')
+  model.scripts.repair = async (given) =>
+    String(repairBrief(given)).replace('What was said last', 'In rhymes')
+  await run({ targetIds: [today] })
+  expect((await store.read(today))!.meetings[0]!.briefMarkdown).toContain('In rhymes')
+  expect([model.count('research'), model.count('repair')]).toEqual([1, 1])
+})
+
+test('a meeting whose research fails is there with what is known, and is tried again', async () => {
+  const { model, calendars, run, store } = await open(['ada', 'ben'])
+  model.scripts.research = (given) => {
+    if (given.prompt.includes('"title":"ada"')) throw new Error('The provider has stopped.')
+    return researchMeeting(given)
+  }
+  const { outcome, problem } = await run({ targetIds: [today] })
+  expect([outcome, problem?.automaticRetry]).toEqual(['partial', true])
+  expect(states(await store.read(today))).toEqual(['ada: retry', 'ben: ready'])
+
+  delete model.scripts.research
+  expect(await run({ targetIds: [today] })).toMatchObject({ outcome: 'completed' })
+  const [ada] = (await store.read(today))!.meetings
+  // A moved meeting needs a new brief; until there is one, the earlier one stays.
+  calendars.events[0]!.start = `${today}T10:15:00Z`
+  model.scripts.research = () => {
+    throw new Error('The provider has stopped.')
+  }
+  await run({ targetIds: [today] })
+  expect((await store.read(today))!.meetings[0]).toMatchObject({
+    startsAt: `${today}T10:15:00Z`,
+    briefMarkdown: ada!.briefMarkdown,
+    preparation: { status: 'retry', contentReady: true },
+  })
+})
+
+test('who lands in another time zone during the run gets the days of that zone', async () => {
+  const { model, calendars, run, store } = await open(['ada'])
+  model.scripts.selection = (given) => {
+    calendars.timezone = 'Asia/Tokyo'
+    delete model.scripts.selection
+    return selectMeetings(given)
+  }
+  expect(await run()).toMatchObject({ outcome: 'completed', failedTargetIds: [] })
+  expect(await store.read(today)).toMatchObject({ timezone: 'Asia/Tokyo' })
 })

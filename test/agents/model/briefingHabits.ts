@@ -29,7 +29,7 @@ interface Item {
 
 interface Answer {
   additionalEvidence: Item[]
-  meetings: { briefMarkdown: string; evidenceIds: string[] }[]
+  meetings: { briefMarkdown: string; evidenceIds?: string[] }[]
 }
 
 /** Whoever has an address of another organisation comes from outside. */
@@ -120,7 +120,7 @@ export function repairBrief({ prompt }: Pick<Model, 'prompt'>) {
         .split('\n')
         .filter((line) => refused.every(({ evidenceId }) => !line.includes(`[${evidenceId}]`)))
         .join('\n'),
-      evidenceIds: meeting.evidenceIds.filter(isKept),
+      evidenceIds: meeting.evidenceIds?.filter(isKept),
     })),
   })
 }
