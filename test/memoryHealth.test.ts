@@ -136,6 +136,44 @@ test('the original stays, and so does a copy to whose file a text links', async 
   expect(notes).toEqual(['Index.md', 'Plan.md', 'Trip (1).md', 'Trip.md'])
 })
 
+test('repairs of one document are undone from the newest on, and none by half', async () => {
+  const { request, files, services, find } = await openCheckedWorkspace({
+    'Notes/Index.md': '[[Pier (1)]] and [[Quay (1)]]\n',
+    ...Object.fromEntries(
+      ['Pier', 'Pier (1)', 'Quay', 'Quay (1)'].map((name) => [
+        `Notes/${name}.md`,
+        `${name.slice(0, 4)} [[Now]]\n`,
+      ]),
+    ),
+  })
+  const before = await files()
+  await request('health.cleanup', {})
+  const copies = async () =>
+    (await request('health.repairs', {}))
+      .filter(({ trashedPaths }) => trashedPaths.length)
+      .sort((a, b) => a.occurredAt.localeCompare(b.occurredAt))
+  const [older, newer] = await copies()
+  expect([older, newer]).toMatchObject([{ canUndo: true }, { canUndo: true }])
+  const undo = ({ receiptId }: { receiptId: string }) => request('health.undoRepair', { receiptId })
+  const repaired = await files()
+  await expect(undo(older!)).rejects.toThrow(/Undo that one first: Notes\/\w+\.md/)
+  expect(await files()).toEqual(repaired)
+
+  await undo(newer!)
+  await undo(older!)
+  const now = (texts: Record<string, string>) =>
+    Object.entries(texts).filter(([path]) => !path.endsWith('Now.md'))
+  expect(now(await files())).toEqual(now(before))
+
+  const { fingerprint } = await find('memory.content.exact-duplicate')
+  const again = await request('health.repair', { fingerprint })
+  await services.memory.purgeExpiredTrash(0)
+  const kept = await files()
+  expect(await copies()).toMatchObject([{ canUndo: false }])
+  await expect(undo(again)).rejects.toThrow('the trash was emptied')
+  expect(await files()).toEqual(kept)
+})
+
 test('a repair that fails leaves every document as it was', async () => {
   const { request, services, shell, find, files } = await openCheckedWorkspace(linkedCopies(50))
   const { repairs } = shell.workspace.require('health')
@@ -286,4 +324,15 @@ test('generated files are renewed as often as they become outdated', async () =>
     // What the user has jotted down there stays, once.
     expect((await read('Now.md')).split('exceptions._\n')[1]).toBe(`\n${mine.join('\n\n')}\n`)
   }
+  // Who goes back to the page as it was keeps it, until there is something new to tell.
+  const [renewal] = await request('health.repairs', {})
+  await request('health.undoRepair', { receiptId: renewal!.receiptId })
+  expect(await request('health.cleanup', {})).toMatchObject({ repaired: 0 })
+  expect(await read('Now.md')).toContain('|Pier]]')
+  await write('Projects/Ferry.md', '---\nstatus: active\n---\n# Ferry\n')
+  await expect
+    .poll(() => services.memory.snapshot().some(({ title }) => title === 'Ferry'))
+    .toBe(true)
+  expect(await request('health.cleanup', {})).toMatchObject({ repaired: 1 })
+  expect(await read('Now.md')).toContain('|Ferry]]')
 })

@@ -46,7 +46,10 @@ export function workspaceRules(facts: WorkspaceFacts): Proposal[] {
       title: 'Now.md is out of date',
       explanation: 'The bounded current-state view does not match its deterministic inputs.',
       subjects: [{ path: nowFile }],
-      evidence: [evidence('document', nowFile, 'generated content hash', sha256Hex(currentNow))],
+      evidence: [
+        evidence('document', nowFile, 'generated content hash', sha256Hex(currentNow)),
+        evidence('document', nowFile, 'expected content hash', sha256Hex(expectedNow)),
+      ],
       scope: 'generated',
       fixId: 'regenerate-now',
     })

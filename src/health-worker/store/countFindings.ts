@@ -8,7 +8,7 @@ import type {
   HealthReport,
 } from '../../shared/records/memoryHealth.ts'
 import type { HealthDatabase } from './openHealthDatabase.ts'
-import { isForAI } from './openWork.ts'
+import { isForAI, isLeft } from './openWork.ts'
 
 interface Group {
   evidenceClass: HealthEvidenceClass
@@ -31,7 +31,7 @@ export const focusColumn = `CASE WHEN impact IN ('critical', 'high') THEN 'prior
 const groupsQuery = `
   SELECT evidence_class AS evidenceClass, state, delta, ${focusColumn} AS focus,
     ${isForAI} AS adjudicatable,
-    CASE WHEN fingerprint IN (SELECT fingerprint FROM left_to_user) THEN 'unresolved'
+    CASE WHEN ${isLeft} THEN 'unresolved'
       ELSE judgment END AS judgment,
     count(*) AS count
   FROM findings LEFT JOIN adjudications

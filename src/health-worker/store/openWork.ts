@@ -1,9 +1,19 @@
+import { pageRule } from '../../shared/health/pageRule.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import { findingReviewVersion } from '../../shared/records/healthAdjudication.ts'
 import type { HealthDatabase } from './openHealthDatabase.ts'
 
 const isOpen = "state = 'open'"
-const isLeft = 'fingerprint IN (SELECT fingerprint FROM left_to_user)'
+
+/**
+ * What the user has undone is theirs. Of the page that changes with the memory, that is only the state
+ * to which they went back.
+ */
+export const isLeft = `(fingerprint IN (SELECT fingerprint FROM left_to_user)
+  OR (rule_id = '${pageRule}' AND EXISTS (
+    SELECT 1 FROM repairs
+    WHERE repairs.attempt_key = findings.attempt_key
+      AND json ->> 'status' = 'rolled-back' AND json ->> 'postconditionPassed')))`
 
 /**
  * Findings that may be repaired without asking. The system's own files change all the time, so that

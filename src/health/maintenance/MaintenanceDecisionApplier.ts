@@ -9,6 +9,7 @@ import type {
 } from '../../shared/records/maintenanceDecisions.ts'
 import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
 import type { HealthPorts } from '../HealthPorts.ts'
+import { purgedError } from '../repairs/purgedError.ts'
 import type { AcceptedChanges } from './AcceptedChanges.ts'
 import { checkDecision } from './checkDecision.ts'
 import { maintenanceDecisionRevision } from './decisionIdentity.ts'
@@ -161,6 +162,8 @@ export class MaintenanceDecisionApplier {
   /** Answers what had to stay, if anything. */
   async #takeBack(undoTokens: string[]) {
     const { memory } = this.#needs
+    const purged = await memory.findPurged(undoTokens)
+    if (purged.length) throw purgedError(purged)
     const { mutations, kept, unrecorded } = await memory.undoUnchanged(undoTokens.toReversed())
     if (!mutations.length && unrecorded)
       throw new ProductError('not-found', 'What this change replaced is no longer kept.')

@@ -1,6 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError, WorkspaceBusyError } from '../../shared/errors/ProductError.ts'
+import { findingMeaning } from '../../shared/health/findingMeaning.ts'
+import { pageRule } from '../../shared/health/pageRule.ts'
 import type { MemoryDocument, MemoryMutation } from '../../shared/memory/memoryDocument.ts'
 import { repairAttemptKey } from '../../shared/node/health/findingIdentity.ts'
 import type { WorkspacePolicy } from '../../shared/records/actionPolicy.ts'
@@ -19,10 +21,12 @@ import type { HealthScans } from '../scans/HealthScans.ts'
 import type { MemoryHealthWorkerClient } from '../worker/MemoryHealthWorkerClient.ts'
 import { applyFix, type RepairTools } from './applyFix.ts'
 import { applyResolution } from './applyResolution.ts'
+import { findOverwritten } from './findOverwritten.ts'
+import { purgedError } from './purgedError.ts'
 import { RepairRecovery } from './RepairRecovery.ts'
 import type { RepairUnderWay } from './RepairUnderWay.ts'
 import { readSubjects, supportChangedError } from './readSubjects.ts'
-import { summarizeRepair } from './summarizeRepair.ts'
+import { summarizeRepair, trashedBy } from './summarizeRepair.ts'
 
 interface Needs {
   workspace: string
@@ -266,11 +270,13 @@ export class HealthRepairs {
     const { worker, scans, memory, ports } = this.#needs
     return scans.inTurn(async () => {
       const repair = await worker.repair(receiptId)
-      const { findingFingerprint, undoTokens } = repair
+      const { findingFingerprint, undoTokens, ruleId } = repair
+      await this.#assertUndoable(repair)
       if (isChosen) {
         const { workspaceId } = memory.manifest
         await ports.choices?.beforeChoice({ workspaceId, targetId: findingFingerprint })
-        await worker.leaveToUser(findingFingerprint, true)
+        // Now.md would never be renewed again. Its receipt says which state of it is left to the user.
+        if (ruleId !== pageRule) await worker.leaveToUser(findingFingerprint, true)
       }
       const { kept, unrecorded } = await this.#recovery.takeBack(undoTokens)
       if (unrecorded) throw new ProductError('not-found', 'Undo record not found')
@@ -281,7 +287,7 @@ export class HealthRepairs {
         status: kept.length ? 'failed' : 'rolled-back',
         occurredAt: new Date().toISOString(),
         message: kept.length
-          ? `The repair was undone, except where you have made changes since: ${names}.`
+          ? `The repair was undone, except where something was changed since: ${names}.`
           : `Undid repair ${receiptId}.`,
       }
       await worker.recordRepair(receipt)
@@ -301,7 +307,29 @@ export class HealthRepairs {
 
   async recent(): Promise<RepairReceiptSummary[]> {
     const receipts = await this.#needs.worker.recentRepairs(20)
-    return receipts.map(summarizeRepair)
+    return Promise.all(
+      receipts.map(async (receipt) => summarizeRepair(receipt, await this.#isPurged(receipt))),
+    )
+  }
+
+  async #isPurged(receipt: RepairReceipt) {
+    const tokens = trashedBy(receipt).map(({ token }) => token)
+    return (await this.#needs.memory.findPurged(tokens)).length > 0
+  }
+
+  /** Fails before anything is changed when the repair can't be undone as a whole. */
+  async #assertUndoable(repair: RepairReceipt) {
+    const { memory, worker } = this.#needs
+    const purged = await memory.findPurged(trashedBy(repair).map(({ token }) => token))
+    if (purged.length) throw purgedError(purged)
+    const revisions = new Map(memory.snapshot().map(({ path, revision }) => [path, revision]))
+    for (const later of await worker.recentRepairs(100)) {
+      const path = later.status === 'succeeded' && findOverwritten(repair, later, revisions)
+      if (!path || (await this.#isPurged(later))) continue
+      const { path: name, ruleId = '' } = summarizeRepair(later)
+      const message = `A later repair has changed ${path}, too. Undo that one first: ${name} (${findingMeaning(ruleId)}).`
+      throw new ProductError('conflict', message, { receiptId: later.receiptId })
+    }
   }
 
   /**

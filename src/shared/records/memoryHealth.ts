@@ -252,6 +252,8 @@ export const repairReceiptSummarySchema = repairReceiptSchema
     mutationCount: countSchema,
     /** A document that it changed, by which the user knows it again. */
     path: z.string().nullable(),
+    /** The documents that it put into the trash. */
+    trashedPaths: z.array(z.string()),
     /** Why it was not made, or not taken back as a whole. */
     reason: z.string().nullable(),
     canUndo: z.boolean(),

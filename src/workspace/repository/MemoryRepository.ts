@@ -51,7 +51,7 @@ import { findDocument, type OpenMemory, readDocument, readDocumentByPath } from 
 import { patchBatch, repairTexts, type TextRepair } from './repairDocuments.ts'
 import { searchMemory } from './searchMemory.ts'
 import { recoverTransactions } from './transactions.ts'
-import { expiredTrash, purgeTrashEntry, restore, trash } from './trash.ts'
+import { expiredTrash, findPurged, purgeTrashEntry, restore, trash } from './trash.ts'
 import { undo, undoBatch, undoUnchanged } from './undo.ts'
 import { validateMemory } from './validateMemory.ts'
 import { type VerificationOptions, verifyMutation } from './verifyMutation.ts'
@@ -361,6 +361,14 @@ export class MemoryRepository {
 
   undoUnchanged(tokens: string[]) {
     return this.#change((memory) => undoUnchanged(memory, tokens))
+  }
+
+  /**
+   * Of the documents that these changes put into the trash, those that were deleted there: such changes
+   * can't be undone.
+   */
+  findPurged(tokens: string[]) {
+    return findPurged(this.#opened(), tokens)
   }
 
   /** Deletes for good what has been in the trash for so many days. */

@@ -121,6 +121,21 @@ export async function restore(memory: OpenMemory, token: string) {
   return mutation
 }
 
+/** Where the documents lay that these changes put into the trash, and that were deleted there for good. */
+export async function findPurged({ folder, history, index }: OpenMemory, tokens: string[]) {
+  const paths: string[] = []
+  for (const token of tokens) {
+    const record = await history.find(token)
+    const isPurged =
+      record?.operation === 'trash' &&
+      // A change that a crash prevented has left its document in its place.
+      !index.documents.withId(record.documentId).length &&
+      !(await pathExists(trashEntry(folder, token).contentFile))
+    if (isPurged) paths.push(record.beforePath!)
+  }
+  return paths
+}
+
 export function trashEntry(folder: MemoryFolder, token: string) {
   const entry = folder.productPath('trash', token)
   return { entry, recordFile: join(entry, 'record.json'), contentFile: join(entry, 'content.md') }

@@ -1,3 +1,4 @@
+import { findingMeaning } from '../../../shared/health/findingMeaning.ts'
 import type { HealthFinding, HealthQueryPage } from '../../../shared/records/memoryHealth.ts'
 import { Button } from '../shell/elements/Button.tsx'
 import { EmptyState } from '../shell/elements/EmptyState.tsx'
@@ -12,7 +13,6 @@ import {
   type HealthFocus,
   type HealthView,
 } from './healthLanes.ts'
-import { findingMeaning } from './plainFindings.ts'
 import type { useFindings } from './useFindings.ts'
 import { useRowFocus } from './useRowFocus.ts'
 

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { findingMeaning } from '../../../shared/health/findingMeaning.ts'
 import type { RepairReceiptSummary } from '../../../shared/records/memoryHealth.ts'
 import { BridgeClient } from '../shell/client/BridgeClient.ts'
 import { Button } from '../shell/elements/Button.tsx'
@@ -9,7 +10,6 @@ import { useAppStore } from '../shell/state/AppStore.ts'
 import { useAction } from '../shell/state/useAction.ts'
 import { useRefreshed } from '../shell/state/useRefreshed.ts'
 import { useTimeFormat } from '../shell/state/useTimeFormat.ts'
-import { findingMeaning } from './plainFindings.ts'
 import styles from './RecentRepairs.module.css'
 import { useRowFocus } from './useRowFocus.ts'
 
@@ -94,6 +94,7 @@ function RepairRow({ repair, running, onUndo }: RowProps) {
         <small>
           {[
             describeOutcome(repair),
+            repair.trashedPaths.length > 0 && `Now in the trash: ${repair.trashedPaths.join(', ')}`,
             repair.reason,
             repair.ruleId && `Found: ${findingMeaning(repair.ruleId)}`,
           ]

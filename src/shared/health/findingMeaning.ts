@@ -1,0 +1,30 @@
+/** What each rule finds, in the words of somebody who never looks at the files. */
+const meanings: Record<string, string> = {
+  'memory.link.empty': 'It has an empty link',
+  'memory.link.ambiguous': 'A link in it fits several memories',
+  'memory.link.unresolved': 'Linked to, but not there',
+  'memory.link.coverage-gap': 'Linked to, but not written yet',
+  'memory.frontmatter.invalid': 'The fields at its top can’t be read',
+  'memory.schema.invalid-date': 'One of its dates can’t be read',
+  'memory.schema.invalid-known-field': 'One of its fields can’t be read',
+  'memory.id.duplicate': 'Two files claim to be the same memory',
+  'memory.content.exact-duplicate': 'The same text is in several files',
+  'memory.content.likely-duplicate': 'Several memories have the same title',
+  'memory.path.portable-collision': 'Two file names differ only in capital letters',
+  'memory.transaction.unresolved': 'A change was interrupted',
+  'memory.index.stale': 'The search may miss something',
+  'memory.protocol.managed-drift': 'What the assistant is told about your memory is out of date',
+  'memory.now.drift': 'The overview that the assistant reads first is out of date',
+  'memory.status.stacked': 'It says more than once how things stand',
+  'memory.status.body-drift': 'It counts as active, but its text says that it has ended',
+  'memory.commitment.due-drift': 'It counts as due, but its text says that it is done',
+  'memory.record.possibly-stale': 'It counts as active, but nothing has changed for weeks',
+  'memory.relationship.orphan': 'Nothing is linked with it',
+  'memory.decision.unpropagated': 'Its decisions belong to no project',
+  'memory.coverage.attendee-person': 'Somebody who took part has no page',
+  'memory.coverage.project-operability': 'It has no owner or no next step',
+  'memory.journal.route-mismatch': 'Its place in the journal and its date differ',
+  'memory.meeting.breadcrumb-mismatch': 'The journal should mention this meeting once',
+}
+
+export const findingMeaning = (ruleId: string) => meanings[ruleId] ?? ruleId
