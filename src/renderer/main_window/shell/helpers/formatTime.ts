@@ -6,6 +6,14 @@ const forms = {
   time: { timeStyle: 'short' },
   /** Thu 3:04 PM */
   weekdayTime: { weekday: 'short', hour: 'numeric', minute: '2-digit' },
+  /** 3:04 PM GMT+1 */
+  zonedTime: { hour: 'numeric', minute: '2-digit', timeZoneName: 'short' },
+  /** Thu */
+  weekday: { weekday: 'short' },
+  /** Thu, Mar 5 */
+  weekdayDate: { weekday: 'short', month: 'short', day: 'numeric' },
+  /** Thursday, March 5 */
+  longWeekdayDate: { weekday: 'long', month: 'long', day: 'numeric' },
   /** Mar 5 */
   day: { month: 'short', day: 'numeric' },
   /** Mar 5, 2026 */

@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import { BrowserRouter } from 'react-router'
+import { TodaySessionProvider } from '../../today/session/TodaySession.tsx'
 import { RuntimeUnavailableDialog } from '../ai/connection/RuntimeUnavailableDialog.tsx'
 import { ProviderUsageProvider } from '../ai/usage/ProviderUsageProvider.tsx'
 import { BridgeClient } from '../client/BridgeClient.ts'
@@ -42,11 +43,13 @@ export function AppRoot() {
     case 'shell':
       return (
         <MemorySessionProvider workspaceKey={workspacePath ?? ''}>
-          <BrowserRouter>
-            <ProviderUsageProvider>
-              <AppShell {...appearance} />
-            </ProviderUsageProvider>
-          </BrowserRouter>
+          <TodaySessionProvider workspaceKey={workspacePath ?? ''}>
+            <BrowserRouter>
+              <ProviderUsageProvider>
+                <AppShell {...appearance} />
+              </ProviderUsageProvider>
+            </BrowserRouter>
+          </TodaySessionProvider>
           <RuntimeUnavailableDialog />
         </MemorySessionProvider>
       )

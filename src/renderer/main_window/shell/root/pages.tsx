@@ -17,6 +17,7 @@ import {
 } from 'lucide-react'
 import type { ComponentType } from 'react'
 import { Navigate } from 'react-router'
+import { TodayPage } from '../../today/TodayPage.tsx'
 import { loadLate } from '../elements/loadLate.tsx'
 import { MemoryBrowsePage } from '../memory/MemoryBrowsePage.tsx'
 import { MemoryExplorerLoader } from '../memory/MemoryExplorerLoader.tsx'
@@ -68,7 +69,8 @@ export const pages: Page[] = [
     section: 'Command Center',
     title: 'Today',
     icon: Sun,
-    Content: FirstPage,
+    nav: 'rail',
+    Content: TodayPage,
   },
   {
     path: AppRoutes.timeReturned,

@@ -1,0 +1,26 @@
+import type { LucideIcon } from 'lucide-react'
+import type { ReactNode } from 'react'
+import type { MemorySummary } from '../../../../shared/memory/memoryDocument.ts'
+import type { DashboardPanel } from '../../../../shared/records/dashboard.ts'
+
+/** What every panel gets from the page. */
+export interface PanelContext {
+  documents: readonly MemorySummary[]
+  /** Opens a document beside the page. */
+  onSelectDocument(documentId: string): void
+  /** Leads to a path of the window. */
+  navigate(path: string): void
+}
+
+/** All that the dashboard knows of a type of panel. */
+export interface PanelDefinition<Panel extends DashboardPanel = DashboardPanel> {
+  name: string
+  /** One sentence for the library. */
+  description: string
+  icon: LucideIcon
+  /** Present when the panel shows the selected day. */
+  contextDimensions?: readonly ['date']
+  /** Leads from the panel's head to all that it shows a part of. */
+  footerLink?: { label: string; path: string }
+  render(context: PanelContext, panel: Panel): ReactNode
+}

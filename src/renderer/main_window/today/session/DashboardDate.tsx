@@ -1,0 +1,67 @@
+import { createContext, type ReactNode, use, useEffect, useMemo } from 'react'
+import type { DashboardDateContext } from '../../../../shared/records/calendar.ts'
+import { BridgeClient } from '../../shell/client/BridgeClient.ts'
+import { useRefreshed } from '../../shell/state/useRefreshed.ts'
+import { useWorkspaceTimezone } from '../../shell/state/workspaceTimezone.ts'
+import { useTodaySession } from './TodaySession.tsx'
+
+interface DashboardDate {
+  /** Null until it was read for the first time. */
+  context: DashboardDateContext | null
+  /** The day that the overview shows; null until today is known. */
+  selectedDate: string | null
+  selectDate(date: string): void
+  returnToToday(): void
+}
+
+const DashboardDateReactContext = createContext<DashboardDate | null>(null)
+
+/** Tells the views of Today which day it is, and which day of the week the user looks at. */
+export function DashboardDateProvider({ children }: { children: ReactNode }) {
+  const { state, update } = useTodaySession()
+  const timezone = useWorkspaceTimezone()?.effectiveTimezone
+  const { value: context = null, refresh } = useRefreshed(
+    'dashboard-date',
+    BridgeClient.dashboardDateContext,
+    // Work that begins and ends doesn't change the day.
+    { stateIntervalMs: 60_000, revision: timezone },
+  )
+  useRefreshAtMidnight(context?.nextDateBoundaryAt, refresh)
+
+  const chosen = state.followsToday ? null : state.selectedDate
+  const selectedDate = (isInWeek(chosen, context) ? chosen : context?.localDate) ?? null
+  const value = useMemo<DashboardDate>(() => {
+    const selectDate = (date: string) => {
+      if (!isInWeek(date, context)) return
+      const followsToday = date === context?.localDate
+      update((state) => ({ ...state, selectedDate: date, followsToday }))
+    }
+    return {
+      context,
+      selectedDate,
+      selectDate,
+      returnToToday: () => context && selectDate(context.localDate),
+    }
+  }, [context, selectedDate, update])
+  return <DashboardDateReactContext value={value}>{children}</DashboardDateReactContext>
+}
+
+export function useDashboardDate() {
+  const date = use(DashboardDateReactContext)
+  if (!date) throw new Error('Dashboard date must be read inside DashboardDateProvider.')
+  return date
+}
+
+function isInWeek(date: string | null, week: DashboardDateContext | null) {
+  return date !== null && week !== null && week.weekStart <= date && date <= week.weekEnd
+}
+
+/** The timer stands still while the computer sleeps; then the minute or the user's return tells. */
+function useRefreshAtMidnight(midnight: string | undefined, refresh: () => void) {
+  useEffect(() => {
+    if (!midnight) return
+    const wait = Math.max(Date.parse(midnight) - Date.now(), 0) + 1000
+    const timer = setTimeout(refresh, wait)
+    return () => clearTimeout(timer)
+  }, [midnight, refresh])
+}
