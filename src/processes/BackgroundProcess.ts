@@ -77,8 +77,9 @@ export class BackgroundProcess {
   }
 
   failure(problem: ProcessProblem) {
-    const { label, messages } = this.#options
-    return new ProcessError(problem, messages?.[problem] ?? `${label} ${ProcessProblems[problem]}`)
+    const { label, messages, origin } = this.#options
+    const message = messages?.[problem] ?? `${label} ${ProcessProblems[problem]}`
+    return new ProcessError(problem, message, origin)
   }
 
   #begin() {

@@ -1,4 +1,5 @@
 import { ProductError } from '../shared/errors/ProductError.ts'
+import type { DiagnosticOrigin } from '../shared/records/diagnostics.ts'
 
 /** What went wrong, with the words that follow the name of the process. */
 export const ProcessProblems = {
@@ -16,8 +17,9 @@ export type ProcessProblem = keyof typeof ProcessProblems
 export class ProcessError extends ProductError {
   readonly problem: ProcessProblem
 
-  constructor(problem: ProcessProblem, message: string) {
-    super(problem === 'stopped' ? 'cancelled' : 'runtime-unavailable', message)
+  /** `process`: by which name the log knows it. */
+  constructor(problem: ProcessProblem, message: string, process: DiagnosticOrigin) {
+    super(problem === 'stopped' ? 'cancelled' : 'runtime-unavailable', message, { process })
     this.problem = problem
   }
 }

@@ -112,6 +112,11 @@ test.each<[string, unknown, Partial<RoutineProblem>]>([
     }),
     { code: 'ai-unavailable', summary: 'The selected AI runtime needs attention' },
   ],
+  [
+    'a process of Tavrin that has crashed',
+    new ProductError('runtime-unavailable', 'It crashed.', { process: 'documents' }),
+    { code: 'unknown', automaticRetry: true },
+  ],
   ['a product error', new ProductError('cancelled', ''), { code: 'interrupted' }],
   [
     'an error that only its text explains',

@@ -163,6 +163,10 @@ function classifyRoutineError(
   }
   if (error instanceof z.ZodError) return forCode('invalid-output')
   if (error instanceof ProductError) {
+    if (isOfOwnProcess(error)) {
+      const problem = problemForFailureCode(routineId, null, retryable, providerId)
+      return { ...problem, automaticRetry: true }
+    }
     const { failure } = readDetail(error)
     const failureCode = stageFailureCode(error)
     if (failureCode !== undefined) {
@@ -182,6 +186,16 @@ function classifyRoutineError(
     if (problem.code !== 'unknown') return problem
   }
   return forFailure(classifyFailure(error, stage))
+}
+
+/**
+ * A process that reads documents or checks the memory has ended. It says nothing of the AI, for which all
+ * other routines would have to wait.
+ */
+function isOfOwnProcess({ code, detail }: ProductError) {
+  return (
+    code === 'runtime-unavailable' && detail.process !== undefined && detail.process !== 'agent'
+  )
 }
 
 const unverifiedAccountProblem: RoutineProblem = {
