@@ -96,6 +96,18 @@ test('a notice without targets remembers since when it lasts, however many runs 
   ])
 })
 
+test('a notice tells all runs that have failed alike, and only few of them are read again', async () => {
+  const { store, database } = await openRoutineStore()
+  const ids = Array.from({ length: 12 }, (_, index) => `${10 + index}:00`)
+  for (const id of ids) await store.recordOccurrence(makeRun(id, id, failure))
+  const told = { occurrenceIds: ids, sourceOccurrenceId: '21:00' }
+  expect(await store.issues(workspaceId)).toMatchObject([
+    { firstSeenAt: at('10:00'), occurrenceCount: 12, targetRecovery: { inbox: told, sent: told } },
+  ])
+  const hot = database.sql.prepare('SELECT id FROM runs WHERE hot = 1 ORDER BY id').pluck().all()
+  expect(hot).toEqual(['10:00', '21:00'])
+})
+
 test.each<[string, Partial<StepReceipt>, Partial<RoutineOccurrence>, string[]]>([
   ['one of its targets, done', { ...done, ...seenAt('09:00') }, {}, ['sent']],
   ['all, done', { completedTargetIds: ['sent', 'inbox'], ...seenAt('09:00') }, {}, []],

@@ -1,18 +1,32 @@
 import { compareTexts } from '../../shared/compareTexts.ts'
+import type { RoutineIssue } from '../../shared/records/routineOverview.ts'
 import { buildRoutineIssues } from '../../shared/routines/buildRoutineIssues.ts'
 import { isActiveOccurrence } from '../../shared/routines/occurrenceAdmission.ts'
 import { isActive } from '../database/columns.ts'
 import { committedRuns, type RoutineDatabase } from '../database/RoutineDatabase.ts'
+import { withEarlierRuns } from './earlierRuns.ts'
 import { readRetirements } from './retirements.ts'
 import { applySettlements } from './settlements.ts'
 
-/** The notices of a workspace as its runs tell them now, in the order of their ids, and the runs that were looked at. */
-export function projectIssues(database: RoutineDatabase, workspaceId: string) {
+/**
+ * The notices of a workspace as its runs tell them now, in the order of their ids, and the runs that were
+ * looked at. `earlier` are the notices as they were saved last.
+ */
+export function projectIssues(
+  database: RoutineDatabase,
+  workspaceId: string,
+  earlier: RoutineIssue[] = [],
+) {
   const runs = relevantRuns(database, workspaceId)
   const found = buildRoutineIssues(
     runs.map(({ run }) => run),
     workspaceId,
     readRetirements(database, workspaceId),
+  ).map((issue) =>
+    withEarlierRuns(
+      issue,
+      earlier.find(({ id }) => id === issue.id),
+    ),
   )
   const issues = applySettlements(database, found).sort((a, b) => compareTexts(a.id, b.id))
   return { issues, runs }

@@ -9,6 +9,7 @@ import type { IssueProjectionStamp } from '../database/configValues.ts'
 import { isUnreadable } from '../database/integrityError.ts'
 import { ParsedRecords } from '../database/ParsedRecords.ts'
 import { busyTimeoutMs, type RoutineDatabase } from '../database/RoutineDatabase.ts'
+import { namedRuns } from './earlierRuns.ts'
 import { projectIssues } from './projectIssues.ts'
 
 interface Row {
@@ -29,8 +30,7 @@ const parsed = new ParsedRecords<RoutineIssue[]>(2)
 /** The notices of a workspace as they were found last; found anew when the saved ones are damaged. */
 export function rawIssues(database: RoutineDatabase, workspaceId: string): RoutineIssue[] {
   if (database.config('workspaceId') !== workspaceId) return []
-  const saved = withStamp(workspaceId, readRows(database, workspaceId))
-  const issues = isStamped(database, saved.stamp) && parseIssues(saved)
+  const issues = savedIssues(database, workspaceId)
   if (issues) return issues
   if (database.records.isWriting) return reproject(database, workspaceId)
   return repair(database, workspaceId)
@@ -38,13 +38,15 @@ export function rawIssues(database: RoutineDatabase, workspaceId: string): Routi
 
 /** Finds the notices anew and saves them, inside a write that may have changed them. */
 export function reproject(database: RoutineDatabase, workspaceId: string): RoutineIssue[] {
-  const { issues, runs } = projectIssues(database, workspaceId)
+  const earlier = savedIssues(database, workspaceId) ?? []
+  const { issues, runs } = projectIssues(database, workspaceId, earlier)
   const rows = issues.map((issue) => ({ id: issue.id, payload: JSON.stringify(issue) }))
   const found = withStamp(workspaceId, rows)
   save(database, found)
 
   // Each flag that is written makes a new copy of its run, so only those that differ are.
-  const named = new Set(issues.flatMap(namedRuns))
+  const byId = new Map(runs.map(({ run }) => [run.occurrenceId, run]))
+  const named = new Set(issues.flatMap((issue) => namedRuns(issue, (id) => byId.get(id))))
   const setHot = database.sql.prepare('UPDATE runs SET hot = ? WHERE id = ?')
   for (const { row, run } of runs) {
     const hot = Number(named.has(run.occurrenceId))
@@ -56,10 +58,10 @@ export function reproject(database: RoutineDatabase, workspaceId: string): Routi
   return parseIssues(found) ?? issues
 }
 
-/** Whatever a notice says of the past is read from these runs again. */
-function namedRuns({ occurrenceId, firstOccurrenceId, targetRecovery = {} }: RoutineIssue) {
-  const runs = firstOccurrenceId ? [firstOccurrenceId, occurrenceId] : [occurrenceId]
-  return [...runs, ...Object.values(targetRecovery).flatMap((one) => one.occurrenceIds)]
+/** Nothing when they are damaged. */
+function savedIssues(database: RoutineDatabase, workspaceId: string) {
+  const saved = withStamp(workspaceId, readRows(database, workspaceId))
+  return isStamped(database, saved.stamp) ? parseIssues(saved) : undefined
 }
 
 /** A read must not wait for another program: while the database is locked, nothing is saved. */
