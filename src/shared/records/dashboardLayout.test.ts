@@ -6,6 +6,7 @@ import {
   dashboardSchema,
 } from './dashboard.ts'
 import {
+  addDashboardPanel,
   appendPanelLayout,
   compactLayoutUpward,
   defaultDashboard,
@@ -138,6 +139,21 @@ test('panels move up until another one holds them', () => {
     item('second', 0, 2, 4, 2),
     item('last', 2, 4, 4, 2.5),
   ])
+})
+
+test('a panel is added once, a value as often as the dashboard has room', () => {
+  const added = addDashboardPanel(defaultDashboard(), 'recent-changes')
+  expect(added.panels.at(-1)?.instanceId).toBe('today-recent-changes')
+  expect(added.layouts.wide.at(-1)).toEqual(item('today-recent-changes', 0, 33, 4, 7))
+  expect(addDashboardPanel(added, 'tasks')).toEqual(added)
+
+  let full = added
+  while (full.panels.length < 24) full = addDashboardPanel(full, 'value-metric')
+  expect(full.panels.at(-1)).toMatchObject({
+    instanceId: 'today-value-metric-time-returned-summary-17',
+    configuration: { period: 'all-time' },
+  })
+  expect(() => addDashboardPanel(full, 'value-metric')).toThrow()
 })
 
 test('a removed panel leaves no gap', () => {

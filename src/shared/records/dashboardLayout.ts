@@ -5,9 +5,11 @@ import {
   type DashboardLayoutItem,
   type DashboardPanel,
   type DashboardPanelType,
+  dashboardPanelSchema,
   dashboardSchema,
   layoutItemsShareColumns,
   PanelSizeLimits,
+  type ValueMetricPanelConfig,
   valueMetricPanelConfigSchema,
 } from './dashboard.ts'
 
@@ -53,6 +55,12 @@ const defaultLayout = (breakpoint: DashboardBreakpoint): DashboardLayoutItem[] =
     h,
   }))
 
+const allTimeReturned: ValueMetricPanelConfig = {
+  metricId: 'time-returned',
+  presentation: 'summary',
+  period: 'all-time',
+}
+
 const defaultPanels = (): DashboardPanel[] => [
   { instanceId: 'today-up-next', panelType: 'up-next', configuration: {} },
   { instanceId: 'today-email', panelType: 'email', configuration: {} },
@@ -67,7 +75,7 @@ const defaultPanels = (): DashboardPanel[] => [
   {
     instanceId: 'today-value-metric-time-returned-summary',
     panelType: 'value-metric',
-    configuration: { metricId: 'time-returned', presentation: 'summary', period: 'all-time' },
+    configuration: allTimeReturned,
   },
 ]
 
@@ -90,7 +98,26 @@ export function copyDashboard(dashboard: Dashboard) {
 
 /** The form in which dashboards are saved. */
 export function sortedDashboard(dashboard: Dashboard) {
-  return changeLayouts(dashboard, sortLayoutItems)
+  return changeLayouts(dashboard, (items) => sortLayoutItems(items))
+}
+
+/**
+ * Puts a panel below all others. One whose type is there already, and may stand only once, changes
+ * nothing; a dashboard that is full refuses it.
+ */
+export function addDashboardPanel(
+  dashboard: Dashboard,
+  panelType: DashboardPanelType,
+  configuration: unknown = panelType === 'value-metric' ? allTimeReturned : {},
+) {
+  const isThere = dashboard.panels.some((panel) => panel.panelType === panelType)
+  if (isThere && panelType !== 'value-metric') return copyDashboard(dashboard)
+  const instanceId = newPanelInstanceId(dashboard, panelType, configuration)
+  const panel = dashboardPanelSchema.parse({ instanceId, panelType, configuration })
+  const panels = [...dashboard.panels, panel]
+  return changeLayouts({ ...dashboard, panels }, (items, breakpoint) =>
+    appendPanelLayout(items, instanceId, panelType, breakpoint),
+  )
 }
 
 /** The panels beneath the removed one move up. */
@@ -104,10 +131,14 @@ export function removeDashboardPanel(dashboard: Dashboard, instanceId: string) {
 
 function changeLayouts(
   dashboard: Dashboard,
-  change: (items: DashboardLayoutItem[]) => DashboardLayoutItem[],
+  change: (items: DashboardLayoutItem[], breakpoint: DashboardBreakpoint) => DashboardLayoutItem[],
 ) {
   const { wide, compact, stacked } = dashboard.layouts
-  const layouts = { wide: change(wide), compact: change(compact), stacked: change(stacked) }
+  const layouts = {
+    wide: change(wide, 'wide'),
+    compact: change(compact, 'compact'),
+    stacked: change(stacked, 'stacked'),
+  }
   return dashboardSchema.parse({ ...dashboard, layouts })
 }
 
