@@ -69,6 +69,26 @@ test('the daily tidy repairs the memory with the AI, and each change can be undo
   )
 })
 
+test('the tidy that only repairs what is certain needs no AI', async () => {
+  const nobody = { account: null }
+  const agents = await startAgents({ claude: nobody, codex: nobody })
+  const { request, files } = await openCheckedWorkspace(
+    { 'Notes/Pier.md': 'Pier [[Now]]', 'Notes/Pier (1).md': 'Pier [[Now]]' },
+    { agents },
+  )
+  const { memoryMaintenance, ...policy } = await request('policy.get', {})
+  await request('policy.update', {
+    ...policy,
+    memoryMaintenance: { ...memoryMaintenance, mode: 'maintain' },
+  })
+  const { occurrenceId } = await request('routines.runNow', { routineId: 'memory-tidy-daily' })
+  await vi.waitFor(async () => {
+    const run = await request('routines.occurrence', { occurrenceId })
+    expect(run).toMatchObject({ state: 'completed' })
+  })
+  expect(Object.keys(await files()).filter((path) => path.includes('Pier'))).toHaveLength(1)
+})
+
 test('without judgments of the AI, too, a tidy that was cut off is taken back at the next start', async () => {
   const agents = await startAgents()
   const home = await makeHome()

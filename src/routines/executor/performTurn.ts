@@ -22,7 +22,10 @@ export interface ExecutorNeeds extends HandlerNeeds, MaintenanceNeeds {
   clock: Pick<SystemClock, 'now'>
   store: RoutineStore
   works: RoutineWorkRegistry
-  memory: Pick<MemoryRepository, 'withMutationJournal' | 'purgeExpiredTrash'>
+  memory: Pick<
+    MemoryRepository,
+    'withMutationJournal' | 'purgeExpiredTrash' | 'verifyTrashRetention'
+  >
   policy(): Promise<WorkspacePolicy>
   /** Finds out which AI account is signed in. */
   runtime: AccountBinder
@@ -93,13 +96,21 @@ function holdForPause(ongoing: OngoingRun): TurnEnd | undefined {
   }
 }
 
+/** The daily tidy asks no AI where the user lets it only repair what is certain. */
+function isDoneByRules({ run, policy }: OngoingRun) {
+  return (
+    policy.memoryMaintenance.mode !== 'autonomous' &&
+    run.routineIds.every((id) => id === 'memory-tidy-daily')
+  )
+}
+
 /** Keeps the run to one AI account. Ends the turn when there is too little time left for that. */
 async function prepareRuntime(
   ongoing: OngoingRun,
   { works, runtime, store }: ExecutorNeeds,
 ): Promise<TurnEnd | undefined> {
   const { run: occurrence, deadlineAt, turn } = ongoing
-  if (isLocalOnlyContinuation(occurrence)) return undefined
+  if (isLocalOnlyContinuation(occurrence) || isDoneByRules(ongoing)) return undefined
   ongoing.preparing = 'runtimePreparation'
   try {
     const { signal } = turn

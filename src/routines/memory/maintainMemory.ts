@@ -1,4 +1,5 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import type { SteadyClock } from '../../shared/node/storage/SteadyClock.ts'
 import { isMemoryReview } from '../../shared/records/routines.ts'
 import { substituteReceipt } from '../../shared/routines/stepReceipts.ts'
 import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
@@ -9,7 +10,9 @@ import type { MemoryMaintenance } from './MemoryMaintenance.ts'
 import type { MemoryReviews } from './MemoryReviews.ts'
 
 export interface MaintenanceNeeds {
-  memory: Pick<MemoryRepository, 'purgeExpiredTrash'>
+  memory: Pick<MemoryRepository, 'purgeExpiredTrash' | 'verifyTrashRetention'>
+  /** Whether the clock says for sure how long something has been in the trash. */
+  steadyClock?: Pick<SteadyClock, 'isSteady'>
   /** Without it, no memory routine ever runs. */
   maintenance?: MemoryMaintenance
   /** Without it, only the daily tidy runs. */
@@ -19,8 +22,9 @@ export interface MaintenanceNeeds {
 /** The work of the memory routines, which share the check of the memory's health. */
 export async function maintainMemory(
   ongoing: OngoingRun,
-  { memory, maintenance, reviews }: MaintenanceNeeds,
+  needs: MaintenanceNeeds,
 ): Promise<TurnEnd> {
+  const { maintenance, reviews } = needs
   if (!maintenance) throw unavailable()
   const { definitions, retriedStep } = ongoing
   const unfinished = await checkHealth(ongoing, maintenance)
@@ -28,7 +32,7 @@ export async function maintainMemory(
 
   const isTidy = definitions.some(({ id }) => id === 'memory-tidy-daily')
   const isBlocked = ongoing.receipts.some(({ counts }) => counts.repairBlocked === 1)
-  if (isTidy && !retriedStep && !isBlocked) await emptyTrash(ongoing, memory)
+  if (isTidy && !retriedStep && !isBlocked) await emptyTrash(ongoing, needs)
 
   for (const routine of definitions.filter(({ id }) => isMemoryReview(id))) {
     if (retriedStep && retriedStep !== routine.id) continue
@@ -45,9 +49,12 @@ export async function maintainMemory(
   }
 }
 
-async function emptyTrash(ongoing: OngoingRun, memory: MaintenanceNeeds['memory']) {
+async function emptyTrash(ongoing: OngoingRun, { memory, steadyClock }: MaintenanceNeeds) {
   const { policy, turn, receipts, definitions } = ongoing
   const { trashRetentionDays: retentionDays } = policy
+  const isSteady = (await steadyClock?.isSteady()) ?? true
+  // What is there to delete is left to the next tidy.
+  if (!isSteady && !(await memory.verifyTrashRetention(retentionDays))) return
   const title = 'Trash retention'
   ongoing.report({
     phase: 'purging',

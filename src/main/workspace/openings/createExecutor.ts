@@ -1,5 +1,6 @@
 import { RoutineExecutor } from '../../../routines/executor/RoutineExecutor.ts'
 import type { RoutineStore } from '../../../shared/node/routineStore/RoutineStoreOperations.ts'
+import { SteadyClock } from '../../../shared/node/storage/SteadyClock.ts'
 import type { RoutineWorkRegistry } from '../../../supervision/turn/RoutineWorkRegistry.ts'
 import { SourceAccessGate } from '../../../supervision/turn/SourceAccessGate.ts'
 import { readRoutinePolicy } from '../readRoutinePolicy.ts'
@@ -19,6 +20,7 @@ export function createExecutor(
     ...{ store, clock, memory, works },
     policy: () => readRoutinePolicy(opening),
     handlers: opening.routineWork,
+    steadyClock: new SteadyClock(desktop.application.folders.userData, clock),
     maintenance: opening.services.health?.tidy,
     reviews: createReviews(opening, store),
     sourceAccess: new SourceAccessGate(store, clock),

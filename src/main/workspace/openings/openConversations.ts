@@ -2,6 +2,7 @@ import { StylePreview } from '../../../conversations/communication/StylePreview.
 import { ConversationRuns } from '../../../conversations/runs/ConversationRuns.ts'
 import { QueuedMessages } from '../../../conversations/runs/QueuedMessages.ts'
 import { RunRecords } from '../../../conversations/runs/RunRecords.ts'
+import { SteadyClock } from '../../../shared/node/storage/SteadyClock.ts'
 import { inBackground } from '../../inBackground.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 
@@ -49,7 +50,12 @@ export async function openConversations(
     ),
   )
 
-  const purge = () => inBackground(organizer.purgeExpiredTrash(workspaceId), 'storage.failed')
+  const { desktop } = application
+  const steadyClock = new SteadyClock(desktop.application.folders.userData, desktop.clock)
+  const purgeWhenSure = async () => {
+    if (await steadyClock.isSteady()) await organizer.purgeExpiredTrash(workspaceId)
+  }
+  const purge = () => inBackground(purgeWhenSure(), 'storage.failed')
   const first = setTimeout(() => {
     purge()
     inBackground(conversations.store.removeLeftovers(workspaceId), 'storage.failed')
