@@ -6,6 +6,8 @@ import {
   makeCalendarAccount,
   openCalendar,
 } from '../../../test/support/openCalendar.ts'
+import { RetryAllowance } from '../../runtime/stages/RetryAllowance.ts'
+import type { AcquisitionScope } from '../../shared/node/supervision/acquisitionScope.ts'
 
 const hour = 60 * 60_000
 const at = (index: number) => new Date(Date.now() + index * 60_000)
@@ -130,4 +132,45 @@ test('a damaged copy is set aside and made anew', async () => {
   await refresh()
   expect(await titles()).toEqual(['Meeting 1'])
   expect(await readdir(state)).toEqual(['state.json', 'state.json.damaged'])
+})
+
+test('a calendar that two accounts reach is read by the second when the first fails', async () => {
+  let count = 0
+  const first = makeCalendarAccount('google')
+  const { refresh, asked } = await openCalendar(() => {
+    if (count++ === 0) throw new Error('Broken')
+    return { events: [makeEvent(1)] }
+  }, [first, { ...makeCalendarAccount('google-2'), address: ` ${first.address!.toUpperCase()}` }])
+  expect(await refresh()).toMatchObject({ outcome: 'completed', accounts: 1, events: 1 })
+  expect(asked).toHaveLength(2)
+})
+
+test('a work reads the accounts that its first turn has found', async () => {
+  const accounts = [makeCalendarAccount('google'), makeCalendarAccount('outlook')]
+  const { refresh, clock } = await openCalendar(() => ({ events: [makeEvent(1)] }), accounts)
+  let admitted: AcquisitionScope | undefined
+  const capture = async (_: string, scope: AcquisitionScope) => (admitted ??= scope)
+  const execution = {
+    ...{ now: () => clock.now(), deadlineAt: clock.now().getTime() + hour },
+    retries: new RetryAllowance(),
+    acquisitionScopes: { capture, resolveCalendar: () => Promise.reject(new Error('Not asked')) },
+  }
+  const collect = (work: string) => refresh({ execution, collectionOperation: work.repeat(64) })
+  await collect('a')
+  accounts.splice(1, 1, makeCalendarAccount('google-new'))
+  expect(await collect('b')).toMatchObject({
+    completedAccounts: ['google'],
+    failures: [{ accountId: 'outlook', code: 'source-unavailable' }],
+  })
+})
+
+test('an account whose address becomes known is read again under its identity', async () => {
+  const account = makeCalendarAccount('google')
+  const accounts = [{ ...account, address: null, identityKey: 'unverified' }, account].slice(0, 1)
+  const { refresh, titles } = await openCalendar(() => {
+    accounts[0] = account
+    return { events: [makeEvent(1)] }
+  }, accounts)
+  expect(await refresh()).toMatchObject({ outcome: 'completed' })
+  expect(await titles()).toEqual(['Meeting 1'])
 })
