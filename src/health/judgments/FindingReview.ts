@@ -197,7 +197,8 @@ export class FindingReview {
   async #ask(findings: HealthFinding[], { issues = [] as string[], isExpanded = false } = {}) {
     const { documents, subjects, recovery, signal } = this.#request
     const { memory, registry, ...place } = this.#place
-    const targets = await memory.readWhole(findPossibleTargets(findings, documents, isExpanded))
+    const possible = findPossibleTargets(findings, documents, { texts: subjects, isExpanded })
+    const targets = await memory.readWhole(possible)
     const stage = issues.length ? 'repair' : 'health'
     const { timeoutMs, maxTurns } = AgentRunBudgets[stage]
     const { text, value, configuration } = await runAiStage(registry, {

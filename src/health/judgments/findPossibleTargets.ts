@@ -1,6 +1,10 @@
 import { compareTexts } from '../../shared/compareTexts.ts'
 import { textList } from '../../shared/memory/classifyMemoryDocument.ts'
-import type { DescribedDocument, IndexedDocument } from '../../shared/memory/memoryDocument.ts'
+import type {
+  DescribedDocument,
+  IndexedDocument,
+  MemoryDocument,
+} from '../../shared/memory/memoryDocument.ts'
 import type { HealthFinding } from '../../shared/records/memoryHealth.ts'
 import { summarizeRecordFields } from './packAdjudicationEvidence.ts'
 
@@ -13,11 +17,14 @@ const commonTerms = new Set(
   ),
 )
 
-/** Documents that the findings may mean or belong to, the likeliest first. */
+/**
+ * Documents that the findings may mean or belong to, the likeliest first. `texts` are the whole documents
+ * that the findings are about.
+ */
 export function findPossibleTargets(
   findings: HealthFinding[],
   documents: IndexedDocument[],
-  isExpanded: boolean,
+  { texts, isExpanded }: { texts: MemoryDocument[]; isExpanded: boolean },
 ) {
   const paths = new Set(findings.flatMap(({ subjects }) => subjects.map(({ path }) => path)))
   const subjects = documents.filter(({ path }) => paths.has(path))
@@ -33,8 +40,10 @@ export function findPossibleTargets(
   const linked = new Set(subjects.flatMap(({ links }) => links))
   const sources = subjects.map(({ frontmatter }) => sourceKeys(frontmatter))
 
+  const decided = new Set(termsOf(decisionsOf(findings, texts)))
+
   const score = (document: IndexedDocument) => {
-    const { id, path, title, frontmatter } = document
+    const { id, path, title, kind, frontmatter } = document
     const names = [title, path, ...textList(frontmatter.aliases)].join('\n').toLowerCase()
     const isLinked = linked.has(id) || linked.has(path.replace(/\.md$/i, ''))
     const own = sourceKeys(frontmatter)
@@ -42,7 +51,9 @@ export function findPossibleTargets(
       ? sources.filter((keys) => keys.some((key) => own.includes(key)))
       : []
     const shared = terms.filter((term) => names.includes(term))
-    return shared.length + 20 * (Number(isLinked) + related.length)
+    const namedInDecision =
+      kind === 'project' ? termsOf([names]).filter((term) => decided.has(term)) : []
+    return shared.length + 5 * namedInDecision.length + 20 * (Number(isLinked) + related.length)
   }
   return documents
     .filter(({ id, path }) => !paths.has(path) && !id.startsWith('system:'))
@@ -51,6 +62,17 @@ export function findPossibleTargets(
     .sort((a, b) => b.score - a.score || compareTexts(a.document.path, b.document.path))
     .slice(0, isExpanded ? most.expanded : most.normal)
     .map(({ document }) => document)
+}
+
+/** What meetings have decided that belongs to no project yet: it may name one in the text alone. */
+function decisionsOf(findings: HealthFinding[], texts: MemoryDocument[]) {
+  const paths = findings
+    .filter(({ ruleId }) => ruleId === 'memory.decision.unpropagated')
+    .flatMap(({ subjects }) => subjects.map(({ path }) => path))
+  return texts
+    .filter(({ path }) => paths.includes(path))
+    .flatMap(({ markdown }) => markdown.split(/^##[ \t]+/m))
+    .filter((section) => /^Decisions?\b/i.test(section))
 }
 
 function termsOf(texts: string[]) {

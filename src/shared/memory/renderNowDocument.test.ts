@@ -37,6 +37,8 @@ const documents = [
   ),
   indexedDocument('Notes/Bill.md', '---\ndue: 7\nfollowUpDate: 2030-01-01\n---\n'),
   indexedDocument('Notes/Lease.md', 'Text\n## DECISIONS \nSigned'),
+  indexedDocument('Notes/Move.md', '---\ntype: decision\ndate: 2029-05-01\n---\n'),
+  indexedDocument('Notes/Sale.md', '---\ntype: decision\ndate: 2030-04-30\n---\n'),
   indexedDocument(
     'Notes/Priorities.md',
     `---\nworkingPicture: true\nrecordRole: planning\npicture: ${JSON.stringify(picture)}\n---\n`,
@@ -91,12 +93,14 @@ artifactRole: summary
 
 ## Recent decisions
 
+- [[Notes/Sale|Sale]]
+- [[Notes/Move|Move]]
 - [[Notes/Lease|Lease]]
 
 ## Recent changes
 
 - [[Notes/Call|Call]]
-- [[Notes/Bill|Bill]]
+- [[Notes/Sale|Sale]]
 
 ## Health exceptions
 

@@ -163,6 +163,9 @@ function byPath(a: IndexedDocument, b: IndexedDocument) {
 }
 const comparePaths = new Intl.Collator('en').compare
 
-function latestTime({ updatedAt, createdAt }: IndexedDocument) {
-  return updatedAt ?? createdAt ?? ''
+/** As the document itself has it: the times of its file differ between computers, too. */
+function latestTime({ frontmatter: { updatedAt, date, createdAt } }: IndexedDocument) {
+  return (
+    [updatedAt, date, createdAt].map(String).find((text) => /^\d{4}-\d\d-\d\d/.test(text)) ?? ''
+  )
 }
