@@ -5,12 +5,12 @@ import { ProductError } from '../../shared/errors/ProductError.ts'
 import { WorkspaceSaveError } from '../../shared/errors/storageErrors.ts'
 import { classifySourceFailure } from '../../shared/node/errors/classifySourceFailure.ts'
 import type { CalendarScanProgress } from '../../shared/records/calendar.ts'
-import { isFinal } from '../sources/CalendarScanner.ts'
 import type {
   CalendarScanRequest,
   CalendarScanResult,
   CalendarSource,
 } from '../sources/CalendarSource.ts'
+import { isFinalFailure } from '../sources/isFinalFailure.ts'
 import { isRetrySpent } from '../sources/isRetrySpent.ts'
 import { mergeCalendarScanResults } from '../state/mergeCalendarScanResults.ts'
 
@@ -50,7 +50,7 @@ export async function scanWithRecovery(
     })
   }
   const { complete, continuation, failure } = first
-  if (complete || continuation || (failure && isFinal(failure))) return first
+  if (complete || continuation || (failure && isFinalFailure(failure))) return first
   try {
     const second = await scanAgain()
     return second.complete ? second : mergeCalendarScanResults(first, second)

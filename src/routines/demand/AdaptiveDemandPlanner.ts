@@ -1,37 +1,27 @@
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import type { CalendarRange } from '../../shared/records/calendar.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
-import {
-  type FreshnessRoutineId,
-  freshnessExpired,
-  freshnessTargets,
-  isFreshnessRoutine,
-} from '../../shared/records/routineProgress.ts'
+import { type FreshnessRoutineId, freshnessExpired } from '../../shared/records/routineProgress.ts'
 import type { RoutineId, RoutinePreference } from '../../shared/records/routines.ts'
-import { type RunProfile, sameRunProfile } from '../../shared/records/runProfiles.ts'
+import type { RunProfile } from '../../shared/records/runProfiles.ts'
 import type { SystemClock } from '../../shared/SystemClock.ts'
-import { untilAborted } from '../../shared/untilAborted.ts'
 import type { DemandImpact } from '../DemandImpact.ts'
-import {
-  briefingDeadline,
-  covers,
-  demandScopeRevision,
-  digestOf,
-  isOfAccount,
-  isRecovering,
-  isTargetOnlyRetry,
-  sameRuntimeAccount,
-} from './accountDemand.ts'
+import { sameRuntimeAccount } from './accountDemand.ts'
 import {
   adaptiveRoutines,
   type DemandEvidence,
   type DemandIssue,
   type DemandSituation,
   type PlannedDemand,
+  type RefreshRequest,
   type SourceInspection,
   type UpcomingMeeting,
 } from './Demand.ts'
+import { findCurrentDemand } from './findCurrentDemand.ts'
 import { MaterialImpacts } from './MaterialImpacts.ts'
+import { nextMeetings, planBriefing } from './planBriefing.ts'
+import { planRefresh } from './planRefresh.ts'
+import { withinTime } from './withinTime.ts'
 
 interface Needs {
   evidence: DemandEvidence
@@ -40,15 +30,7 @@ interface Needs {
   isForeground(): boolean
 }
 
-interface RefreshRequest {
-  atMs: number
-  range?: CalendarRange
-}
-
-const minute = 60_000
-const requestHoldsMs = 2 * minute
-const soonMs = 60 * minute
-const patienceMs = 5000
+const requestHoldsMs = 2 * 60_000
 
 /** Finds out which results somebody needs before their routine is due. */
 export class AdaptiveDemandPlanner {
@@ -114,59 +96,22 @@ export class AdaptiveDemandPlanner {
       const profile = await this.#bind(situation, preference)
       const inspection = profile && (await this.#inspect(routineId, profile, situation.now))
       if (!inspection) continue
-      const refresh = await this.#planRefresh(situation, {
-        routineId,
-        preference,
-        profile,
-        inspection,
-      })
+      const request = this.#explicit(routineId, situation.now)
+      if (request?.range && isFresh(routineId, inspection, situation.now)) {
+        this.#requests.delete(routineId)
+        continue
+      }
+      const given = { routineId, preference, profile, inspection, ...(request && { request }) }
+      const refresh = await planRefresh(situation, given)
       if (refresh) planned.push(refresh)
     }
-    const next =
-      briefing && meetings.length > 0 && (await planBriefing(situation, meetings, briefing))
+    const next = briefing && (await planBriefing(situation, meetings, briefing))
     return next ? [...planned, next] : planned
   }
 
   /** A planned run as it is still needed; nothing when it isn't any more. */
-  async current(
-    run: RoutineOccurrence,
-    now: Date,
-    issues: DemandIssue[],
-  ): Promise<RoutineOccurrence | undefined> {
-    const { demand, retry, requestedProfile: profile, targetIds, startedAt, continuation } = run
-    if (!demand || retry) return run
-    const routineId = run.routineIds[0]!
-    const isAdaptive = demand.kind === 'freshness' && isFreshnessRoutine(routineId)
-    const hasStarted = isAdaptive && startedAt !== null && Boolean(continuation?.targetIds.length)
-    if (!hasStarted && Date.parse(demand.expiresAt) <= now.getTime()) return undefined
-    if (!profile) return run
-    if (demand.kind === 'deliverable') {
-      const meetings = soonest(
-        await withinTime(this.#needs.evidence.meetings(profile, now)),
-        now,
-      ).filter(({ localDate }) => targetIds.includes(localDate))
-      const isSame = meetings.length > 0 && revisionOf(meetings) === demand.evidenceRevision
-      return isSame ? run : undefined
-    }
-    if (!isAdaptive) return run
-    const { evidence } = this.#needs
-    const inspection = await withinTime(evidence.inspect(routineId, profile, demand.calendarRange))
-    const accounts = (inspection?.accounts ?? []).filter((account) =>
-      targetIds.some((id) => isOfAccount(id, account)),
-    )
-    if (demandScopeRevision(accounts) !== demand.scopeRevision) return undefined
-    if (hasStarted) return run
-    const known = issues.filter((issue) => concerns(issue, routineId, profile))
-    const due = accounts.filter(
-      (account) =>
-        !isRecovering(account, known) && freshnessExpired(routineId, account.observedAt, now),
-    )
-    if (due.length === 0) return undefined
-    return {
-      ...run,
-      targetIds: due.map(({ targetId }) => targetId),
-      demand: { ...demand, scopeRevision: demandScopeRevision(due) },
-    }
+  current(run: RoutineOccurrence, now: Date, issues: DemandIssue[]) {
+    return findCurrentDemand(run, { now, issues, evidence: this.#needs.evidence })
   }
 
   /** The adaptive routines whose results somebody looks at, or will need for a meeting. */
@@ -187,65 +132,6 @@ export class AdaptiveDemandPlanner {
     return ageMs >= 0 && (ageMs < requestHoldsMs || isShown) ? request : undefined
   }
 
-  async #planRefresh(
-    { active, readIssues, now }: DemandSituation,
-    { routineId, preference, profile, inspection }: Inspected,
-  ): Promise<PlannedDemand | undefined> {
-    const { accounts, range } = inspection
-    const explicit = this.#explicit(routineId, now)
-    const stale = accounts.filter(({ observedAt }) => freshnessExpired(routineId, observedAt, now))
-    if (explicit?.range && accounts.length > 0 && stale.length === 0) {
-      this.#requests.delete(routineId)
-    }
-    if (stale.length === 0) return undefined
-    const isRangeAsked = explicit?.range !== undefined
-    const issues = await readIssues()
-    const known = issues.filter((issue) => concerns(issue, routineId, profile))
-    const runs = active.filter(
-      (run) =>
-        run.routineIds.includes(routineId) &&
-        sameRunProfile(run.requestedProfile, profile) &&
-        !(Date.parse(run.scheduledFor) > now.getTime() && isTargetOnlyRetry(run, issues)),
-    )
-    const due = stale.filter(
-      (account) =>
-        !isRecovering(account, known) &&
-        !runs.some((run) => covers(run, routineId, account, { range, isRangeAsked })),
-    )
-    if (due.length === 0) return undefined
-
-    const { soft, material } = freshnessTargets[routineId]
-    const nowMs = now.getTime()
-    const requestedMs = explicit?.atMs ?? nowMs
-    const times = due
-      .map(({ observedAt }) => Date.parse(observedAt ?? ''))
-      .filter((time) => time <= nowMs)
-    const evidenceRevision = digestOf(
-      due
-        .map((each) => [each.key, each.identityRevision, each.targetId, each.observedAt])
-        .sort(([one], [other]) => (one! < other! ? -1 : 1)),
-    )
-    const { updatedAt } = preference
-    const period = Math.floor(nowMs / soft)
-    return {
-      identity: digestOf([
-        ...[routineId, profile, updatedAt, period, evidenceRevision, range ?? null],
-      ]),
-      ...{ routineId, profile, targetIds: due.map(({ targetId }) => targetId) },
-      demand: {
-        kind: 'freshness',
-        requestedAt: toText(requestedMs),
-        deadlineAt: toText(
-          Math.max(requestedMs, (times.length ? Math.min(...times) : requestedMs) + material),
-        ),
-        expiresAt: toText(nowMs + 2 * material),
-        ...{ evidenceRevision, scopeRevision: demandScopeRevision(due) },
-        preferenceRevision: toText(Date.parse(updatedAt)),
-        ...(range && { calendarRange: range }),
-      },
-    }
-  }
-
   async #upcoming(situation: DemandSituation) {
     const { preferences, now } = situation
     const preference = preferences.find(({ routineId }) => routineId === 'daily-briefing')
@@ -253,7 +139,7 @@ export class AdaptiveDemandPlanner {
     if (!preference || !profile) return { meetings: [] }
     const { evidence } = this.#needs
     const found = await this.#ask('daily-briefing', () => evidence.meetings(profile, now))
-    return { briefing: { preference, profile }, meetings: soonest(found ?? [], now) }
+    return { briefing: { preference, profile }, meetings: nextMeetings(found ?? [], now) }
   }
 
   #bind({ bindProfile }: DemandSituation, { routineId, runProfile }: RoutinePreference) {
@@ -280,70 +166,14 @@ export class AdaptiveDemandPlanner {
   }
 }
 
-interface Inspected {
-  routineId: FreshnessRoutineId
-  preference: RoutinePreference
-  profile: RunProfile
-  inspection: SourceInspection
-}
-
-export interface BriefingPlan {
-  preference: RoutinePreference
-  profile: RunProfile
-}
-
-async function planBriefing(
-  { active, readIssues, now }: DemandSituation,
-  meetings: UpcomingMeeting[],
-  { preference, profile }: BriefingPlan,
-): Promise<PlannedDemand | undefined> {
-  const [earliest] = meetings
-  const routineId = 'daily-briefing'
-  const isUnderWay = active.some(
-    (run) => run.routineIds.includes(routineId) && sameRunProfile(run.requestedProfile, profile),
-  )
-  const hasFailed = (await readIssues()).some((issue) => concerns(issue, routineId, profile))
-  if (!earliest || isUnderWay || hasFailed) return undefined
-  const { localDate, startsAt } = earliest
-  const revision = revisionOf(meetings.filter((meeting) => meeting.localDate === localDate))
-  const { updatedAt } = preference
-  return {
-    identity: digestOf([routineId, profile, updatedAt, localDate, revision]),
-    ...{ routineId, profile, targetIds: [localDate] },
-    demand: {
-      kind: 'deliverable',
-      requestedAt: now.toISOString(),
-      deadlineAt: toText(briefingDeadline(startsAt)),
-      expiresAt: toText(Date.parse(startsAt)),
-      ...{ evidenceRevision: revision, scopeRevision: revision },
-      preferenceRevision: toText(Date.parse(updatedAt)),
-    },
-  }
-}
-
-function soonest(meetings: UpcomingMeeting[], now: Date) {
-  const msUntil = ({ startsAt }: UpcomingMeeting) => Date.parse(startsAt) - now.getTime()
-  return meetings
-    .filter((meeting) => msUntil(meeting) > 0 && msUntil(meeting) <= soonMs)
-    .sort((one, other) => msUntil(one) - msUntil(other))
-}
-
-function revisionOf(meetings: UpcomingMeeting[]) {
-  return digestOf(meetings.map(({ revision }) => revision).sort())
+function isFresh(routineId: FreshnessRoutineId, { accounts }: SourceInspection, now: Date) {
+  const isOld = accounts.some(({ observedAt }) => freshnessExpired(routineId, observedAt, now))
+  return accounts.length > 0 && !isOld
 }
 
 function issuesOf(issues: DemandIssue[], routineId: RoutineId, profile: RunProfile) {
   return issues.filter(
     (issue) => issue.routineId === routineId && sameRuntimeAccount(profile, issue.requestedProfile),
-  )
-}
-
-/** Also a notice of which nobody knows any more with which AI its run was made. */
-function concerns(issue: DemandIssue, routineId: RoutineId, profile: RunProfile) {
-  const { requestedProfile } = issue
-  return (
-    issue.routineId === routineId &&
-    (!requestedProfile || sameRuntimeAccount(profile, requestedProfile))
   )
 }
 
@@ -354,10 +184,4 @@ function runsOf(active: RoutineOccurrence[], routineId: RoutineId, profile: RunP
     (run) =>
       run.routineIds.includes(routineId) && sameRuntimeAccount(profile, run.requestedProfile),
   )
-}
-
-const toText = (ms: number) => new Date(ms).toISOString()
-
-function withinTime<Answer>(answer: Promise<Answer>) {
-  return Promise.race([answer, untilAborted(AbortSignal.timeout(patienceMs))])
 }

@@ -29,6 +29,12 @@ export interface SourceInspection {
   range?: CalendarRange
 }
 
+/** The user looks at the results of a routine; of the calendar, at some days. */
+export interface RefreshRequest {
+  atMs: number
+  range?: CalendarRange
+}
+
 /** A meeting that begins within the hour. */
 export interface UpcomingMeeting {
   /** On which it begins, for the user. */

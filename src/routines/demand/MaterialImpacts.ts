@@ -9,8 +9,9 @@ import {
 import type { RoutinePreference } from '../../shared/records/routines.ts'
 import type { RunProfile } from '../../shared/records/runProfiles.ts'
 import type { DemandImpact, FailedDemand } from '../DemandImpact.ts'
-import { briefingDeadline, covers, digestOf, isOfAccountIn } from './accountDemand.ts'
+import { covers, digestOf, isOfAccountIn } from './accountDemand.ts'
 import type { DemandIssue, SourceRefreshEvidence, UpcomingMeeting } from './Demand.ts'
+import { briefingDeadline } from './planBriefing.ts'
 
 interface Affected {
   profile: RunProfile

@@ -2,6 +2,7 @@ import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import type { CalendarRange } from '../../shared/records/calendar.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import type { FreshnessRoutineId } from '../../shared/records/routineProgress.ts'
+import type { RoutineId } from '../../shared/records/routines.ts'
 import type { RunProfile } from '../../shared/records/runProfiles.ts'
 import { accountTargetRange, isCalendarDate } from '../../shared/routines/calendarTargets.ts'
 import { isOutputOnlyFailure } from '../../supervision/recovery/workDependencies.ts'
@@ -9,6 +10,17 @@ import type { DemandIssue, SourceInspection, SourceRefreshEvidence } from './Dem
 
 export function digestOf(value: unknown) {
   return sha256Hex(JSON.stringify(value))
+}
+
+export const toText = (ms: number) => new Date(ms).toISOString()
+
+/** Also a notice of which nobody knows any more with which AI its run was made. */
+export function concerns(issue: DemandIssue, routineId: RoutineId, profile: RunProfile) {
+  const { requestedProfile } = issue
+  return (
+    issue.routineId === routineId &&
+    (!requestedProfile || sameRuntimeAccount(profile, requestedProfile))
+  )
 }
 
 export function sameRuntimeAccount(one: RunProfile, other: RunProfile | null) {
@@ -96,11 +108,4 @@ export function isTargetOnlyRetry(run: RoutineOccurrence, issues: DemandIssue[])
 function isRefreshable({ targetRecovery, problem }: DemandIssue, targetId: string) {
   const own = targetRecovery?.[targetId]?.problem ?? problem
   return Boolean(own && isOutputOnlyFailure(own))
-}
-
-const briefedBeforeMs = 10 * 60_000
-
-/** When the user wants to read about a meeting. */
-export function briefingDeadline(startsAt: string) {
-  return Date.parse(startsAt) - briefedBeforeMs
 }
