@@ -15,7 +15,7 @@ import { parseCalendarToolOutput } from '../events/parseCalendarToolOutput.ts'
 import type { CalendarSliceRead } from './CalendarSliceRead.ts'
 import type { CalendarScanRequest } from './CalendarSource.ts'
 import { calendarProvider } from './calendarProvider.ts'
-import { coversSlice } from './coversSlice.ts'
+import { type CalendarRead, coversSlice } from './coversSlice.ts'
 import { failedRead, failureOf, reasonOf, skipUnreadable } from './judgeSlice.ts'
 import { SliceAnswer } from './SliceAnswer.ts'
 import { slicePrompt } from './slicePrompt.ts'
@@ -28,10 +28,10 @@ export interface SliceNeeds {
   access(): ReturnType<SourceAccess['listCalendarAccounts']>
 }
 
-/** What the tools have given a run, and what they were asked. */
+/** What the tools have given a run. */
 interface Buffer {
   connectorId: CalendarConnectorId
-  reads: { input: Record<string, unknown>; output: unknown }[]
+  reads: CalendarRead[]
   /** Of the last read, when it has failed. */
   failure?: SourceFailure
 }
@@ -92,8 +92,7 @@ export class SliceRuns {
       if (buffer.failure) throw failedRead(buffer.failure)
     }
     const seen = skipUnreadable(parse, { request, slice, hasOthers })
-    const inputs = buffer.reads.map(({ input }) => input)
-    const reason = reasonOf(answer, seen, coversSlice(inputs, slice, timezone))
+    const reason = reasonOf(answer, seen, coversSlice(buffer.reads, slice, request))
     const failure = failureOf(reason, answer.failure ?? buffer.failure, seen.unresolved)
     diagnostics.emit('calendar.scan-coverage', {
       provider: calendarProvider(account),

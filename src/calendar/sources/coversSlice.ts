@@ -1,35 +1,42 @@
 import { Temporal } from 'temporal-polyfill'
-import type { CalendarScanSlice } from '../../shared/records/calendar.ts'
+import { unwrapConnectorAnswer } from '../../runtime/connectors/unwrapConnectorAnswer.ts'
+import { asMap } from '../../shared/asMap.ts'
+import type { CalendarAccount, CalendarScanSlice } from '../../shared/records/calendar.ts'
 import { firstText } from '../events/firstText.ts'
 import { normalizeCalendarTime } from '../events/normalizeCalendarTime.ts'
 import { instantsOf } from './instantsOf.ts'
 
 type Input = Record<string, unknown>
 
+/** What a tool has given, and what it was asked. */
+export interface CalendarRead {
+  input: Input
+  output: unknown
+}
+
+interface Given {
+  account: Pick<CalendarAccount, 'address'>
+  timezone: string
+}
+
 /** Models end a range at 23:59. */
 const toleranceMs = 60_000
 
 /**
- * Whether a model's calls really asked for all days of a slice. What it says of them isn't enough:
- * the meetings of days that it has left out would be taken for cancelled.
+ * Whether a model has really read all days of a slice. What it says of them isn't enough: the
+ * meetings that it has left out would be taken for cancelled.
  */
-export function coversSlice(
-  calls: Input[],
-  { range, cursor, offset }: CalendarScanSlice,
-  timezone: string,
-) {
-  const [from, to] = instantsOf(range, timezone).map((instant) => Date.parse(instant)) as [
-    number,
-    number,
-  ]
+export function coversSlice(reads: CalendarRead[], slice: CalendarScanSlice, given: Given) {
+  const { range, cursor, offset } = slice
+  const [from = 0, to = 0] = instantsOf(range, given.timezone).map((time) => Date.parse(time))
   const isResumed = cursor !== null || offset > 0
-  const asked = calls
-    .filter((call) => !isNarrowed(call))
-    .map((call) => {
-      const begin = timeOf([call.startTime, call.afterDateTime], call, timezone)
-      const end = timeOf([call.endTime, call.beforeDateTime], call, timezone)
+  const asked = reads
+    .filter((read) => !isNarrowed(read.input, slice, given) && !isCutShort(read, reads))
+    .map(({ input }) => {
+      const begin = timeOf([input.startTime, input.afterDateTime], input, given)
+      const end = timeOf([input.endTime, input.beforeDateTime], input, given)
       // The position of an earlier page also stands for the dates that were asked for there.
-      const isWhole = isResumed && begin === undefined && end === undefined && call.pageToken
+      const isWhole = isResumed && begin === undefined && end === undefined && input.pageToken
       return isWhole ? { begin: from, end: to } : { begin: begin ?? to, end: end ?? from }
     })
     .sort((a, b) => a.begin - b.begin)
@@ -40,16 +47,29 @@ export function coversSlice(
   return covered + toleranceMs >= to
 }
 
-/** It asked for some of the events only. */
-function isNarrowed({ fullText, query, attendee, organizer, eventType }: Input) {
+/** It asked for some of the events only, or for somebody else's. */
+function isNarrowed(input: Input, slice: CalendarScanSlice, { account }: Given) {
+  const { fullText, query, attendee, organizer, eventType, calendarId } = input
+  const others = [fullText, attendee, organizer, input.calendarName, input.calendarOwnerEmail]
+  const own = ['primary', account.address?.toLowerCase(), slice.calendarId?.toLowerCase()]
   return (
-    [fullText, attendee, organizer].some((words) => firstText(words)) ||
+    others.some((words) => firstText(words)) ||
     (firstText(query) ?? '*') !== '*' ||
-    (Array.isArray(eventType) && eventType.length > 0 && !eventType.includes('DEFAULT'))
+    (Array.isArray(eventType) && eventType.length > 0 && !eventType.includes('DEFAULT')) ||
+    !own.includes((firstText(calendarId) ?? 'primary').toLowerCase())
   )
 }
 
-function timeOf(given: unknown[], { timeZone }: Input, timezone: string) {
+/** There was a next page, and nobody has asked for it. */
+function isCutShort({ output }: CalendarRead, reads: CalendarRead[]) {
+  const { nextPageToken, nextOffset } = asMap(unwrapConnectorAnswer(output)) ?? {}
+  if (!nextPageToken && !nextOffset) return false
+  return !reads.some(({ input }) =>
+    nextPageToken ? input.pageToken === nextPageToken : Number(input.offset) === nextOffset,
+  )
+}
+
+function timeOf(given: unknown[], { timeZone }: Input, { timezone }: Given) {
   const time = normalizeCalendarTime(firstText(...given), firstText(timeZone) ?? timezone)
   if (!time) return undefined
   if (!time.allDay) return Date.parse(time.value)
