@@ -91,12 +91,14 @@ export type DashboardLayoutItem = z.infer<typeof dashboardLayoutItemSchema>
 
 const layoutSchema = z.array(dashboardLayoutItemSchema)
 
+export const mostDashboardPanels = 24
+
 /** The Today dashboard of a workspace: each panel has one place at every breakpoint. */
 export const dashboardSchema = z
   .strictObject({
     schemaVersion: z.literal(2),
     dashboardId: z.literal('today'),
-    panels: z.array(dashboardPanelSchema).max(24),
+    panels: z.array(dashboardPanelSchema).max(mostDashboardPanels),
     layouts: z.strictObject({ wide: layoutSchema, compact: layoutSchema, stacked: layoutSchema }),
   })
   .superRefine((dashboard, context) =>
