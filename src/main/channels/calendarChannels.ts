@@ -1,8 +1,8 @@
 import { httpsUrlOrNull } from '../../calendar/events/httpsUrlOrNull.ts'
 import type { DesktopOpener } from '../../platform/Desktop.ts'
-import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import type { CalendarRange } from '../../shared/records/calendar.ts'
 import type { ShellState } from '../ShellState.ts'
+import { routineRunProfile } from '../workspace/routineRunProfile.ts'
 import type { RegisterChannel } from './registerChannel.ts'
 import { noRoutines } from './waiting.ts'
 
@@ -18,15 +18,9 @@ export function registerCalendarChannels(register: RegisterChannel, { shell, ope
   /** With the calendars that the routine keeps up to date, whichever AI the user talks with. */
   const query = async (range: CalendarRange) => {
     const { refresh } = workspace.require('calendar', 'Open a workspace to use Calendar.')
-    return refresh.query(range, { runProfile: await readProfile() })
-  }
-  const readProfile = async () => {
-    // What is stored can be shown also while routines can't run.
-    const preferences = await scheduler()
-      ?.preferences()
-      .catch((failure) => diagnostics.capture('routine.failed', failure))
-    const own = preferences?.find(({ routineId }) => routineId === 'calendar-refresh')
-    return own?.runProfile ?? shell.aiDefaults.backgroundProfile
+    return refresh.query(range, {
+      runProfile: await routineRunProfile(shell, 'calendar-refresh'),
+    })
   }
 
   register('calendar.get', (range) => {
@@ -36,7 +30,7 @@ export function registerCalendarChannels(register: RegisterChannel, { shell, ope
   register('calendar.refresh', async ({ from, to }) => {
     const routines = scheduler() ?? noRoutines()
     // The user may have mended the access at the provider, of which nobody else hears.
-    const { providerId } = await readProfile()
+    const { providerId } = await routineRunProfile(shell, 'calendar-refresh')
     routines.authorizationChanged({ providerId, resource: 'calendar' })
     return routines.runNow('calendar-refresh', [from, to])
   })

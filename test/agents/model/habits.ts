@@ -2,6 +2,7 @@ import { briefingHabits } from './briefingHabits.ts'
 import { linkedInHabits } from './linkedInHabits.ts'
 import type { Asked, Model, Rule } from './Model.ts'
 import { jsonAfter, load } from './steps.ts'
+import { triageHabits } from './triageHabits.ts'
 
 interface PlannedRead {
   toolName: string
@@ -20,6 +21,7 @@ export const habits: Rule[] = [
   { when: isWorker('mail collection worker'), does: searchMail },
   ...briefingHabits,
   ...linkedInHabits,
+  ...triageHabits,
 ]
 
 async function readAsPlanned(model: Model) {

@@ -116,8 +116,8 @@ export class EmailTriageStore {
   }
 
   /**
-   * Those that may need another judgment: never judged, or on the user's list, or with a draft. The
-   * others are looked at again only when new mail comes.
+   * Those that may need another judgment: not judged as they are, or on the user's list, or with a
+   * draft. The others are looked at again only when new mail comes.
    */
   reviewable(accountIdentity: string): Promise<ThreadHead[]> {
     return this.#inOrder(({ threads, frame }) =>
@@ -137,6 +137,11 @@ export class EmailTriageStore {
       }
       return { records, pending: threads.countPending(accountIdentities) }
     })
+  }
+
+  /** How many threads of a mailbox have no judgment of what they are now. */
+  countWaiting(accountIdentity: string) {
+    return this.#inOrder(({ threads }) => threads.countWaiting([accountIdentity]))
   }
 
   /** The ids of the threads with a message in this time, in order. */

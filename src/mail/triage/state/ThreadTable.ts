@@ -5,7 +5,7 @@ import type { EmailTriageRecord } from '../../../shared/records/emailTriage.ts'
 import { threadLookupKeys } from '../../threads/lookupKeys.ts'
 import { listedRecord } from './listedRecord.ts'
 import { reviewItemId } from './recoveryItems.ts'
-import { headOf, type ThreadHead } from './ThreadHead.ts'
+import { headOf, isReviewed, type ThreadHead } from './ThreadHead.ts'
 
 // The text of a thread comes last: what stands before it is read without it.
 const tables = `
@@ -13,6 +13,8 @@ const tables = `
     thread_id TEXT PRIMARY KEY,
     account TEXT NOT NULL,
     disposition TEXT,
+    -- Judged as it is now.
+    is_reviewed INTEGER NOT NULL,
     is_dismissed INTEGER NOT NULL,
     review_id TEXT NOT NULL,
     read_digest TEXT NOT NULL,
@@ -21,6 +23,7 @@ const tables = `
     record TEXT NOT NULL
   ) STRICT;
   CREATE INDEX IF NOT EXISTS threads_listed ON threads (account, is_dismissed, disposition);
+  CREATE INDEX IF NOT EXISTS threads_waiting ON threads (account, is_reviewed);
   CREATE INDEX IF NOT EXISTS threads_review ON threads (review_id);
 
   -- Whatever finds a thread: its own ids and those of its messages.
@@ -96,7 +99,7 @@ export class ThreadTable {
   /** Those that may need another judgment, see `ThreadHead`. */
   reviewableHeads(account: string, draftIds: readonly string[]) {
     return this.#heads(
-      `account = @account AND (disposition IS NULL OR ${isAmong('thread_id')}
+      `account = @account AND (is_reviewed = 0 OR ${isAmong('thread_id')}
         OR (is_dismissed = 0 AND disposition <> 'not-surfaced'))`,
       { account, ids: draftIds },
     )
@@ -122,9 +125,19 @@ export class ThreadTable {
     )
   }
 
+  /** How many have no judgment of what they are now. */
+  countWaiting(accounts: readonly string[]) {
+    return this.#values<number>(
+      `SELECT count(*) FROM threads WHERE ${isAmong('account', 'accounts')} AND is_reviewed = 0`,
+      { accounts },
+    )[0]!
+  }
+
+  /** How many have no judgment at all. */
   countPending(accounts: readonly string[]) {
     return this.#values<number>(
-      `SELECT count(*) FROM threads WHERE ${isAmong('account', 'accounts')} AND disposition IS NULL`,
+      `SELECT count(*) FROM threads WHERE ${isAmong('account', 'accounts')} AND is_reviewed = 0
+        AND disposition IS NULL`,
       { accounts },
     )[0]!
   }
@@ -187,16 +200,18 @@ export class ThreadTable {
     const { thread, classification, dismissedThrough, readMessageIds } = record
     const { threadId, accountIdentity: account, sourceRevision } = thread
     const read = [threadId, sourceRevision, readMessageIds.toSorted()]
+    const head = headOf(record)
     this.#run(
       `INSERT OR REPLACE INTO threads VALUES
-        (@threadId, @account, @disposition, @isDismissed, @reviewId, @readDigest, @head, @listed, @record)`,
+        (@threadId, @account, @disposition, @isReviewed, @isDismissed, @reviewId, @readDigest, @head, @listed, @record)`,
       {
         ...{ threadId, account },
         disposition: classification?.disposition ?? null,
+        isReviewed: Number(isReviewed(head)),
         isDismissed: Number(dismissedThrough !== null),
         reviewId: reviewItemId(account, threadId),
         readDigest: sha256Hex(JSON.stringify(read)),
-        head: JSON.stringify(headOf(record)),
+        head: JSON.stringify(head),
         listed: JSON.stringify(listedRecord(record)),
         record: JSON.stringify(record),
       },

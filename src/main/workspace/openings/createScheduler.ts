@@ -36,13 +36,14 @@ export function createScheduler(
   const setup = opening.services.setup?.routineWork
   const readiness = createReadiness(opening)
   const network = new ConnectivityMonitor({ clock, network: desktop.network })
-  const { sources, calendar } = opening.services
+  const { sources, calendar, mail } = opening.services
   const demand = new AdaptiveDemandPlanner({
     clock,
     isForeground: () => shell.isWindowInUse,
     evidence: new DemandEvidenceSource({
       metrics: work.metrics,
       ...(calendar && { calendar: calendar.refresh }),
+      ...(mail && { mail: mail.views }),
       async briefingAccounts({ providerId }) {
         const options = { providerId, localOnly: true }
         const access = await sources?.access.resolveAllowedConnectorAccess(options)

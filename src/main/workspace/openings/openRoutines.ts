@@ -1,7 +1,9 @@
 import { repairRecoveryEvidence } from '../../../health/maintenance/repairRecoveryEvidence.ts'
+import { EmailTriageIssues } from '../../../mail/triage/routine/EmailTriageIssues.ts'
 import { OperatingMetricsRecorder } from '../../../routines/metrics/OperatingMetricsRecorder.ts'
 import { ProcessResourceSampler } from '../../../routines/metrics/ProcessResourceSampler.ts'
 import type { RoutineScheduler } from '../../../routines/scheduler/RoutineScheduler.ts'
+import type { IssueEvidence } from '../../../routines/store/IssueReader.ts'
 import { RoutinePreferencesFile } from '../../../routines/store/RoutinePreferencesFile.ts'
 import { RoutineStorageGates } from '../../../routines/store/RoutineStorageGates.ts'
 import { RoutineStoreClient } from '../../../routines/store/RoutineStoreClient.ts'
@@ -81,6 +83,27 @@ function startAfterRest(opening: WorkspaceOpening, scheduler: RoutineScheduler) 
   opening.onEnd(end)
 }
 
+/** What settles notices besides the runs of routines. */
+function openRecoveryEvidence({ services, manifest, application }: WorkspaceOpening) {
+  const { memory, desktop } = application
+  const repairs = repairRecoveryEvidence({
+    ...{ memory, clock: desktop.clock },
+    tidy: () => services.health?.tidy,
+  })
+  const mail = new EmailTriageIssues(manifest.workspaceId, () => services.mail?.store)
+  const evidence: Required<NonNullable<IssueEvidence['recoveryEvidence']>> = {
+    async completedTargets(issues, occurrences) {
+      const settled = await Promise.all([
+        repairs.completedTargets(issues, occurrences),
+        mail.completedTargets(issues),
+      ])
+      return settled.flat()
+    },
+    currentIssues: (issues) => mail.currentIssues(issues),
+  }
+  return evidence
+}
+
 function createChangesView(
   { application, manifest, signal }: WorkspaceOpening,
   store: RoutineStore,
@@ -112,10 +135,7 @@ function openStore(opening: WorkspaceOpening) {
         if (!signal.aborted) sendToWindow('routines.state.changed', { ...change, workspaceId })
       },
       today: () => localDateContext(clock.now(), shell.workspace.timezone()).localDate,
-      recoveryEvidence: repairRecoveryEvidence({
-        ...{ memory: application.memory, clock },
-        tidy: () => opening.services.health?.tidy,
-      }),
+      recoveryEvidence: openRecoveryEvidence(opening),
     },
   )
   const gates: RoutineStorageGates = new RoutineStorageGates({

@@ -1,0 +1,47 @@
+import { LongWork } from '../../../shared/node/LongWork.ts'
+import { reviewItemId } from '../state/recoveryItems.ts'
+import { isReviewed, type ThreadHead } from '../state/ThreadHead.ts'
+import type { TriageContext } from '../TriageContext.ts'
+
+const dayMs = 24 * 60 * 60_000
+
+interface Asked {
+  now: Date
+  /** Reviews that have failed in this check. */
+  failedIds: ReadonlySet<string>
+  /** A thread that was judged since then isn't judged again because of its memories. */
+  judgedSince: string | null
+  /** More aren't needed now. */
+  limit: number
+}
+
+/**
+ * The threads to judge next: those that never were as they are now, then those judged a day ago, then
+ * those about which the memory says something else by now.
+ */
+export async function findDueReviews(
+  { memories }: Pick<TriageContext, 'memories'>,
+  heads: readonly ThreadHead[],
+  { now, failedIds, judgedSince, limit }: Asked,
+): Promise<ThreadHead[]> {
+  const open = heads
+    .filter((head) => !failedIds.has(reviewItemId(head.accountIdentity, head.threadId)))
+    .sort((a, b) => Date.parse(b.latestAt) - Date.parse(a.latestAt))
+  const isOld = ({ classifiedAt }: ThreadHead) =>
+    classifiedAt === null || now.getTime() - Date.parse(classifiedAt) >= dayMs
+  const due = open.filter((head) => !isReviewed(head))
+  due.push(...open.filter((head) => isReviewed(head) && isOld(head)))
+  if (due.length >= limit) return due
+
+  const candidates = await memories.prepare()
+  const work = new LongWork()
+  for (const head of open) {
+    const { classifiedAt, keywords, contextRevision } = head
+    const isRecent = judgedSince && classifiedAt && classifiedAt >= judgedSince
+    if (!isReviewed(head) || isOld(head) || isRecent) continue
+    if (work.isPauseDue) await work.pause()
+    if (memories.select(keywords, candidates).revision !== contextRevision) due.push(head)
+    if (due.length >= limit) break
+  }
+  return due
+}
