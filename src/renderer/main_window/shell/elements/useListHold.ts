@@ -1,0 +1,55 @@
+import { type FocusEvent, useCallback, useEffect, useRef, useState } from 'react'
+
+/** Whoever has left the mouse on the list isn't about to press. */
+const rest = 60_000
+
+/**
+ * Tells whether the pointer or the keyboard's focus is in a list, or in several that stand together:
+ * their rows then keep their places, so that each press hits what it was meant for.
+ * @param subject What they show, such as a date; another one begins anew.
+ */
+export function useListHold(subject = '') {
+  /** What was shown when the user came. */
+  const [held, setHeld] = useState<string | null>(null)
+  const hasPointer = useRef(false)
+  const hasFocus = useRef(false)
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  useEffect(() => () => clearTimeout(timer.current), [])
+
+  const leave = () => {
+    if (!hasPointer.current && !hasFocus.current) setHeld(null)
+  }
+  const leavePointer = () => {
+    clearTimeout(timer.current)
+    hasPointer.current = false
+    leave()
+  }
+  const noticePointer = () => {
+    clearTimeout(timer.current)
+    timer.current = setTimeout(leavePointer, rest)
+    hasPointer.current = true
+    setHeld(subject)
+  }
+  return {
+    isHeld: held === subject,
+    /** For the element around the lists. */
+    area: {
+      onPointerMove: noticePointer,
+      onPointerDown: noticePointer,
+      onPointerLeave: leavePointer,
+      onFocus({ target }: FocusEvent) {
+        // A press gives the focus, too, but then the pointer tells when the user has gone.
+        hasFocus.current = target.matches(':focus-visible')
+        if (hasFocus.current) setHeld(subject)
+      },
+      onBlur({ currentTarget, relatedTarget }: FocusEvent) {
+        // Another window may have it for a while.
+        if (currentTarget.contains(relatedTarget) || !document.hasFocus()) return
+        hasFocus.current = false
+        leave()
+      },
+    },
+    /** Gives all their new places: the user has added something and wants to see it. */
+    letGo: useCallback(() => setHeld(null), []),
+  }
+}
