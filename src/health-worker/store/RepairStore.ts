@@ -1,4 +1,5 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import { pageRule } from '../../shared/health/pageRule.ts'
 import { type RepairReceipt, repairReceiptSchema } from '../../shared/records/memoryHealth.ts'
 import type { HealthDatabase } from './openHealthDatabase.ts'
 
@@ -35,14 +36,18 @@ export class RepairStore {
   }
 
   /**
-   * The newest of each finding: Now.md alone is repaired a hundred times while others once. Those that
-   * can be undone come first. Otherwise what the user has undone would hide the ones below for good.
+   * How each repair stands now: an undo leaves a receipt with the same tokens. Of Now.md only the newest
+   * is told, for it is repaired a hundred times while others once, and of what was never made, the last
+   * try. Those that can be undone come first. Otherwise what the user has undone would hide the ones
+   * below for good.
    */
   recent(limit: number) {
     return this.#database
       .prepare<[number], Row>(
         `SELECT json, max(occurred_at) AS newest FROM repairs
-         GROUP BY finding_fingerprint
+         GROUP BY CASE
+           WHEN json ->> '$.ruleId' = '${pageRule}' OR json ->> '$.undoTokens' = '[]'
+           THEN finding_fingerprint ELSE json ->> '$.undoTokens' END
          ORDER BY json ->> '$.status' = 'succeeded' DESC, newest DESC, receipt_id DESC LIMIT ?`,
       )
       .all(limit)

@@ -112,7 +112,7 @@ export const healthProtocol = {
   ),
   recordRepair: request(repairReceiptSchema, z.null()),
   repair: request(z.object({ receiptId: recordIdSchema }), repairReceiptSchema),
-  /** The newest receipt of each finding, newest first. */
+  /** How each repair stands now; first those that can be undone, the newest before the others. */
   recentRepairs: request(limit(100), z.array(repairReceiptSchema)),
   /** Which of these attempts were made, however they ended. */
   attemptedRepairs: request(

@@ -20,6 +20,9 @@ const remedies: Record<string, string> = {
   'memory.frontmatter.invalid': inTheFile,
   'memory.schema.invalid-date': inTheFile,
   'memory.schema.invalid-known-field': inTheFile,
+  'memory.journal.route-mismatch': 'Only you know its day: correct its date, or rename the file.',
+  'memory.meeting.breadcrumb-mismatch':
+    'Tavrin notes only meetings of the day. If you miss it in the journal, add a line there yourself.',
   'memory.path.portable-collision': 'Only you can correct this: rename one of the files.',
 }
 
