@@ -37,6 +37,9 @@ function moveRows(path: string) {
     } finally {
       next.close()
     }
+  } catch (failure) {
+    removeDatabase(rebuilt)
+    throw failure
   } finally {
     damaged.close()
   }

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { listAccounts, makeAccount } from '../../../test/support/connectedAccounts.ts'
 import { makeMaintenanceResult } from '../../../test/support/makeMaintenanceResult.ts'
 import { openRecovery } from '../../../test/support/openRecovery.ts'
-import { complete, fail, failFor } from '../../../test/support/ScriptedHandler.ts'
+import { complete, fail, failFor, makeResult } from '../../../test/support/ScriptedHandler.ts'
 import type { MemoryMaintenance } from '../../routines/memory/MemoryMaintenance.ts'
 import { RoutineStageError } from '../../runtime/RoutineStageError.ts'
 import { EffectLease } from '../effects/EffectLease.ts'
@@ -171,6 +171,25 @@ test('a retry that ends well and settles nothing is repeated ever more rarely', 
   const retries = handler.requests.filter(({ targetIds }) => targetIds.includes('a'))
   expect(retries.length).toBeGreaterThan(3)
   expect(retries.length).toBeLessThan(10)
+})
+
+test('what fails for two days leaves no more work behind each day, and nothing once it is done', async () => {
+  const { scheduler, clock, store, handler } = await openRecovery({ kinds: ['email-triage'] })
+  handler.script = failFor('inbox')
+  scheduler.start()
+  await scheduler.runNow('email-triage')
+  const pass = async (hours: number) => {
+    for (let quarters = 0; quarters < 4 * hours; quarters++) {
+      clock.sleep(13 * minute)
+      await clock.advance(2 * minute)
+    }
+    return (await store.pendingWork('workspace-1')).length
+  }
+  expect(await pass(48)).toBeLessThan(8)
+  handler.script = async ({ targetIds }) =>
+    makeResult({ completedTargetIds: targetIds.length ? targetIds : ['inbox'] })
+  expect(await pass(8)).toBe(0)
+  expect(await store.issues('workspace-1')).toEqual([])
 })
 
 test('failed targets are not planned anew while nobody saves anything and no wait has ended', async () => {

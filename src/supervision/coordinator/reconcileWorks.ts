@@ -108,8 +108,12 @@ async function endNeedlessRoots(
   }
 }
 
+/** The latest run of a notice, and of each target the first one, whose saved results its recovery uses. */
 function runsOf({ occurrenceId, targetRecovery = {} }: RoutineIssue) {
-  return [occurrenceId, ...Object.values(targetRecovery).flatMap((one) => one.occurrenceIds)]
+  const ofTargets = Object.values(targetRecovery).flatMap(
+    ({ occurrenceIds: [first = occurrenceId], sourceOccurrenceId }) => [first, sourceOccurrenceId],
+  )
+  return [occurrenceId, ...ofTargets]
 }
 
 function hasSettled(run: RoutineOccurrence, now: Date) {

@@ -1,6 +1,6 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { hasEnded } from '../../shared/node/supervision/workRecord.ts'
-import { retryDelay } from '../../shared/recoveryDelays.ts'
+import { storageDelay } from '../../shared/recoveryDelays.ts'
 import { incidentOf, type RecoveryBooks } from './RecoveryBooks.ts'
 import { recoveryDecision } from './recoveryDecision.ts'
 
@@ -21,7 +21,7 @@ export async function claimRecovery(books: RecoveryBooks, episodeId: string, isI
   if (!strategy) return null
   const { measurement } = episode
   const claims = Object.values(measurement?.strategyClaims ?? {}).reduce((sum, one) => sum + one, 0)
-  const delay = retryDelay(episode.id, claims + 1)
+  const delay = storageDelay(episode.id, claims + 1)
   const isClaimed = await store.commitSupervision({
     // One that ends well and settles nothing would be repeated at once.
     work: {
