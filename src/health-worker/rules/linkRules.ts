@@ -125,7 +125,7 @@ function missingTarget(
   return {
     ruleId: 'memory.link.unresolved',
     title: `Missing memory: ${link}`.slice(0, 300),
-    explanation: `${referring(count)} this missing target. Review the target once; TAV will not invent a memory or choose a replacement.${rest}`,
+    explanation: `${referring(count)} this missing target. Review the target once; Tavrin will not invent a memory or choose a replacement.${rest}`,
     subjects: references,
     evidence: references.slice(0, 100).map(({ path }) => evidence('link', path, 'wikilink', link)),
     scope,

@@ -18,8 +18,8 @@ export function routineStorageProblem(reason: RoutineStorageReason): RoutineProb
     code: reason,
     summary: isFull ? 'Routines need more disk space' : 'Routines are waiting for local storage',
     resolution: isFull
-      ? 'Free some disk space. TAV will resume automatically when storage is available.'
-      : 'Your notes are still available. TAV will check again automatically.',
+      ? 'Free some disk space. Tavrin will resume automatically when storage is available.'
+      : 'Your notes are still available. Tavrin will check again automatically.',
     action: 'check-storage',
     automaticRetry: true,
   }

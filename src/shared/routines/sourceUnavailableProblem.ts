@@ -10,7 +10,7 @@ export function sourceUnavailableProblem(routineId: RoutineId, unavailable = tru
     summary: unavailable
       ? `The selected ${source} account was unavailable for this check.`
       : 'The email recovery target could not be verified.',
-    resolution: 'TAV will retry the unfinished work automatically. Saved results are kept.',
+    resolution: 'Tavrin will retry the unfinished work automatically. Saved results are kept.',
     action: 'retry',
     automaticRetry: true,
   }

@@ -5,6 +5,10 @@ import type { RoutineProblem } from '../../shared/records/routineProgress.ts'
 import { changesMemory } from '../../shared/records/routines.ts'
 import { allowsAutomaticRetry } from '../../shared/routines/allowsAutomaticRetry.ts'
 import { receiptHasEffects, receiptsWithProblems } from '../../shared/routines/stepReceipts.ts'
+import {
+  isRuntimeFailure,
+  withRuntimeRetryAllowed,
+} from '../../shared/routines/withRuntimeRetryAllowed.ts'
 import type { EffectReconciliation } from '../EffectReconciler.ts'
 import type { FailureReport } from '../recovery/recordFailure.ts'
 import { rootWorks } from '../turn/runWorks.ts'
@@ -27,7 +31,7 @@ export async function assessFailure(
   failure: Failure,
 ): Promise<Assessment | 'deferred' | null> {
   const { issue, run, receipt, target } = failure
-  const problem = withRuntimeRetry(failure.problem)
+  const problem = withRuntimeRetryAllowed(failure.problem)
   const effects = changesMemory(issue.routineId)
     ? await context.effects?.reconcile(run, issue.routineId)
     : undefined
@@ -68,31 +72,12 @@ function isAccessProblem({ code, automaticRetry }: RoutineProblem) {
   )
 }
 
-/** An AI program that is missing may be found again, and a run that was too long can go on. */
-function withRuntimeRetry(problem: RoutineProblem): RoutineProblem {
-  if (problem.automaticRetry !== false || !isOfRuntime(problem)) return problem
-  const { automaticRetryTargetIds, ...rest } = problem
-  return {
-    ...rest,
-    automaticRetry: true,
-    ...(automaticRetryTargetIds?.length && { automaticRetryTargetIds }),
-  }
-}
-
-function isOfRuntime({ code, cause, sourceAccess }: RoutineProblem) {
-  if (code === 'ai-unavailable') {
-    return cause?.stage === 'runtime' && cause.code === 'not-found' && !sourceAccess
-  }
-  const isOfAi = cause?.stage === 'runtime' || cause?.stage === 'classification'
-  return code === 'run-limit' && cause?.code === 'run-limit' && isOfAi
-}
-
 function mayRetry({ issue, target }: Failure, problem: RoutineProblem) {
   if (!allowsAutomaticRetry(problem)) return false
   if (target === null) return true
   const isRefused = issue.targetRecovery?.[target]?.automaticRetry === false
   const isListed = problem.automaticRetryTargetIds?.includes(target) ?? true
-  return (!isRefused || isOfRuntime(problem)) && isListed
+  return (!isRefused || isRuntimeFailure(problem)) && isListed
 }
 
 /** Whether a run can't have changed anything, although it ended as if it might have. */

@@ -97,7 +97,7 @@ function applyVerdict(
     failedTargetIds: [...new Set([...failedTargetIds, ...unproved])],
     summary: isUncertain
       ? 'Saved changes need reconciliation before any replay.'
-      : 'Saved results could not yet be verified. TAV will recover the unfinished work.',
+      : 'Saved results could not yet be verified. Tavrin will recover the unfinished work.',
     counts: isUncertain ? { ...counts, unverifiedEffects: 1 } : counts,
   }
 }

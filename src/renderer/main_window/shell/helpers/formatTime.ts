@@ -8,6 +8,14 @@ const forms = {
   weekdayTime: { weekday: 'short', hour: 'numeric', minute: '2-digit' },
   /** 3:04 PM GMT+1 */
   zonedTime: { hour: 'numeric', minute: '2-digit', timeZoneName: 'short' },
+  /** Thu, Mar 5, 3:04 PM */
+  weekdayDateTime: {
+    weekday: 'short',
+    month: 'short',
+    day: 'numeric',
+    hour: 'numeric',
+    minute: '2-digit',
+  },
   /** Thu */
   weekday: { weekday: 'short' },
   /** Thu, Mar 5 */

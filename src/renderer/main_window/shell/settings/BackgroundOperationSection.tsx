@@ -13,7 +13,7 @@ const issueTexts: Record<NonNullable<BackgroundOperationState['issue']>, string>
   'login-mismatch': 'Your system hasn’t applied the login setting.',
   'login-unavailable': 'The login setting couldn’t be verified.',
   'controls-unavailable':
-    'Background controls couldn’t start. TAV will keep its window open. Use Quit to exit.',
+    'Background controls couldn’t start. Tavrin will keep its window open. Use Quit to exit.',
 }
 
 /** What goes on after the window was closed. */

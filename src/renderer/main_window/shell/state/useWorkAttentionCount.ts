@@ -1,9 +1,7 @@
 import { useEffect } from 'react'
 import { BridgeClient } from '../client/BridgeClient.ts'
 import { useRefreshed } from './useRefreshed.ts'
-
-/** Sent to the window by whatever settles or raises something that needs the user. */
-const workAttentionChanged = 'tav:work-attention-changed'
+import { useWorkAttentionChanges } from './workAttention.ts'
 
 /** How many matters in Work wait for the user; 0 without a workspace. */
 export function useWorkAttentionCount(workspaceId: string | null) {
@@ -11,19 +9,15 @@ export function useWorkAttentionCount(workspaceId: string | null) {
   const count = useRefreshed(name, readWorkAttentionCount, { stateIntervalMs: 5000 })
   const { refresh, changed } = count
 
+  useWorkAttentionChanges(changed)
   useEffect(() => {
-    window.addEventListener(workAttentionChanged, changed)
     const subscriptions = [
       BridgeClient.onWorkspaceEvent(({ type, path }) => {
         if (type === 'opened' || (type === 'changed' && path === null)) changed()
       }),
-      BridgeClient.onRoutineProgress(({ phase }) => {
-        if (phase === 'completed' || phase === 'cancelled' || phase === 'failed') changed()
-      }),
       BridgeClient.onRoutineStorageChanged(refresh),
     ]
     return () => {
-      window.removeEventListener(workAttentionChanged, changed)
       for (const unsubscribe of subscriptions) unsubscribe()
     }
   }, [refresh, changed])

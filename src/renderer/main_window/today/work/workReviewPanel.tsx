@@ -1,12 +1,14 @@
 import { Workflow } from 'lucide-react'
+import { WorkReviewPanel } from '../../shell/routines/WorkReviewPanel.tsx'
 import { AppRoutes } from '../../shell/state/AppRoutes.ts'
-import { EmptyPanel } from '../panel/EmptyPanel.tsx'
 import type { PanelDefinition } from '../panel/PanelDefinition.ts'
+
+const attention = `${AppRoutes.work}?tab=attention`
 
 export const workReviewPanel: PanelDefinition = {
   name: 'Work to review',
   description: 'Routine decisions and runs needing review.',
   icon: Workflow,
-  footerLink: { label: 'Open Work', path: `${AppRoutes.work}?tab=attention` },
-  render: () => <EmptyPanel icon={Workflow}>This comes with a later version.</EmptyPanel>,
+  footerLink: { label: 'Open Work', path: attention },
+  render: ({ navigate }) => <WorkReviewPanel onOpen={() => navigate(attention)} />,
 }

@@ -1,0 +1,23 @@
+import { useEffect } from 'react'
+import { BridgeClient } from '../client/BridgeClient.ts'
+
+const changedEvent = 'tav:work-attention-changed'
+
+/** Tells all screens that something was settled, or raised, that needs the user. */
+export function announceWorkAttention() {
+  window.dispatchEvent(new CustomEvent(changedEvent))
+}
+
+/** Calls back when the end of a run, or the user, may have changed what needs the user. */
+export function useWorkAttentionChanges(changed: () => void) {
+  useEffect(() => {
+    window.addEventListener(changedEvent, changed)
+    const unsubscribe = BridgeClient.onRoutineProgress(({ phase }) => {
+      if (phase === 'completed' || phase === 'cancelled' || phase === 'failed') changed()
+    })
+    return () => {
+      window.removeEventListener(changedEvent, changed)
+      unsubscribe()
+    }
+  }, [changed])
+}
