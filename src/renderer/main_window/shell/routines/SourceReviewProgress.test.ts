@@ -25,5 +25,5 @@ test.each<[Partial<ComponentProps<typeof SourceReviewProgress>>, string[]]>([
       ...props,
     }),
   )
-  expect([...html.matchAll(/<p[^>]*>([^<]*)</g)].map(([, text]) => text)).toEqual(lines)
+  expect([...html.matchAll(/<p(?: [^>]*)?>([^<]*)</g)].map(([, text]) => text)).toEqual(lines)
 })
