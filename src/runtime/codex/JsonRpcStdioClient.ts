@@ -74,6 +74,10 @@ export class JsonRpcStdioClient extends EventEmitter<Notices> {
     this.#send({ method, params: parameters })
   }
 
+  get isClosed() {
+    return this.#closed
+  }
+
   /** Ends the program, too. */
   dispose() {
     if (this.#closed) return

@@ -115,6 +115,8 @@ export class CodexSourceCatalog implements ProviderSources {
     try {
       return await callApp(listing, tool, input, callLimitMs)
     } catch (failure) {
+      // The next call finds the program started anew.
+      if (listing.client.isClosed) this.#listing = null
       throw sourceFailure(failure, /^(list|search)_/.test(tool.operation) ? 'scan' : 'read')
     }
   }
