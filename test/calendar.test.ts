@@ -93,7 +93,7 @@ test.each(['anthropic', 'openai'])(
     change('Invitation', { start: '2030-05-20T11:00:00Z' })
     change('Dinner', { cancelled: true })
     agents.order('claude model', { days: 5 })
-  agents.order('Google_Calendar', { exit: 1 })
+    agents.order('Google_Calendar', { exit: 1 })
     await refresh()
     const kept = expected.filter((event) => !/Dinner|Invitation/.test(event))
     const moved = '2030-05-20T11:00:00Z Invitation ben@ortiz-architects.example'
