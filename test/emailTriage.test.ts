@@ -72,3 +72,91 @@ test.each(['anthropic', 'openai'])(
   },
   180_000,
 )
+
+test('a reply answers the last mail, lies in the mailbox once, and never stops the user', async () => {
+  const long = makeMail({ threads: 1, longest: 30 })
+  const { check, view, request, change, agents } = await openMail('anthropic', [long])
+  await check()
+  const { threadId } = (await view()).items[0]!.thread
+  const write = (id: string, text: string) =>
+    change((all) =>
+      all.push({
+        ...{ id, threadId: all[0]!.threadId!, at: new Date().toISOString(), text },
+        ...{ from: 'Clara Lindqvist <clara@sundbank.example>', subject: `Re: ${all[0]!.subject}` },
+      }),
+    )
+  const drafts = () => {
+    const { messages } = agents.world.read('mail')[0]!
+    return messages.filter(({ folder }) => folder === 'drafts').map(({ text }) => text)
+  }
+  const save = (expectedRevision: string) =>
+    request('email.draft.save', { threadId, expectedRevision })
+  let revision = ''
+  const edit = async (body: string, reviewedSourceRevision?: string) => {
+    const mode = 'reply'
+    const change = { threadId, mode, body, expectedRevision: revision, reviewedSourceRevision }
+    revision = (await request('email.draft.edit', change as never)).revision
+  }
+
+  write('new-1', 'Can we meet on Monday?')
+  await check()
+  expect((await view()).items[0]!.thread.messages[0]!.from.name).toBe('Clara Lindqvist')
+  const draft = await request('email.draft.generate', { threadId, mode: 'reply' })
+  revision = draft.revision
+  expect(draft).toMatchObject({
+    body: expect.stringContaining('Hello Clara'),
+    to: [{ address: 'clara@sundbank.example' }],
+  })
+
+  write('new-2', 'Or on Tuesday?')
+  await expect(save(revision)).rejects.toThrow('New messages arrived.')
+  const { record } = await request('email.thread.get', { threadId })
+  expect(record.thread.messages.at(-1)!.text).toBe('Or on Tuesday?')
+  await edit('Tuesday is fine.', record.thread.sourceRevision)
+  expect(await save(revision)).toMatchObject({ saveState: 'saved' })
+  await edit('Wednesday is better.')
+  expect(await save(revision)).toMatchObject({ saveState: 'saved' })
+  expect(drafts()).toEqual(['Wednesday is better.'])
+
+  // Sent or deleted by the user: the text goes into a new draft.
+  change((all) => {
+    all.splice(0, all.length, ...all.filter(({ folder }) => folder !== 'drafts'))
+  })
+  await edit('Thursday?')
+  expect(await save(revision)).toMatchObject({ saveState: 'failed', mailboxDraftId: null })
+  expect(await save(revision)).toMatchObject({ saveState: 'saved' })
+  expect(drafts()).toEqual(['Thursday?'])
+
+  // Nobody knows whether this one has arrived.
+  agents.order('update_draft', { error: 'socket hang up', actsFirst: true })
+  await edit('Friday!')
+  expect(await save(revision)).toMatchObject({ saveState: 'uncertain' })
+  await expect(save(revision)).rejects.toThrow('The previous save needs reconciliation.')
+  await edit('')
+  await edit('Friday, then.')
+  expect(await save(revision)).toMatchObject({ saveState: 'saved' })
+  expect(drafts()).toEqual(['Friday!', 'Friday, then.'])
+  expect(agents.world.read('outbox')).toEqual([])
+}, 180_000)
+
+test('panel and drafts go with the AI that reads the mail, a conversation with its own', async () => {
+  const messages = makeMail({ threads: 3 })
+  const { check, view, request, run, agents, shell } = await openMail('openai', [messages])
+  await check()
+  const { items } = await view()
+  expect(items.length).toBeGreaterThan(0)
+  const { threadId } = items[0]!.thread
+  await request('email.thread.get', { threadId })
+  let answer: unknown
+  agents.when('What is new?', async (model) => {
+    answer = await model.use('email_triage_list')
+    return 'Done.'
+  })
+  const list = async (providerId: string) => {
+    await run(providerId, 'What is new?', { mode: 'interactive' })
+    return JSON.stringify(answer)
+  }
+  expect(await list('openai')).toContain(threadId)
+  expect(await list('anthropic')).not.toContain(threadId)
+  expect(shell.aiDefaults.conversationProfile.providerId).toBe('anthropic')
+}, 120_000)

@@ -141,7 +141,7 @@ export class ConversationRuns {
     const [runConfiguration, access, contexts] = await Promise.all([
       configureRun(registry, profile, workspacePath),
       ports.resolveAllowedConnectorAccess?.(profile.providerId),
-      queued ?? resolveMessageContexts(message, ports),
+      queued ?? resolveMessageContexts({ ...message, runProfile: profile }, ports),
     ])
     return {
       runId: message.runId,

@@ -3,13 +3,14 @@ import { cutText } from '../../shared/memory/cutText.ts'
 import type { ConversationRunStart } from '../../shared/records/conversationRunStart.ts'
 import type { StoredQueuedMessage } from '../../shared/records/conversations.ts'
 import type { MailThread } from '../../shared/records/emailTriage.ts'
+import type { RunProfile } from '../../shared/records/runProfiles.ts'
 import type { RunAttachment } from '../../shared/records/runRequests.ts'
 import type { AttachmentRegistry } from '../attachments/AttachmentRegistry.ts'
 
 export interface MessageSources {
   attachments: Pick<AttachmentRegistry, 'resolve' | 'authorizedRoots' | 'release'>
-  /** Missing while no service reads mail. */
-  readMailThread?(threadId: string): Promise<MailThread>
+  /** Only what this AI may read. Missing while no service reads mail. */
+  readMailThread?(threadId: string, runProfile?: RunProfile): Promise<MailThread>
 }
 
 /** What a message brings along, with its content. */
@@ -21,7 +22,11 @@ export type MessageContexts = Pick<
 export const maximumContexts = 10
 
 export async function resolveMessageContexts(
-  { contexts, emailThreadId }: Pick<ConversationRunStart, 'contexts' | 'emailThreadId'>,
+  {
+    contexts,
+    emailThreadId,
+    runProfile,
+  }: Pick<ConversationRunStart, 'contexts' | 'emailThreadId' | 'runProfile'>,
   { attachments, readMailThread }: MessageSources,
 ): Promise<MessageContexts> {
   const transientAuthorizedRoots = attachments.authorizedRoots(contexts)
@@ -33,7 +38,9 @@ export async function resolveMessageContexts(
       throw new ProductError('validation-failed', message)
     }
     if (!readMailThread) throw new ProductError('runtime-unavailable', 'Email triage is not ready.')
-    resolvedContexts.push(mailContext(emailThreadId, await readMailThread(emailThreadId)))
+    resolvedContexts.push(
+      mailContext(emailThreadId, await readMailThread(emailThreadId, runProfile)),
+    )
   }
   return { resolvedContexts, transientAuthorizedRoots }
 }

@@ -3,27 +3,29 @@ import { type EmailTriageRecord, triageDispositionSchema } from '../records/emai
 
 export type TriageOrder = 'priority' | 'newest' | 'oldest'
 
+type Sortable = Pick<EmailTriageRecord, 'classification'> & {
+  thread: Pick<EmailTriageRecord['thread'], 'threadId' | 'latestAt'>
+}
+
 /** In the order in which they are shown: what needs attention always comes first. */
-export function sortEmailTriageItems<Item extends Pick<EmailTriageRecord, 'classification'>>(
-  items: readonly (Item & { thread: Pick<EmailTriageRecord['thread'], 'threadId' | 'latestAt'> })[],
+export function sortEmailTriageItems<Item extends Sortable>(
+  items: readonly Item[],
   order: TriageOrder = 'priority',
-) {
+): Item[] {
   const direction = order === 'oldest' ? -1 : 1
-  return items.toSorted(
-    (a, b) =>
-      placeOf(a) - placeOf(b) ||
-      (order === 'priority' ? rankOf(a) - rankOf(b) : 0) ||
-      direction * (Date.parse(b.thread.latestAt) - Date.parse(a.thread.latestAt)) ||
-      compareTexts(a.thread.threadId, b.thread.threadId),
-  )
-}
-
-type Judged = Pick<EmailTriageRecord, 'classification'>
-
-function placeOf({ classification }: Judged) {
-  return triageDispositionSchema.options.indexOf(classification?.disposition ?? 'not-surfaced')
-}
-
-function rankOf({ classification }: Judged) {
-  return classification?.rank ?? Number.MAX_SAFE_INTEGER
+  return items
+    .map((item) => {
+      const { classification, thread } = item
+      const { disposition = 'not-surfaced', rank = Number.MAX_SAFE_INTEGER } = classification ?? {}
+      const place = triageDispositionSchema.options.indexOf(disposition)
+      return { item, place, rank: order === 'priority' ? rank : 0, at: Date.parse(thread.latestAt) }
+    })
+    .sort(
+      (a, b) =>
+        a.place - b.place ||
+        a.rank - b.rank ||
+        direction * (b.at - a.at) ||
+        compareTexts(a.item.thread.threadId, b.item.thread.threadId),
+    )
+    .map(({ item }) => item)
 }

@@ -133,7 +133,8 @@ export class EmailTriageStore {
       for (const text of threads.listed(accountIdentities, Object.keys(frame.drafts))) {
         if (work.isPauseDue) await work.pause()
         const record: EmailTriageRecord = JSON.parse(text)
-        records.push({ ...record, draft: frame.drafts[record.thread.threadId] ?? null })
+        record.draft = frame.drafts[record.thread.threadId] ?? null
+        records.push(record)
       }
       return { records, pending: threads.countPending(accountIdentities) }
     })

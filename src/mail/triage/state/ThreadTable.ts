@@ -99,8 +99,11 @@ export class ThreadTable {
   /** Those that may need another judgment, see `ThreadHead`. */
   reviewableHeads(account: string, draftIds: readonly string[]) {
     return this.#heads(
-      `account = @account AND (is_reviewed = 0 OR ${isAmong('thread_id')}
-        OR (is_dismissed = 0 AND disposition <> 'not-surfaced'))`,
+      `rowid IN (
+        SELECT rowid FROM threads WHERE account = @account AND is_reviewed = 0
+        UNION SELECT rowid FROM threads WHERE account = @account
+          AND is_dismissed = 0 AND disposition IN ('needs-attention', 'worth-knowing')
+        UNION SELECT rowid FROM threads WHERE ${isAmong('thread_id')} AND account = @account)`,
       { account, ids: draftIds },
     )
   }
@@ -119,8 +122,13 @@ export class ThreadTable {
   /** As lists show them; the texts of the mails are left out. */
   listed(accounts: readonly string[], draftIds: readonly string[]) {
     return this.#values<string>(
-      `SELECT listed FROM threads WHERE ${isAmong('account', 'accounts')}
-        AND (is_dismissed = 1 OR disposition <> 'not-surfaced' OR ${isAmong('thread_id')})`,
+      // By the index alone: the rows of a whole mailbox would have to be read from the disk.
+      `SELECT listed FROM threads WHERE rowid IN (
+        SELECT rowid FROM threads WHERE ${isAmong('account', 'accounts')} AND is_dismissed = 1
+        UNION SELECT rowid FROM threads WHERE ${isAmong('account', 'accounts')}
+          AND is_dismissed = 0 AND disposition IN ('needs-attention', 'worth-knowing')
+        UNION SELECT rowid FROM threads WHERE ${isAmong('thread_id')}
+          AND ${isAmong('account', 'accounts')})`,
       { accounts, ids: draftIds },
     )
   }

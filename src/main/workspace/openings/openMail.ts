@@ -99,8 +99,8 @@ function offerTools(opening: WorkspaceOpening, views: TriageViews) {
       execute: (name, input, context) => tools.execute(name, input, context),
     }),
   )
-  conversations.ports.readMailThread = async (threadId) =>
-    (await views.detail(threadId)).record.thread
+  conversations.ports.readMailThread = async (threadId, runProfile) =>
+    (await views.detail(threadId, runProfile)).record.thread
   opening.onEnd(() => {
     delete conversations.ports.readMailThread
   })
