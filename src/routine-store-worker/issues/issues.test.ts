@@ -1,11 +1,7 @@
 import SqliteDatabase from 'better-sqlite3'
 import { expect, test } from 'vitest'
 import { openRoutineStore } from '../../../test/support/openRoutineStore.ts'
-import {
-  makeOccurrence,
-  makePreference,
-  makeStepReceipt,
-} from '../../../test/support/routineRuns.ts'
+import { makeOccurrence, makeStepReceipt } from '../../../test/support/routineRuns.ts'
 import { makeWork } from '../../../test/support/supervisedWork.ts'
 import { checkpointProofSchema } from '../../shared/node/supervision/checkpointProofs.ts'
 import { recordDigest } from '../../shared/node/supervision/recordDigest.ts'
@@ -275,10 +271,7 @@ test('a run that is damaged beyond repair while it waits is told of in a notice'
 test('a clock that is days behind for a while ends neither notices nor retries', async () => {
   const { store } = await openRoutineStore()
   await store.recordOccurrence(makeRun('first', '08:00', failure))
-  await store.initializePreferences(workspaceId, [makePreference({ initializedAt: at('07:00') })])
-  for (const wrong of ['2030-04-20T08:00:00.000Z', '2001-01-01T00:00:00.000Z']) {
-    await store.forgetFailuresAhead(workspaceId, wrong)
-  }
+  await store.forgetFailuresAhead(workspaceId, '2030-04-20T08:00:00.000Z')
   expect(await store.issues(workspaceId)).toHaveLength(1)
 })
 

@@ -1,4 +1,3 @@
-import type { RoutinePreference } from '../../shared/records/routines.ts'
 import { occurrenceTime } from '../../shared/routines/buildRoutineIssues.ts'
 import { isActiveOccurrence } from '../../shared/routines/occurrenceAdmission.ts'
 import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
@@ -16,10 +15,6 @@ const monthMs = 30 * 24 * 3_600_000
  */
 export function forgetFailuresAhead(database: RoutineDatabase, workspaceId: string, now: string) {
   const latestMs = Date.parse(now) + monthMs
-  const preferences = database.config(`preferences:${workspaceId}`) ?? []
-  // Nobody has used routines before they were set up: such a clock is years behind.
-  const isBehind = ({ initializedAt }: RoutinePreference) => Date.parse(initializedAt) > latestMs
-  if (preferences.length && preferences.every(isBehind)) return
   const ahead = database
     .runs('workspace = ? AND hot = 1', [workspaceId], ({ hot }) => hot === 1)
     .filter((run) => !isActiveOccurrence(run) && Date.parse(occurrenceTime(run)) > latestMs)

@@ -11,6 +11,18 @@ import { storageError } from '../store/storeError.ts'
 const second = 1000
 const minute = 60 * second
 
+test('nothing is due on a day that lies long before the first start', async () => {
+  const clock = new TestClock('2001-01-01T00:00:00Z')
+  const { scheduler, execution } = await openScheduler({ clock })
+  scheduler.start()
+  await clock.advance(minute)
+  expect(execution.turns).toEqual([])
+  clock.set('2030-05-01T08:00:00Z')
+  await scheduler.runNow('email-triage')
+  await clock.advance(minute)
+  expect(execution.turns).not.toEqual([])
+})
+
 test.each([
   { name: 'cancelled by the user', stop: 'cancel', state: 'cancelled', phase: 'cancelled' },
   { name: 'out of time', stop: 'time-out', state: 'failed', phase: 'failed' },

@@ -22,10 +22,13 @@ const steps: Record<string, (scheduling: Scheduling) => Promise<void>> = {
   observeRunnable,
 }
 
+/** A laptop whose battery was empty shows an earlier one for a while, on which everything would be due. */
+const firstDay = new Date('2026-01-01')
+
 /** Finds out what is to run, and starts what can. Fails only when nothing can be saved. */
 export async function runPass(scheduling: Scheduling) {
   const { storage, queue, faults, metrics } = scheduling
-  if (scheduling.mode !== 'working') return
+  if (scheduling.mode !== 'working' || scheduling.clock.now() < firstDay) return
   if (!(await storage.ensure())) {
     metrics?.reset()
     return
