@@ -61,12 +61,14 @@ interface MarkProps {
   /** What a press does, with the name of the thing. */
   label: string
   isMarked: boolean
+  /** Stands in the circle before it is pressed, where that isn't a tick. */
+  icon?: ReactNode
   disabled?: boolean
   onPress: () => void
 }
 
 /** The circle at the left of a row. */
-export function RowMark({ label, isMarked, disabled = false, onPress }: MarkProps) {
+export function RowMark({ label, isMarked, icon, disabled = false, onPress }: MarkProps) {
   return (
     <button
       type="button"
@@ -79,7 +81,7 @@ export function RowMark({ label, isMarked, disabled = false, onPress }: MarkProp
         if (!disabled && detail < 2) onPress()
       }}
     >
-      <span>{isMarked && <Check size={13} strokeWidth={2.5} aria-hidden />}</span>
+      <span>{isMarked ? <Check size={13} strokeWidth={2.5} aria-hidden /> : icon}</span>
     </button>
   )
 }

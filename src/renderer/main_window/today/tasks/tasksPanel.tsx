@@ -1,7 +1,7 @@
 import { ListChecks } from 'lucide-react'
 import { AppRoutes } from '../../shell/state/AppRoutes.ts'
-import { EmptyPanel } from '../panel/EmptyPanel.tsx'
 import type { PanelDefinition } from '../panel/PanelDefinition.ts'
+import { TodayTasksPanel } from './TodayTasksPanel.tsx'
 
 export const tasksPanel: PanelDefinition = {
   name: 'Tasks',
@@ -9,5 +9,5 @@ export const tasksPanel: PanelDefinition = {
   icon: ListChecks,
   contextDimensions: ['date'],
   footerLink: { label: 'View all', path: `${AppRoutes.today}?view=tasks` },
-  render: () => <EmptyPanel icon={ListChecks}>This comes with a later version.</EmptyPanel>,
+  render: () => <TodayTasksPanel />,
 }

@@ -1,0 +1,133 @@
+import { type FormEvent, useState } from 'react'
+import type {
+  NewObligation,
+  ObligationScope,
+  ObligationView,
+} from '../../../../shared/records/tasks.ts'
+import { BridgeClient } from '../../shell/client/BridgeClient.ts'
+import { describeBridgeError } from '../../shell/client/bridgeErrors.ts'
+import { Button } from '../../shell/elements/Button.tsx'
+import { Notice } from '../../shell/elements/Notice.tsx'
+import { Picker } from '../../shell/elements/Picker.tsx'
+import { TextField } from '../../shell/elements/TextField.tsx'
+import { useAction } from '../../shell/state/useAction.ts'
+import { useRefreshed } from '../../shell/state/useRefreshed.ts'
+import styles from './QuickAddTask.module.css'
+
+interface Props {
+  /** The day for which it is planned. */
+  localDate: string
+  onAdded: (task: ObligationView) => void
+}
+
+const scopes: { value: ObligationScope; label: string }[] = [
+  { value: 'personal', label: 'Personal' },
+  { value: 'project', label: 'Project' },
+  { value: 'interpersonal', label: 'Interpersonal' },
+]
+
+const directions = [
+  { value: 'owed_by_user', label: 'You owe' },
+  { value: 'owed_to_user', label: 'Owed to you' },
+] as const
+type OwedDirection = (typeof directions)[number]['value']
+
+/** A new task in one line, and who or what it is for. */
+export function QuickAddTask({ localDate, onAdded }: Props) {
+  const { value: preferences } = useRefreshed(
+    'task-preferences',
+    BridgeClient.obligationPreferences,
+  )
+  const offered = scopes.filter(({ value }) => preferences?.[value] ?? true)
+  const [text, setText] = useState('')
+  const [chosenScope, setScope] = useState<ObligationScope>('personal')
+  const [name, setName] = useState('')
+  const [direction, setDirection] = useState<OwedDirection>('owed_by_user')
+  const { run, running, failure } = useAction<'add'>()
+  const isOffered = offered.some(({ value }) => value === chosenScope)
+  const scope = isOffered ? chosenScope : (offered[0]?.value ?? 'personal')
+
+  const add = (event: FormEvent) => {
+    event.preventDefault()
+    const task = buildTask(text, scope, name, direction, localDate)
+    run(
+      'add',
+      async () => onAdded((await BridgeClient.createObligation(task)).obligation),
+      (error) => describeBridgeError(error, 'Task was not added.'),
+    )
+  }
+  return (
+    <form className={styles.form} onSubmit={add}>
+      <TextField
+        label="Task"
+        hiddenLabel
+        placeholder="Add a task"
+        className={styles.text}
+        required
+        maxLength={500}
+        autoFocus
+        value={text}
+        onChange={({ target }) => setText(target.value)}
+      />
+      <Picker
+        label="Task type"
+        hiddenLabel
+        options={offered}
+        value={scope}
+        onChange={(value) => setScope(value)}
+      />
+      {scope !== 'personal' && (
+        <TextField
+          label={scope === 'project' ? 'Project' : 'Person'}
+          hiddenLabel
+          placeholder={scope === 'project' ? 'Project' : 'Person'}
+          className={styles.name}
+          required
+          maxLength={200}
+          value={name}
+          onChange={({ target }) => setName(target.value)}
+        />
+      )}
+      {scope === 'interpersonal' && (
+        <Picker
+          label="Direction"
+          hiddenLabel
+          options={directions}
+          value={direction}
+          onChange={(value) => setDirection(value)}
+        />
+      )}
+      <Button type="submit" disabled={running !== null}>
+        {running ? 'Adding…' : 'Add'}
+      </Button>
+      {failure && (
+        <Notice tone="danger" className={styles.failure}>
+          {failure}
+        </Notice>
+      )}
+    </form>
+  )
+}
+
+function buildTask(
+  text: string,
+  scope: ObligationScope,
+  name: string,
+  direction: OwedDirection,
+  scheduledFor: string,
+): NewObligation {
+  const person = {
+    displayName: name,
+    identityKeys: [name.toLocaleLowerCase('en-US')],
+    personDocumentId: null,
+  }
+  return {
+    text,
+    scope,
+    direction: scope === 'interpersonal' ? direction : 'self_assigned',
+    counterparty: scope === 'interpersonal' ? person : null,
+    project: scope === 'project' ? { label: name, documentId: null } : null,
+    due: null,
+    scheduledFor,
+  }
+}
