@@ -197,7 +197,8 @@ test.each([
   expect(parse).toMatchObject({ recognized: true, hasMore: false, ...more })
 })
 
-test('words are no calendar', async () => {
-  const { recognized } = await parseCalendarToolOutput(['No events.', { error: 'x' }], google, zone)
+test('words are no calendar, however long they are', async () => {
+  const spaces = `No${' '.repeat(200_000)}events.`
+  const { recognized } = await parseCalendarToolOutput([spaces, { error: 'x' }], google, zone)
   expect(recognized).toBe(false)
 })

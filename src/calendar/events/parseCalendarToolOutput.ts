@@ -61,6 +61,12 @@ interface Place {
 
 const deepest = 18
 const mostValues = 80_000
+/** Without a pattern for the end: one that looks for white space takes minutes for a long text. */
+function withoutFence(text: string) {
+  const inner = text.replace(/^```(?:json)?/, '').trimStart()
+  return inner.endsWith('```') ? inner.slice(0, -3).trimEnd() : inner
+}
+
 /** Whoever invites the user could write an answer of the connector in there. */
 const wordsOfOthers = [
   'body',
@@ -109,10 +115,7 @@ class OutputReader {
   }
 
   #visitText(text: string, place: Place) {
-    const json = text
-      .trim()
-      .replace(/^```(?:json)?\s*/, '')
-      .replace(/\s*```$/, '')
+    const json = withoutFence(text.trim())
     if (!/^[{[]/.test(json)) return
     const depth = place.depth + 1
     const whole = parseJson(json)

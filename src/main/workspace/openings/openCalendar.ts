@@ -33,10 +33,6 @@ export async function openCalendar(opening: WorkspaceOpening): Promise<Workspace
     opening.routineWork.register('calendar-refresh', {
       handler: new CalendarRefreshRoutineHandler({ calendar: refresh, clock }),
       check: calendarRefreshCheck(store),
-      async isReadyForFirstRun(profile) {
-        const accounts = await router.accounts(profile ?? shell.aiDefaults.backgroundProfile)
-        return accounts.some(({ address }) => address !== null)
-      },
     }),
   )
   return { store, router, refresh }
