@@ -6,6 +6,8 @@ const forms = {
   time: { timeStyle: 'short' },
   /** Thu 3:04 PM */
   weekdayTime: { weekday: 'short', hour: 'numeric', minute: '2-digit' },
+  /** 3:04 PM, as the next one begins */
+  clockTime: { hour: 'numeric', minute: '2-digit' },
   /** 3:04 PM GMT+1 */
   zonedTime: { hour: 'numeric', minute: '2-digit', timeZoneName: 'short' },
   /** Thu, Mar 5, 3:04 PM */

@@ -1,12 +1,12 @@
 import { HeartPulse } from 'lucide-react'
 import { AppRoutes } from '../../shell/state/AppRoutes.ts'
-import { EmptyPanel } from '../panel/EmptyPanel.tsx'
 import type { PanelDefinition } from '../panel/PanelDefinition.ts'
+import { MemoryHealthPanel } from './MemoryHealthPanel.tsx'
 
-export const memoryHealthPanel: PanelDefinition = {
+export const memoryHealthPanelDefinition: PanelDefinition = {
   name: 'Memory health',
   description: 'Latest integrity scan status.',
   icon: HeartPulse,
   footerLink: { label: 'Review', path: AppRoutes.memoryHealth },
-  render: () => <EmptyPanel icon={HeartPulse}>This comes with a later version.</EmptyPanel>,
+  render: () => <MemoryHealthPanel />,
 }

@@ -1,10 +1,10 @@
 import { BookOpen } from 'lucide-react'
-import { EmptyPanel } from '../panel/EmptyPanel.tsx'
 import type { PanelDefinition } from '../panel/PanelDefinition.ts'
+import { MemoryOverviewPanel } from './MemoryOverviewPanel.tsx'
 
-export const memoryOverviewPanel: PanelDefinition = {
+export const memoryOverviewPanelDefinition: PanelDefinition = {
   name: 'Memory overview',
   description: 'Key counts across this workspace.',
   icon: BookOpen,
-  render: () => <EmptyPanel icon={BookOpen}>This comes with a later version.</EmptyPanel>,
+  render: ({ documents }) => <MemoryOverviewPanel documents={documents} />,
 }

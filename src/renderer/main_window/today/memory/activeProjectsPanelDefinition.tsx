@@ -1,12 +1,14 @@
 import { FolderKanban } from 'lucide-react'
 import { memoryCollectionPath } from '../../shell/state/AppRoutes.ts'
-import { EmptyPanel } from '../panel/EmptyPanel.tsx'
 import type { PanelDefinition } from '../panel/PanelDefinition.ts'
+import { ActiveProjectsPanel } from './ActiveProjectsPanel.tsx'
 
-export const activeProjectsPanel: PanelDefinition = {
+export const activeProjectsPanelDefinition: PanelDefinition = {
   name: 'Active projects',
   description: 'Current projects and next steps.',
   icon: FolderKanban,
   footerLink: { label: 'View all', path: memoryCollectionPath('project') },
-  render: () => <EmptyPanel icon={FolderKanban}>This comes with a later version.</EmptyPanel>,
+  render: ({ documents, onSelectDocument }) => (
+    <ActiveProjectsPanel documents={documents} onSelectDocument={onSelectDocument} />
+  ),
 }

@@ -5,7 +5,7 @@ import type { PanelDefinition } from '../panel/PanelDefinition.ts'
 
 const attention = `${AppRoutes.work}?tab=attention`
 
-export const workReviewPanel: PanelDefinition = {
+export const workReviewPanelDefinition: PanelDefinition = {
   name: 'Work to review',
   description: 'Routine decisions and runs needing review.',
   icon: Workflow,

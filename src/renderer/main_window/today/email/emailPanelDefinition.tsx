@@ -2,7 +2,7 @@ import { Mail } from 'lucide-react'
 import { EmptyPanel } from '../panel/EmptyPanel.tsx'
 import type { PanelDefinition } from '../panel/PanelDefinition.ts'
 
-export const emailPanel: PanelDefinition = {
+export const emailPanelDefinition: PanelDefinition = {
   name: 'Email',
   description: 'Email worth your attention.',
   icon: Mail,

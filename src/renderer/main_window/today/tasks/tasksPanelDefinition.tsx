@@ -3,7 +3,7 @@ import { AppRoutes } from '../../shell/state/AppRoutes.ts'
 import type { PanelDefinition } from '../panel/PanelDefinition.ts'
 import { TodayTasksPanel } from './TodayTasksPanel.tsx'
 
-export const tasksPanel: PanelDefinition = {
+export const tasksPanelDefinition: PanelDefinition = {
   name: 'Tasks',
   description: 'What needs doing on the selected day.',
   icon: ListChecks,

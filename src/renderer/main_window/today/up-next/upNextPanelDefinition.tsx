@@ -1,13 +1,13 @@
 import { CalendarDays } from 'lucide-react'
 import { AppRoutes } from '../../shell/state/AppRoutes.ts'
-import { EmptyPanel } from '../panel/EmptyPanel.tsx'
 import type { PanelDefinition } from '../panel/PanelDefinition.ts'
+import { UpNextPanel } from './UpNextPanel.tsx'
 
-export const upNextPanel: PanelDefinition = {
+export const upNextPanelDefinition: PanelDefinition = {
   name: 'Up next',
   description: 'Your next meeting and its saved briefing.',
   icon: CalendarDays,
   contextDimensions: ['date'],
   footerLink: { label: 'Calendar', path: `${AppRoutes.today}?view=calendar` },
-  render: () => <EmptyPanel icon={CalendarDays}>This comes with a later version.</EmptyPanel>,
+  render: ({ navigate }) => <UpNextPanel navigate={navigate} />,
 }

@@ -2,7 +2,7 @@ import { Gauge } from 'lucide-react'
 import { UsageWidget } from '../../shell/ai/usage/UsageWidget.tsx'
 import type { PanelDefinition } from '../panel/PanelDefinition.ts'
 
-export const aiUsagePanel: PanelDefinition = {
+export const aiUsagePanelDefinition: PanelDefinition = {
   name: 'AI usage',
   description: 'Account usage limits and weekly reset.',
   icon: Gauge,

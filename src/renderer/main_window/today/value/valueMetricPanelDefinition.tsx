@@ -3,7 +3,7 @@ import { AppRoutes } from '../../shell/state/AppRoutes.ts'
 import { EmptyPanel } from '../panel/EmptyPanel.tsx'
 import type { PanelDefinition } from '../panel/PanelDefinition.ts'
 
-export const valueMetricPanel: PanelDefinition = {
+export const valueMetricPanelDefinition: PanelDefinition = {
   name: 'Time returned',
   description: 'Estimated time returned by completed outcomes.',
   icon: Timer,

@@ -1,0 +1,55 @@
+import { FolderKanban } from 'lucide-react'
+import { useMemo } from 'react'
+import type { MemorySummary } from '../../../../shared/memory/memoryDocument.ts'
+import { EmptyPanel } from '../panel/EmptyPanel.tsx'
+import { useReportPanelEmpty } from '../panel/PanelFrameContext.ts'
+import styles from './ActiveProjectsPanel.module.css'
+import { activeProjects } from './activeProjects.ts'
+
+interface Props {
+  documents: readonly MemorySummary[]
+  onSelectDocument: (documentId: string) => void
+}
+
+/** The projects under way, each with its next step. */
+export function ActiveProjectsPanel({ documents, onSelectDocument }: Props) {
+  const projects = useMemo(() => activeProjects(documents), [documents])
+  useReportPanelEmpty(projects.length === 0)
+  if (projects.length === 0) return <EmptyPanel icon={FolderKanban}>No active projects</EmptyPanel>
+  return (
+    <ol className={styles.projects}>
+      {projects.map((project, index) => (
+        <li key={project.id}>
+          <button type="button" onClick={() => onSelectDocument(project.id)}>
+            <span className={styles.position}>{String(index + 1).padStart(2, '0')}</span>
+            <strong dir="auto">{project.title}</strong>
+            <ProjectLine project={project} />
+          </button>
+        </li>
+      ))}
+    </ol>
+  )
+}
+
+function ProjectLine({ project }: { project: MemorySummary }) {
+  const { status, nextStep } = project.projectSummary ?? {}
+  const preview = status || nextStep ? '' : withoutTitle(project)
+  if (!status && !nextStep && !preview) return null
+  return (
+    <span className={styles.line} dir="auto">
+      {status && <span>{status}</span>}
+      {nextStep && (
+        <span>
+          <b>Next</b> {nextStep}
+        </span>
+      )}
+      {preview}
+    </span>
+  )
+}
+
+/** Most documents begin with their title, which already stands above. */
+function withoutTitle({ title, preview }: MemorySummary) {
+  if (!preview.startsWith(title)) return preview
+  return preview.slice(title.length).replace(/^[\s:\u002d\u2013\u2014]+/, '')
+}

@@ -1,0 +1,12 @@
+import { History } from 'lucide-react'
+import type { PanelDefinition } from '../panel/PanelDefinition.ts'
+import { RecentChangesPanel } from './RecentChangesPanel.tsx'
+
+export const recentChangesPanelDefinition: PanelDefinition = {
+  name: 'Recent changes',
+  description: 'Recently updated memory.',
+  icon: History,
+  render: ({ documents, onSelectDocument }) => (
+    <RecentChangesPanel documents={documents} onSelectDocument={onSelectDocument} />
+  ),
+}
