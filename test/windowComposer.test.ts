@@ -91,6 +91,10 @@ test('every word and file goes where the page says, however slow or broken the r
       for (const event of run) table.send('runtime.event', { event, conversationId })
       return { runId, conversationId, startedAt: run[0]!.occurredAt }
     },
+    // The answers are short.
+    'runtime.queue.enqueue': () => {
+      throw new ProductError('conflict', 'The conversation is not currently running.')
+    },
     'conversation.context.choose': () => {
       const id = `file ${++files}`
       return [{ id, kind: 'file', label: `${id}.pdf`, detail: 'Documents' }]
@@ -132,10 +136,16 @@ test('every word and file goes where the page says, however slow or broken the r
   await write('Two')
   await attach('file 2.pdf')
   await page.keyboard.press('Enter')
+  await write('Half')
   start.open()
   await page.getByRole('heading', { name: 'Fresh' }).waitFor()
-  expect(starts).toMatchObject([{ prompt: 'One', contexts: [{ id: 'file 1' }] }])
-  expect(await field.inputValue()).toBe('Two')
+  await expect.poll(() => starts.length).toBe(2)
+  expect(starts).toMatchObject([
+    { prompt: 'One', contexts: [{ id: 'file 1' }] },
+    { prompt: 'Two', conversationId: 'Fresh', contexts: [{ id: 'file 2' }] },
+  ])
+  expect(await field.inputValue()).toBe('Half')
+  await attach('file 3.pdf')
 
   // Nothing goes into a conversation that is not open yet, nor into the one before.
   const reading = makeGate()
@@ -146,41 +156,41 @@ test('every word and file goes where the page says, however slow or broken the r
   await page.getByText('You can send when the conversation is open').waitFor()
   reading.open()
   await page.getByText('Answer 1').waitFor()
-  expect(starts).toHaveLength(1)
+  expect(starts).toHaveLength(2)
 
   // A message that comes back doesn't get into what is written elsewhere by then.
   start = makeGate()
   failure = new ProductError('conflict', 'The AI is busy.')
   await field.press('Enter')
-  await expect.poll(() => starts.length).toBe(2)
-  expect(starts[1]).toMatchObject({
-    ...{ prompt: 'Two more', conversationId: 'Harbor' },
-    contexts: [{ id: 'file 2' }],
+  await expect.poll(() => starts.length).toBe(3)
+  expect(starts[2]).toMatchObject({
+    ...{ prompt: 'Half more', conversationId: 'Harbor' },
+    contexts: [{ id: 'file 3' }],
   })
   await open('Read Depot')
   await page.getByText('Answer 2').waitFor()
   await write('Three')
   start.open()
-  await alert.getByText('“Two more”').waitFor()
+  await alert.getByText('“Half more”').waitFor()
   expect(await field.inputValue()).toBe('Three')
   await button('Write it here').click()
-  expect(await field.inputValue()).toBe('Two more\nThree')
-  await attached.getByText('file 2.pdf').waitFor()
+  expect(await field.inputValue()).toBe('Half more\nThree')
+  await attached.getByText('file 3.pdf').waitFor()
 
   // Where the user still is, it simply stands in the field again.
   await page.keyboard.press('Enter')
   await alert.getByText('The AI is busy.').waitFor()
-  expect(await field.inputValue()).toBe('Two more\nThree')
+  expect(await field.inputValue()).toBe('Half more\nThree')
 
   // A new conversation begins without it, but the arrow key brings it back.
   await page.getByRole('button', { name: 'New conversation' }).click()
   expect(await field.inputValue()).toBe('')
   await write('Four')
   await page.keyboard.press('ArrowUp')
-  expect(await field.inputValue()).toBe('Two more\nThree')
+  expect(await field.inputValue()).toBe('Half more\nThree')
   await page.keyboard.press('ArrowDown')
   expect(await field.inputValue()).toBe('Four')
-  expect(released).toEqual(['picture 2', 'picture 1', 'file 2'])
+  expect(released).toEqual(['picture 2', 'picture 1', 'file 3'])
 
   // Whoever looks something up before they answer the assistant finds their words again.
   const answer = page.getByRole('textbox', { name: 'Who signs it?' })
@@ -324,8 +334,16 @@ test('messages wait for their turn, take the place of an answer or go on after i
   await page.keyboard.press('Enter')
   await queue.getByText('Second try').waitFor()
 
-  await queue.getByRole('button', { name: 'Guide now' }).first().click()
+  // What goes while it is edited goes as it was, and the new words stay.
+  await queue.getByRole('button', { name: 'Edit queued message' }).first().click()
+  await page.keyboard.type(' for the ferry')
+  const { runs } = await invoke('runtime.activeRuns', {})
+  const { conversationId } = runs[0]!
+  const { turns } = await invoke('runtime.queue.list', { conversationId })
+  await invoke('runtime.queue.guide', { turnId: turns[0]!.id })
   await log.getByText('A long wait').waitFor()
+  await expect.poll(() => field.inputValue()).toBe('A long wait for the ferry')
+  await write('')
   await log.getByText('Drafting response…').waitFor()
   await button('Stop response').click()
   await queue.getByRole('button', { name: 'Run next' }).click()

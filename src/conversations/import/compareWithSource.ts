@@ -1,7 +1,7 @@
 import type { ExtractedConversation } from '../../shared/conversations/importProtocol.ts'
+import { isImportRunId } from '../../shared/conversations/importRunId.ts'
 import type { ImportPreview } from '../../shared/records/conversationImports.ts'
 import type { ConversationRecord } from '../../shared/records/conversations.ts'
-import { isImportRunId } from './importedMessagesToEvents.ts'
 import { transcriptDigest } from './importOrigin.ts'
 
 /** Whether an imported conversation can follow its source, which may have gone on or changed. */

@@ -1,8 +1,8 @@
 import type { ExtractedConversation } from '../../shared/conversations/importProtocol.ts'
+import { importRunIdPrefix } from '../../shared/conversations/importRunId.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import type { RunEvent } from '../../shared/records/runs.ts'
 
-const runIdPrefix = 'import-'
 const maximumToolNameLength = 500
 const maximumIdLength = 200
 
@@ -57,13 +57,8 @@ export function importedMessagesToEvents({ candidate, messages }: ExtractedConve
   return { events, latestRunId: runId }
 }
 
-/** Whether the conversation's last run came from an import, and not from going on with it here. */
-export function isImportRunId(runId: string) {
-  return runId.startsWith(runIdPrefix)
-}
-
 function importRunId(externalConversationId: string, question: number) {
-  return runIdPrefix + sha256Hex(`${externalConversationId}:${question}`).slice(0, 40)
+  return importRunIdPrefix + sha256Hex(`${externalConversationId}:${question}`).slice(0, 40)
 }
 
 function importToolCallId(id: string) {

@@ -1,4 +1,4 @@
-import { isMessageEvent } from '../../shared/conversations/messageEvents.ts'
+import { writtenMessages } from '../../shared/conversations/writtenMessages.ts'
 import { eachInParallel } from '../../shared/eachInParallel.ts'
 import type { ConversationDescriptor, ConversationStore } from '../store/ConversationStore.ts'
 
@@ -43,7 +43,7 @@ export class ConversationTexts {
 
   async #read({ metadata: { workspaceId, conversationId } }: ConversationDescriptor) {
     const events = (await this.#store.load(workspaceId, conversationId))?.events ?? []
-    const texts = events.filter(isMessageEvent).map(({ text }) => text)
+    const texts = writtenMessages(events).map(({ text }) => text)
     return texts.join(separator).toLocaleLowerCase()
   }
 }

@@ -85,12 +85,14 @@ export class ConversationRuns {
   async cancel(runId: string) {
     const { registry, activeRuns } = this.#needs
     const start = this.#starts.get(runId)
+    if (start?.signal.aborted) return
     start?.abort(runCancelled())
     // It has no place among the active runs yet, and never gets one.
     if (start && !activeRuns.find(runId)) return
     this.#requireActive(runId, 'Active conversation run not found')
-    // One that is still being prepared finds itself gone, and never begins.
-    if (!registry.signalForRun(runId)) activeRuns.end(runId)
+    // One that is still being prepared finds itself gone, and never begins. One that has begun and
+    // was stopped before still has to tell its end.
+    if (start && !registry.signalForRun(runId)) activeRuns.end(runId)
     await registry.cancel(runId)
   }
 

@@ -19,7 +19,7 @@ test('a short conversation is told whole, with what it is and where it comes fro
   const told = (await buildContinuationPackage({ metadata, events: cut }))!
   expect(told).toMatchObject({
     label: 'Boats — conversation history',
-    detail: '2 visible messages from Tavrin; opening, relevant, and recent turns supplied',
+    detail: '3 visible messages from Tavrin; opening, relevant, and recent turns supplied',
     truncated: false,
     visibility: 'internal',
   })
@@ -28,6 +28,8 @@ test('a short conversation is told whole, with what it is and where it comes fro
     'USER:\nQuestion 0',
     '---',
     'ASSISTANT:\nAnswer 0',
+    '---',
+    'ASSISTANT:\nHalf a',
   ])
 
   const importOrigin = { sourceDisplayName: 'ChatGPT', containerLabel: 'Export' } as ImportOrigin

@@ -1,4 +1,4 @@
-import { isMessageEvent } from '../../shared/conversations/messageEvents.ts'
+import { writtenMessages } from '../../shared/conversations/writtenMessages.ts'
 import { cutText } from '../../shared/memory/cutText.ts'
 import { LongWork } from '../../shared/node/LongWork.ts'
 import type { RunAttachment } from '../../shared/records/runRequests.ts'
@@ -30,9 +30,9 @@ export async function buildContinuationPackage(
   { metadata, events }: StoredConversation,
   message = '',
 ): Promise<RunAttachment | null> {
-  const turns = events
-    .filter(isMessageEvent)
-    .map(({ type, text }): Turn => ({ speaker: type === 'user' ? 'USER' : 'ASSISTANT', text }))
+  const turns = writtenMessages(events).map(
+    ({ type, text }): Turn => ({ speaker: type === 'user' ? 'USER' : 'ASSISTANT', text }),
+  )
   if (turns.length === 0) return null
   const { conversationId, title, importOrigin } = metadata
   const selected = await selectContinuationTurns(turns, message)

@@ -6,9 +6,9 @@ import {
 import { groupEventsByRun } from '../../shared/conversations/groupEventsByRun.ts'
 import { isEndOfRun } from '../../shared/conversations/isEndOfRun.ts'
 import { joinFragments } from '../../shared/conversations/joinFragments.ts'
-import { isMessageEvent } from '../../shared/conversations/messageEvents.ts'
 import { applyEventToRecord } from '../../shared/conversations/readState.ts'
 import { runPageWindow } from '../../shared/conversations/runPageWindow.ts'
+import { writtenMessages } from '../../shared/conversations/writtenMessages.ts'
 import { deepFreeze } from '../../shared/deepFreeze.ts'
 import { recordStorageFailure } from '../../shared/diagnostics/recordStorageFailure.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
@@ -110,8 +110,9 @@ export class Conversation {
   async findTextEvent(text: string) {
     for (const chunk of (await this.#require()).chunks) {
       const events = await this.#folder.readChunk(chunk)
-      const messages = events.filter(isMessageEvent)
-      const match = messages.find((event) => event.text.toLocaleLowerCase().includes(text))
+      const match = writtenMessages(events).find((event) =>
+        event.text.toLocaleLowerCase().includes(text),
+      )
       if (match) return match
     }
     return null

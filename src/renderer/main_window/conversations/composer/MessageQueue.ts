@@ -4,7 +4,7 @@ import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { describeBridgeError } from '../../shell/client/bridgeErrors.ts'
 import { LatestQuestion } from '../library/LatestQuestion.ts'
 import type { Transcript } from '../transcript/Transcript.ts'
-import type { WrittenMessage } from './WrittenMessage.ts'
+import { joinTexts, type WrittenMessage } from './WrittenMessage.ts'
 
 interface QueueState {
   messages: QueuedMessage[]
@@ -41,7 +41,10 @@ export class MessageQueue {
     const signal = this.#question.ask()
     try {
       const { turns } = await BridgeClient.queuedConversationTurns(conversationId)
-      if (!signal.aborted) this.#show(turns)
+      if (!signal.aborted) {
+        this.#returnEdit(turns)
+        this.#show(turns)
+      }
     } catch (error) {
       if (!signal.aborted) this.#written.fail(describeBridgeError(error))
     }
@@ -115,10 +118,19 @@ export class MessageQueue {
     }
   }
 
+  /** A message that went while it was edited went with its old words: the new ones can still be sent. */
+  #returnEdit(messages: QueuedMessage[]) {
+    const { editing, messages: before } = this.use.getState()
+    if (!editing || messages.some(({ id }) => id === editing.id)) return
+    const wasChanged = before.find(({ id }) => id === editing.id)?.prompt !== editing.text
+    if (wasChanged) this.#written.write(joinTexts(editing.text, this.#written.use.getState().text))
+    this.cancelEdit()
+  }
+
   #show(messages: QueuedMessage[]) {
     const { editing } = this.use.getState()
     const isWaiting = messages.some(({ id }) => id === editing?.id)
-    // It went as it was, but what the user has just written is not lost.
+    // The user has left the conversation, but what they have just written is not lost.
     if (editing && !isWaiting) this.#written.keep(editing.text)
     this.use.setState({ messages, editing: isWaiting ? editing : null, guiding: null })
   }

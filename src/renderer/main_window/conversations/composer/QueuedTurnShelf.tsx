@@ -20,8 +20,7 @@ interface Props {
 export function QueuedTurnShelf({ isAnswering, isBusy }: Props) {
   const { queue } = useConversations()
   const { messages, isExpanded, editing, guiding, isStarting } = queue.use()
-  const outgoing = useOutgoing()
-  const arriving = outgoing?.isQueued ? outgoing : null
+  const arriving = useOutgoing().find(({ isQueued }) => isQueued) ?? null
   if (messages.length === 0 && !arriving) return null
   const shown = isExpanded ? messages : messages.slice(0, shownAtFirst)
   const hidden = messages.length - shown.length

@@ -23,6 +23,8 @@ export interface OutgoingMessage extends Content {
   sentAt: string
   /** It waits for the end of the answer under way. */
   isQueued: boolean
+  /** The conversation that has got it, or null when it could not be sent. */
+  arrival: Promise<string | null>
 }
 
 interface MessageState extends Content {
@@ -163,6 +165,14 @@ export class WrittenMessage {
     this.writeReturned()
     // Something else may have gone wrong since.
     this.fail([reason, this.use.getState().failure].filter(Boolean).join(' ') || null)
+  }
+
+  /** What followed a message that could not be sent stands below it. */
+  putBack(sent: OutgoingMessage) {
+    if (!this.#end(sent)) return
+    const { text, contexts } = this.use.getState()
+    this.use.setState({ text: joinTexts(text, sent.text) })
+    this.#mergeContexts(contexts, sent.contexts)
   }
 
   /** Writes the returned message before what was written since. */

@@ -1,12 +1,13 @@
+import { useShallow } from 'zustand/react/shallow'
 import { useConversations } from '../ConversationController.ts'
 import type { Transcript } from '../transcript/Transcript.ts'
 import type { OutgoingMessage } from './WrittenMessage.ts'
 
-/** The message that is on its way into the open conversation. */
+/** The messages that are on their way into the open conversation, the oldest first. */
 export function useOutgoing() {
   const { transcript, message } = useConversations()
   const outgoing = message.use((state) => state.outgoing)
-  return transcript.use((shown) => outgoing.find((sent) => isGoingTo(shown, sent)))
+  return transcript.use(useShallow((shown) => outgoing.filter((sent) => isGoingTo(shown, sent))))
 }
 
 /** The user may have left the conversation since, and come back. */

@@ -14,7 +14,7 @@ export function useSending(isDictating: boolean) {
   const stage = transcript.use((state) => state.stage)
   const conversationId = transcript.use((state) => state.conversationId)
   const isWritable = library.use((state) => state.scope === 'active')
-  const outgoing = useOutgoing()
+  const [outgoing] = useOutgoing()
   const isSending = outgoing !== undefined
   const isAttaching = message.use((state) => state.attaching > 0)
   const hasContent = message.use(({ text, contexts }) => text.trim() !== '' || contexts.length > 0)
@@ -26,8 +26,8 @@ export function useSending(isDictating: boolean) {
   const isAtCapacity = useAppStore(
     (state) => state.activeConversationRuns.length >= capacity && answering === null,
   )
-  const isReady =
-    hasContent && isWritable && stage === 'open' && !isSending && !isAttaching && !isDictating
+  const isComplete = hasContent && isWritable && stage === 'open' && !isAttaching && !isDictating
+  const isReady = isComplete && !isSending
 
   const hint = () => {
     if (!isWritable) return 'Restore the conversation before sending another message'
@@ -52,8 +52,9 @@ export function useSending(isDictating: boolean) {
     canSend: isReady && !isAtCapacity,
     hint: hint(),
     send() {
-      if (!isReady) return
-      if (!isAtCapacity) return void sendMessage(controller, check)
+      if (!isComplete) return
+      // What follows a message that is just being sent waits for its answer.
+      if (isSending || !isAtCapacity) return void sendMessage(controller, check)
       message.fail(
         `Up to ${capacity} conversations can run at once. Wait for one to finish or stop it before starting another.`,
       )

@@ -24,7 +24,7 @@ export function ConversationTranscript({ active }: Props) {
   const { transcript, preview, message } = useConversations()
   const { conversationId, stage, failure, page, target, ...drawn } = transcript.use()
   const { turns: begun, paging, isUnfolding } = drawn
-  const outgoing = useOutgoing()
+  const [outgoing] = useOutgoing()
   const isSending =
     outgoing &&
     !outgoing.isQueued &&

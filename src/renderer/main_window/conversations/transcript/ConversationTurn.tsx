@@ -44,7 +44,7 @@ export const ConversationTurn = memo(function ConversationTurn({
           isMatch={event.sequence === match?.sequence}
         />
       ))}
-      <TurnWork turn={turn} assistantName={assistantName} />
+      <TurnWork turn={turn} {...response} />
       {matchingAnswer && !isInAnswer && (
         <ResponseBlock
           {...response}

@@ -14,9 +14,9 @@ export interface ConversationTurnView {
   /** One of each document, the latest. */
   artifacts: EventOf<'artifact'>[]
   failureEvents: EventOf<'failed'>[]
-  /** The steps of the work. */
+  /** The steps of the work, and what was said between them that isn't in the answer. */
   detailEvents: RunEvent[]
-  /** Fragments that were streamed. */
+  /** Fragments that were streamed, and are in the answer. */
   partialUpdateCount: number
   /** The run has not ended. */
   active: boolean

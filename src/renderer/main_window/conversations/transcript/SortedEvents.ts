@@ -1,7 +1,7 @@
 import type { RunEvent } from '../../../../shared/records/runs.ts'
 import type { EventOf } from './ConversationTurnView.ts'
 
-/** The events of one run by their type, and the steps of its work. */
+/** The events of one run by their type, and the steps of its work, with what was said between them. */
 export class SortedEvents {
   #events: readonly RunEvent[] = []
   #byType = new Map<RunEvent['type'], RunEvent[]>()
@@ -37,7 +37,7 @@ export class SortedEvents {
     if (alike) alike.push(event)
     else this.#byType.set(event.type, [event])
     if (event.type === 'tool') this.#addCall(event)
-    else if (isStep(event)) this.#steps.push(event)
+    else if (isStep(event) || event.type === 'assistant') this.#steps.push(event)
   }
 
   #addCall(event: EventOf<'tool'>) {
@@ -53,7 +53,7 @@ export class SortedEvents {
   }
 }
 
-/** What stands in the message, in the answer or by itself is no step of the work. */
+/** What stands in the message or by itself is no step of the work. */
 function isStep(event: RunEvent) {
   switch (event.type) {
     case 'user':

@@ -1,15 +1,17 @@
 import { Disclosure } from '../../shell/elements/Disclosure.tsx'
 import type { ConversationTurnView } from './ConversationTurnView.ts'
+import { ResponseBlock } from './ResponseBlock.tsx'
 import { RunEventRow } from './RunEventRow.tsx'
 import styles from './TurnWork.module.css'
 
 interface Props {
   turn: ConversationTurnView
   assistantName: string
+  onOpenLibraryItem: (itemId: string) => void
 }
 
 /** What the assistant does or did, in one line that opens the steps. */
-export function TurnWork({ turn, assistantName }: Props) {
+export function TurnWork({ turn, ...response }: Props) {
   const { detailEvents, partialUpdateCount, active, activityLabel } = turn
   const count = detailEvents.length + Number(partialUpdateCount > 0)
   if (count === 0 && !active) return null
@@ -37,7 +39,16 @@ export function TurnWork({ turn, assistantName }: Props) {
           )}
           {detailEvents.map((event) => (
             <li key={event.sequence}>
-              <RunEventRow event={event} assistantName={assistantName} />
+              {event.type === 'assistant' ? (
+                <ResponseBlock
+                  {...response}
+                  text={event.text}
+                  occurredAt={event.occurredAt}
+                  isEarlier
+                />
+              ) : (
+                <RunEventRow event={event} assistantName={response.assistantName} />
+              )}
             </li>
           ))}
         </ol>

@@ -52,6 +52,39 @@ test.each([
   expect(turn(...events).assistantText).toBe(text)
 })
 
+test.each([
+  {
+    name: 'what gave way to a later answer',
+    events: [say('Plan.'), use('a', 'completed'), say('Saved.'), end],
+    steps: ['Plan.', 'tool', 'completed'],
+  },
+  {
+    name: 'commentary',
+    events: [say('Let me look.', { assistantPhase: 'commentary' }), say('Found.'), end],
+    steps: ['Let me look.', 'completed'],
+  },
+  {
+    name: 'the rest of a stopped answer',
+    events: [write('On', 'a'), write('e.', 'a'), say('One.', { itemId: 'a' }), write('Tw'), end],
+    steps: ['Tw', 'completed'],
+  },
+])('the work holds $name', ({ events, steps }) => {
+  const { detailEvents } = turn(...events)
+  expect(detailEvents.map((event) => ('text' in event ? event.text : event.type))).toEqual(steps)
+})
+
+test('an imported answer tells in its work what was said on the way', () => {
+  const events = [
+    say('I look first.', { partial: true }),
+    use('a', 'completed'),
+    say('Found.'),
+    end,
+  ]
+  const { detailEvents, partialUpdateCount } = buildConversationTurn(makeRun('import-1', events), 1)
+  expect(partialUpdateCount).toBe(0)
+  expect(detailEvents[0]).toMatchObject({ text: 'I look first.' })
+})
+
 test('a turn has one step for each tool call, one card for each document, and the open questions', () => {
   const artifact = (artifactId: string, revision: string) =>
     ({ type: 'artifact', artifact: { artifactKind: 'file', artifactId, revision } }) as const

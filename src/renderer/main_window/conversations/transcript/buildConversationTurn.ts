@@ -1,4 +1,6 @@
+import { isImportRunId } from '../../../../shared/conversations/importRunId.ts'
 import type { AssistantEvent } from '../../../../shared/conversations/messageEvents.ts'
+import { writtenMessages } from '../../../../shared/conversations/writtenMessages.ts'
 import type { ArtifactReference, RunEvent } from '../../../../shared/records/runs.ts'
 import type { ConversationTurnView, EventOf } from './ConversationTurnView.ts'
 import { SortedEvents } from './SortedEvents.ts'
@@ -23,18 +25,34 @@ export function buildConversationTurn(
   sorted = new SortedEvents(),
 ): ConversationTurnView {
   sorted.read(events)
-  const { steps } = sorted
   const isFinished = sorted.all('completed').length + sorted.all('failed').length > 0
   const workedUntil = events.findLast(isWorkStep)?.sequence ?? -1
+  const { shown, ...answer } = answerOf(sorted.all('assistant'), workedUntil, isFinished)
+  const earlier = new Map(
+    (isFinished ? writtenMessages(events) : sorted.all('assistant').filter(isWhole))
+      .filter((message) => !shown.includes(message as AssistantEvent) && message.text.trim())
+      .map((message) => [message.sequence, message]),
+  )
+  // What isn't in the answer stands where it was said.
+  const steps = sorted.steps.flatMap((step) =>
+    step.type === 'assistant' ? (earlier.get(step.sequence) ?? []) : step,
+  )
+  const isInAnswer = ({ itemId, sequence }: AssistantEvent) =>
+    shown.some((message) =>
+      itemId === undefined ? message.sequence > sequence : message.itemId === itemId,
+    )
+  const wasStreamed =
+    !isImportRunId(events[0]!.runId) &&
+    sorted.all('assistant').some((message) => message.partial && isInAnswer(message))
   return {
     runId: events[0]!.runId,
     userEvents: sorted.all('user'),
     interactions: isFinished ? [] : pendingQuestions(sorted.all('interaction')),
-    ...answerOf(sorted.all('assistant'), workedUntil, isFinished),
+    ...answer,
     artifacts: uniqueArtifactEvents(sorted.all('artifact')),
     failureEvents: sorted.all('failed').filter(({ code }) => code !== 'redirected'),
     detailEvents: steps,
-    partialUpdateCount: fragments,
+    partialUpdateCount: wasStreamed ? fragments : 0,
     active: !isFinished,
     activityLabel: isFinished ? 'View work' : turnActivityLabel(events.at(-1), steps),
   }
@@ -62,10 +80,13 @@ function answerOf(messages: AssistantEvent[], workedUntil: number, isFinished: b
   const texts = shown.map(({ text }) => text.trim()).filter(Boolean)
   const tail = growing.map(({ text }) => text).join('')
   return {
+    shown,
     assistantText: [...texts, ...(tail ? [tail] : [])].join('\n\n'),
     assistantOccurredAt: (shown.at(-1) ?? growing.at(-1))?.occurredAt ?? null,
   }
 }
+
+const isWhole = ({ partial }: AssistantEvent) => !partial
 
 const isWorkStep = ({ type }: RunEvent) =>
   type === 'tool' || type === 'policy' || type === 'action' || type === 'receipt'
