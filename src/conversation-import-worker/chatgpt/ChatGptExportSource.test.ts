@@ -24,6 +24,14 @@ test('an export inside the export is left alone', async () => {
   ])
 })
 
+test('only each file by itself has a limit', async () => {
+  const spaces = ' '.repeat(70 * 1024 ** 2)
+  const files = chatGptFiles(sample, 'current')
+  const large = Object.entries(files).map(([name, text]) => [name, text + spaces])
+  const path = await zip(await makeTestFolder(), Object.fromEntries(large))
+  expect(await titlesIn(path)).toHaveLength(50)
+})
+
 test('one of the numbered files can be chosen alone', async () => {
   const path = join(await makeTestFolder(), 'conversations-002.JSON')
   await writeFile(path, chatGptFiles(sample, 'current')['conversations-002.json']!)

@@ -40,8 +40,8 @@ export async function readChatGptConversations(path: string) {
 }
 
 async function parseRecords(path: string): Promise<unknown[]> {
-  const texts = await readChatGptExport(path)
-  const lists: unknown[] = texts.map((text) => JSON.parse(text))
+  const lists: unknown[] = []
+  for await (const text of readChatGptExport(path)) lists.push(JSON.parse(text))
   const records = lists.flat()
   if (!lists.every(Array.isArray) || records.length > maximumConversations) {
     throw new ProductError(

@@ -10,8 +10,11 @@ const maximumZipBytes = 1024 ** 3
 const maximumTextBytes = 128 * 1024 ** 2
 const maximumEntries = 100_000
 
-/** The texts of an export that hold conversations. Since 2026 a large one has them in several files. */
-export async function readChatGptExport(path: string) {
+/**
+ * The texts of an export that hold conversations, one by one. Since 2026 a large one has them in several
+ * files, each of which may be as large as the one was.
+ */
+export async function* readChatGptExport(path: string) {
   const stats = await lstat(path).catch(() => null)
   const type = extname(path).toLowerCase()
   if (!stats?.isFile() || !['.json', '.zip'].includes(type)) {
@@ -22,7 +25,10 @@ export async function readChatGptExport(path: string) {
       'This export is too large. Use an export up to 1 GiB with conversations.json up to 128 MiB.',
     )
   }
-  if (type === '.zip') return readZip(path)
+  if (type === '.zip') {
+    yield* readZip(path)
+    return
+  }
   const bytes = await readFile(path)
   if (bytes.length !== stats.size) {
     throw refusal(
@@ -30,13 +36,13 @@ export async function readChatGptExport(path: string) {
       'conflict',
     )
   }
-  return [decoder.decode(bytes)]
+  yield decoder.decode(bytes)
 }
 
 const decoder = new TextDecoder()
 const inflate = promisify(inflateRaw)
 
-async function readZip(path: string) {
+async function* readZip(path: string) {
   // Names are only compared, so the strange name of an attached file must not end the reading.
   const options = { decodeStrings: false, validateEntrySizes: false, autoClose: false }
   const zip = await openPromise(path, options).catch((cause) => {
@@ -45,14 +51,7 @@ async function readZip(path: string) {
   try {
     const entries = await findConversations(zip)
     if (entries.size === 0) throw incomplete()
-    const texts: string[] = []
-    let remainingBytes = maximumTextBytes
-    for (const entry of entries.values()) {
-      const bytes = await readEntry(zip, entry, remainingBytes)
-      remainingBytes -= bytes.length
-      texts.push(decoder.decode(bytes))
-    }
-    return texts
+    for (const entry of entries.values()) yield decoder.decode(await readEntry(zip, entry))
   } finally {
     zip.close()
   }
@@ -74,8 +73,8 @@ async function findConversations(zip: ZipFile) {
   return entries
 }
 
-async function readEntry(zip: ZipFile, entry: Entry, maximumBytes: number) {
-  if (Math.max(entry.uncompressedSize, entry.compressedSize) > maximumBytes) {
+async function readEntry(zip: ZipFile, entry: Entry) {
+  if (Math.max(entry.uncompressedSize, entry.compressedSize) > maximumTextBytes) {
     throw refusal('The conversations in this export exceed 128 MiB.')
   }
   if (!entry.canDecodeFileData()) {

@@ -7,12 +7,14 @@ import { makeTestFolder } from '../../../test/support/makeTestFolder.ts'
 import { makeTransferRecord } from '../../../test/support/makeTransferRecord.ts'
 import { createImportSource } from '../../conversation-import-worker/createImportSource.ts'
 import { buildImportPreview } from '../../shared/conversations/buildImportPreview.ts'
+import { isMessageEvent } from '../../shared/conversations/messageEvents.ts'
 import { ConversationBundleFile } from '../../shared/node/conversations/ConversationBundleFile.ts'
 import {
   type ImportLifecycle,
   type ImportProgress,
   importCandidateQuerySchema,
 } from '../../shared/records/conversationImports.ts'
+import type { ConversationRecord } from '../../shared/records/conversations.ts'
 import type { ConversationTransferRecord } from '../../shared/records/conversationTransfers.ts'
 import { ConversationOperations } from '../ConversationOperations.ts'
 import { fromTransferRecord } from '../transfer/transferRecords.ts'
@@ -70,6 +72,22 @@ test('what was imported follows its source, and each import can be taken back', 
   expect((await coordinator.listActivity(workspace)).map(({ batchId }) => batchId)).toEqual(
     [third, second, first].map(({ batchId }) => batchId),
   )
+})
+
+test('an answer that was still being written comes later, as a whole', async () => {
+  const { write, apply, states, texts, coordinator } = await openCodex()
+  await write([2], 'Half')
+  await apply()
+  const before = await texts()
+  expect(before.at(-1)).toBe('Half')
+  await write([3])
+  expect(await states()).toEqual(['source-newer'])
+  const { batchId, items } = await apply()
+  expect(items).toMatchObject([{ operation: 'updated' }])
+  const whole = sample[0]!.exchanges.flatMap(({ question, answer }) => [question, answer])
+  expect(await texts()).toEqual(whole)
+  await coordinator.undoBatch(workspace, batchId)
+  expect(await texts()).toEqual(before)
 })
 
 test('a conversation chosen twice is imported once, and goes back to what it was before', async () => {
@@ -219,10 +237,14 @@ async function openCodex() {
     ...imports,
     choose,
     select,
-    async write(exchangeCounts: number[]) {
+    /** @param lastAnswer As far as it is written, where it still is. */
+    async write(exchangeCounts: number[], lastAnswer?: string) {
       const conversations = exchangeCounts.map((count, index) => ({
         ...sample[index]!,
-        exchanges: sample[index]!.exchanges.slice(0, count),
+        exchanges: sample[index]!.exchanges.slice(0, count).map((exchange, position) => ({
+          ...exchange,
+          ...(lastAnswer && position === count - 1 && { answer: lastAnswer }),
+        })),
       }))
       await writeCodexSessions(root, conversations, 'current')
       await coordinator.refresh(workspace, 'codex')
@@ -231,6 +253,12 @@ async function openCodex() {
       return coordinator.applyBatch(workspace, await select(ids, lifecycle))
     },
     states: async () => (await list()).map(({ importState }) => importState),
+    /** What was said in the only conversation. */
+    async texts() {
+      const [{ conversationId }] = (await store.listMetadata(workspace)) as [ConversationRecord]
+      const { events } = (await store.load(workspace, conversationId))!
+      return events.filter(isMessageEvent).map(({ text }) => text)
+    },
     /** How many messages the conversations have that the user sees, the first one first. */
     library: async () =>
       (await store.listDescriptors(workspace))

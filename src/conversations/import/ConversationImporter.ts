@@ -20,6 +20,7 @@ import {
   toTransferRecord,
 } from '../transfer/transferRecords.ts'
 import { compareWithSource } from './compareWithSource.ts'
+import { findReplacedAnswer } from './findReplacedAnswer.ts'
 import { importedMessagesToEvents } from './importedMessagesToEvents.ts'
 import { buildImportOrigin } from './importOrigin.ts'
 
@@ -80,9 +81,14 @@ export class ConversationImporter {
     extraction: ExtractedConversation,
   ): Promise<ImportPreview['updateCompatibility']> {
     const { nativeRecord } = extraction
-    if (!nativeRecord) return compareWithSource(metadata, extraction)
+    const comparedWithSource = nativeRecord ? undefined : compareWithSource(metadata, extraction)
+    if (comparedWithSource && comparedWithSource !== 'incompatible') return comparedWithSource
     const stored = await this.#needs.store.load(metadata.workspaceId, metadata.conversationId)
     if (!stored) return 'new'
+    if (!nativeRecord) {
+      const { events } = importedMessagesToEvents(extraction)
+      return findReplacedAnswer(stored, events) === undefined ? 'incompatible' : 'append-only'
+    }
     const comparison = compareHistories(toTransferRecord(stored), nativeRecord)
     return ({ present: 'current', newer: 'append-only', different: 'incompatible' } as const)[
       comparison
@@ -121,7 +127,7 @@ export class ConversationImporter {
     const now = new Date().toISOString()
     const { lastActivityAt, archived } = extraction.candidate
     const archivedAt = lifecycleArchivedAt(lifecycle, archived, metadata.archivedAt, now)
-    switch (compareWithSource(metadata, extraction)) {
+    switch (await this.compare(metadata, extraction)) {
       case 'append-only':
         return this.#append(conversationId, archivedAt, order)
       case 'incompatible': {
@@ -163,23 +169,34 @@ export class ConversationImporter {
     const origin = stored.metadata.importOrigin!
     const imported = extraction.messages.slice(0, origin.importedMessageCount)
     const { events, latestRunId } = importedMessagesToEvents(extraction)
-    const known = importedMessagesToEvents({ ...extraction, messages: imported }).events.length
+    const isAddition = compareWithSource(stored.metadata, extraction) === 'append-only'
+    const known = isAddition
+      ? importedMessagesToEvents({ ...extraction, messages: imported }).events.length
+      : findReplacedAnswer(stored, events)!
     const newEvents = events.slice(known)
-    if (stored.events.length + newEvents.length > maximumEvents) {
+    const kept = isAddition ? stored.events.length : known
+    if (kept + newEvents.length > maximumEvents) {
       throw new ProductError(
         'validation-failed',
         'This updated conversation produces too many events to store safely',
       )
     }
     const now = new Date().toISOString()
-    const change = await this.#extend(stored, newEvents, {
-      latestRunId,
-      updatedAt: now,
-      archivedAt,
-      importOrigin: buildImportOrigin(extraction, origin.importedAt, now),
-    })
+    const change = await this.#extend(
+      stored,
+      newEvents,
+      {
+        latestRunId,
+        updatedAt: extraction.candidate.lastActivityAt,
+        archivedAt,
+        importOrigin: buildImportOrigin(extraction, origin.importedAt, now),
+      },
+      kept,
+    )
     const newCount = extraction.messages.length - imported.length
-    const message = `Appended ${newCount} newer messages`
+    const message = isAddition
+      ? `Appended ${newCount} newer messages`
+      : 'Completed the answer that was still being written'
     return { operation: 'updated', message, conversationId, change }
   }
 
@@ -239,17 +256,21 @@ export class ConversationImporter {
     }
   }
 
-  /** Adds to a history in one step, out of the trash and with all that changes with it. */
+  /**
+   * Adds to a history in one step, out of the trash and with all that changes with it. What follows the
+   * kept events gives way.
+   */
   async #extend(
     stored: StoredConversation,
     newEvents: RunEvent[],
     change: Partial<ConversationRecord>,
+    kept = stored.events.length,
   ): Promise<ImportChange> {
     const { store } = this.#needs
     const { metadata } = stored
     const { workspaceId, conversationId } = metadata
-    const count = stored.events.length
-    const events = [...stored.events, ...newEvents]
+    const replaced = stored.events.slice(kept)
+    const events = [...stored.events.slice(0, kept), ...newEvents]
     // No session of an AI knows what was said elsewhere.
     const state = { ...asRead(events), trashedAt: null, providerSessions: [] }
     await store.replace({ metadata: { ...metadata, ...state, ...change }, events })
@@ -258,7 +279,7 @@ export class ConversationImporter {
       // The events are read again: those of thousands of conversations would fill the memory.
       async undo() {
         const current = (await store.load(workspaceId, conversationId))!
-        await store.replace({ metadata, events: current.events.slice(0, count) })
+        await store.replace({ metadata, events: [...current.events.slice(0, kept), ...replaced] })
       },
     }
   }
@@ -308,7 +329,8 @@ function fromMessages({ workspaceId, extraction, lifecycle }: Order): StoredConv
       title: candidate.title,
       titleSource: 'user',
       createdAt: candidate.createdAt,
-      updatedAt: now,
+      // As old as it is: hundreds at once must not push the user's own out of sight.
+      updatedAt: candidate.lastActivityAt,
       lastViewedAt: now,
       pinnedAt: null,
       archivedAt: lifecycleArchivedAt(lifecycle, candidate.archived, null, now),

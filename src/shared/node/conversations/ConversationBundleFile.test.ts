@@ -80,7 +80,9 @@ test('exports have limits that backups do not have', async () => {
   const path = join(folder, 'Long.tav-conversations')
   const long = [makeRecord(1, 7000)]
   await writeFile(path, 'as it was')
-  await expect(bundles.write(path, 'home', each(long))).rejects.toThrow()
+  await expect(bundles.write(path, 'home', each(long))).rejects.toThrow(
+    `“${long[0]!.title}” is too long`,
+  )
   const many = Array.from({ length: 10_001 }, (_, number) => makeRecord(number, 0))
   await expect(bundles.write(path, 'home', each(many))).rejects.toMatchObject({
     message: 'This selection is too large for one conversation bundle. Export smaller selections.',

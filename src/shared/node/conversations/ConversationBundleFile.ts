@@ -165,10 +165,13 @@ export class ConversationBundleFile {
       const { data, error } = recordSchema.safeParse({ ...record, events })
       const text = data ? JSON.stringify(data) : ''
       const bytes = Buffer.from(summary.conversationCount > 0 ? `,\n${text}` : text)
-      if (error || bytes.length - 2 > recordBytes || summary.conversationCount === conversations) {
+      if (error || bytes.length - 2 > recordBytes) {
+        const message = `“${record.title}” is too long for a conversation bundle. Export the others without it.`
+        throw refusal(message, error)
+      }
+      if (summary.conversationCount === conversations) {
         throw refusal(
           'This selection is too large for one conversation bundle. Export smaller selections.',
-          error,
         )
       }
       await append(bytes)
