@@ -1,7 +1,19 @@
-import { expect, test, vi } from 'vitest'
+import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { changeMailbox, type MailEntry } from './agents/sources/mailbox.ts'
 import { makeMail } from './agents/sources/makeMail.ts'
+import { startAgents } from './agents/startAgents.ts'
+import { buildApplication } from './support/buildApplication.ts'
+import { identity, makeHome } from './support/makeHome.ts'
+import { runApplication } from './support/runApplication.ts'
 import { startAiShell } from './support/startAiShell.ts'
+
+let built: Awaited<ReturnType<typeof buildApplication>>
+beforeAll(async () => {
+  built = await buildApplication()
+})
+afterAll(() => built?.remove())
 
 const patience = { timeout: 60_000, interval: 100 }
 const mailboxes = [
@@ -160,3 +172,51 @@ test('panel and drafts go with the AI that reads the mail, a conversation with i
   expect(await list('anthropic')).not.toContain(threadId)
   expect(shell.aiDefaults.conversationProfile.providerId).toBe('anthropic')
 }, 120_000)
+
+test('the first week of two mailboxes survives crashes, a refusal and a lost sign-in', async () => {
+  const [threads, crashes] = [30, 5]
+  const mail = mailboxes.map((box) => ({ ...box, messages: makeMail({ threads, longest: 3 }) }))
+  const agents = await startAgents({ mail, calendar: [] })
+  const home = await makeHome()
+  const start = async () => {
+    const application = runApplication(built.program, join(home, 'data'), undefined, agents)
+    await application.nextPage()
+    return application
+  }
+  let application = await start()
+  const workspace = { path: join(home, 'Work'), personalization: identity }
+  await application.invoke('workspace.create', workspace)
+  await application.invoke('connectors.catalog', { refresh: true, providerId: 'anthropic' })
+  const check = () =>
+    vi.waitFor(() => application.invoke('routines.runNow', { routineId: 'email-triage' }), patience)
+  const view = () => application.invoke('email.triage.get', {})
+  await check()
+  for (let crash = 0; crash < crashes; crash++) {
+    if (crash === 2) agents.order('claude model', { status: 529 })
+    if (crash === 4) agents.order('claude model', { status: 401 })
+    await wait(1500 + 700 * crash)
+    for (const process of application.processes()) globalThis.process.kill(process, 'SIGKILL')
+    await application.ended
+    application = await start()
+  }
+  let waits = 0
+  await vi.waitFor(
+    async () => {
+      const { accounts, pending } = await view()
+      // The next hour comes sooner here.
+      if (++waits % 10 === 0) await check()
+      const states = accounts.map(({ status }) => status.state)
+      expect([pending, ...states]).toEqual([0, 'ready', 'ready'])
+    },
+    { timeout: 150_000, interval: 1000 },
+  )
+  const judged = agents
+    .starts()
+    .flatMap(({ asked }) => asked)
+    .map(({ prompt }) => prompt.split('THREADS (evidence):')[1] ?? '')
+    .flatMap((evidence) => [...evidence.matchAll(/"threadId":"(\w+)"/g)])
+    .map(([, threadId]) => threadId)
+  expect(new Set(judged).size).toBe(2 * threads)
+  // Whatever was under way at a crash is asked again, and nothing else.
+  expect(judged.length).toBeLessThanOrEqual(2 * threads + 15 * crashes)
+}, 400_000)

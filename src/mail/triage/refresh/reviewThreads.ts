@@ -27,7 +27,10 @@ export async function reviewThreads(turn: AccountTurn): Promise<SourceFailure | 
   const due = await findDue(turn, limit)
   if (due.length === 0) return undefined
   await noteSetupTargets(turn, due)
-  if (!hasTimeForStage(turn.request.execution, 'classification')) {
+  // A batch that isn't full yet waits for the mail that is still to read: each one is a run of the AI.
+  const isReading = [...turn.opened.values()].some((item) => turn.isWaiting(item))
+  const hasTime = hasTimeForStage(turn.request.execution, 'classification')
+  if (!hasTime || (isReading && due.length < limit)) {
     turn.hasMore = true
     return undefined
   }
