@@ -14,7 +14,7 @@ const onNotice = (channel: EventChannel) => (callback: () => void) =>
 /** Each takes a callback and returns the end of the subscription. */
 export const subscriptions = {
   onWindowForegroundChanged: createForegroundSubscription(),
-  onApplicationInformationOpen: createInformationSubscription(),
+  onApplicationInformationOpen: onceHeard('app.information.open'),
   onBackgroundOperationChanged: on('settings.background.changed'),
   onWorkspaceProviderChanged: on('settings.aiProvider.changed'),
   onAnnouncementsChanged: onNotice('announcements.changed'),
@@ -49,7 +49,7 @@ export const subscriptions = {
   onRoutineStateChanged: on('routines.state.changed'),
   onRoutineProgress: on('routines.progress'),
   onMaintenanceBatchProgress: on('routines.decisions.progress'),
-  onRoutineOpen: on('routines.open'),
+  onRoutineOpen: onceHeard('routines.open'),
 }
 
 /** Gives the state at once, then each change of it. */
@@ -69,17 +69,16 @@ function createForegroundSubscription() {
   }
 }
 
-/** A view asked for before the page was ready waits for the first who can show it. */
-function createInformationSubscription() {
-  type Information = EventOf<'app.information.open'>
-  const subscribers = new Set<(information: Information) => void>()
-  let waiting: Information | undefined
-  listenTo('app.information.open', (information) => {
-    if (subscribers.size === 0) waiting = information
-    for (const subscriber of subscribers) subscriber(information)
+/** What was asked for before the page was ready waits for the first who can show it. */
+function onceHeard<C extends EventChannel>(channel: C) {
+  const subscribers = new Set<(payload: EventOf<C>) => void>()
+  let waiting: EventOf<C> | undefined
+  listenTo(channel, (payload) => {
+    if (subscribers.size === 0) waiting = payload
+    for (const subscriber of subscribers) subscriber(payload)
   })
 
-  return (callback: (information: Information) => void) => {
+  return (callback: (payload: EventOf<C>) => void) => {
     subscribers.add(callback)
     if (waiting) callback(waiting)
     waiting = undefined

@@ -17,6 +17,7 @@ import { useAppStore } from '../state/AppStore.ts'
 import type { AppearanceControls } from '../state/appearance.ts'
 import { composerErrand } from '../state/ConversationErrand.ts'
 import { NavRailContext } from '../state/NavRailContext.ts'
+import { leaveRunToOpen } from '../state/runToOpen.ts'
 import { useAssistantName } from '../state/useAssistantName.ts'
 import { useWorkAttentionCount } from '../state/useWorkAttentionCount.ts'
 import styles from './AppShell.module.css'
@@ -42,8 +43,7 @@ export function AppShell(appearance: AppearanceControls) {
   const rail = useRailExpansion()
   const [contextTarget, setContextTarget] = useState<HTMLElement | null>(null)
   const stage = useRef<HTMLElement>(null)
-  // The routines' service is still to come; without a workspace the count asks nothing.
-  const attentionCount = useWorkAttentionCount(null)
+  const attentionCount = useWorkAttentionCount(useIdle() ? (manifest?.workspaceId ?? null) : null)
 
   const collections = manifest?.collections
   const page = useMemo(() => {
@@ -54,6 +54,7 @@ export function AppShell(appearance: AppearanceControls) {
   const ask = () => navigate(AppRoutes.conversations, { state: composerErrand() })
   useShortcuts({ k: () => setSearching(true), j: ask })
   useEffect(() => BridgeClient.onSetupOpen(() => navigate(AppRoutes.setup)), [navigate])
+  useRunsToOpen(manifest?.workspaceId)
 
   const railContext = useMemo(
     () => ({ open: rail.open, setOpen: rail.choose, target: contextTarget }),
@@ -143,6 +144,28 @@ function useApplicationInformation() {
     reportFailure(BridgeClient.appInfo().then(setInformation))
   }, [])
   return information
+}
+
+/** Shows the run that a notification or another part of the application is about. */
+function useRunsToOpen(workspaceId: string | undefined) {
+  const navigate = useNavigate()
+  useEffect(() => {
+    if (!workspaceId) return
+    return BridgeClient.onRoutineOpen(({ occurrenceId }) => {
+      leaveRunToOpen(occurrenceId)
+      navigate(AppRoutes.work, { replace: window.location.pathname === AppRoutes.work })
+    })
+  }, [workspaceId, navigate])
+}
+
+/** Whether the first page is on the screen, so that less urgent questions no longer delay it. */
+function useIdle() {
+  const [isIdle, setIdle] = useState(false)
+  useEffect(() => {
+    const request = requestIdleCallback(() => setIdle(true), { timeout: 2000 })
+    return () => cancelIdleCallback(request)
+  }, [])
+  return isIdle
 }
 
 /** Keys that work from everywhere, together with Ctrl or Cmd. */

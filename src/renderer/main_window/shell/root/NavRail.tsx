@@ -175,9 +175,11 @@ function Destination({ item, badge }: { item: LinkedPage; badge: number }) {
       <Icon size={18} strokeWidth={1.75} aria-hidden />
       <span className={styles.label}>{label}</span>
       {badge > 0 && (
-        <span id="work-attention-count" className={styles.badge}>
-          <span aria-hidden>{Math.min(badge, 99)}</span>
-          <span className="visuallyHidden">{badge} work items need attention</span>
+        // The number is drawn by style: as a text, it would have to be part of the link's name.
+        <span className={styles.badge} data-count={Math.min(badge, 99)}>
+          <span id="work-attention-count" hidden>
+            {badge} work items need attention
+          </span>
         </span>
       )}
     </PageLink>

@@ -105,9 +105,10 @@ export const pages: Page[] = [
     title: 'Work',
     icon: ListChecks,
     nav: 'rail',
-    later: {
-      text: 'Routines that Tavrin does for you, and the decisions it needs from you. This comes with a later version.',
-    },
+    Content: loadLate(
+      async () => (await import('../../work/WorkPage.tsx')).WorkPage,
+      'Opening the page…',
+    ),
   },
   {
     path: AppRoutes.memory,

@@ -26,6 +26,10 @@ export function isProgressUnfinished(
   return progress ? !['completed', 'cancelled', 'failed'].includes(progress.phase) : false
 }
 
+export function isProgressWaiting({ phase }: Pick<RoutineProgressEvent, 'phase'>) {
+  return phase === 'queued' || phase.startsWith('waiting-')
+}
+
 /** The latest run of a routine that has ended. */
 export function lastFinishedOccurrence(occurrences: RoutineOccurrence[], routineId: RoutineId) {
   const finished = occurrences.filter(

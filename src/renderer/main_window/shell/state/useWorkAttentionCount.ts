@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { BridgeClient } from '../client/BridgeClient.ts'
 import { useRefreshed } from './useRefreshed.ts'
-import { useWorkAttentionChanges } from './workAttention.ts'
+import { countWorkAttention, useWorkAttentionChanges } from './workAttention.ts'
 
 /** How many matters in Work wait for the user; 0 without a workspace. */
 export function useWorkAttentionCount(workspaceId: string | null) {
@@ -28,8 +28,5 @@ export function useWorkAttentionCount(workspaceId: string | null) {
 async function readWorkAttentionCount() {
   const { state } = await BridgeClient.routineStorageStatus()
   if (state !== 'ready') return Number(state === 'blocked')
-  const { attentionCount, decisionsUnavailable, pendingDecisionCount, blockedDecisionCount } =
-    await BridgeClient.routineOverview()
-  if (decisionsUnavailable) return attentionCount
-  return attentionCount + Math.max(0, pendingDecisionCount - (blockedDecisionCount ?? 0))
+  return countWorkAttention(await BridgeClient.routineOverview())
 }

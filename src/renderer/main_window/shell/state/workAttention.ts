@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import type { RoutineOverview } from '../../../../shared/records/routineOverview.ts'
 import { BridgeClient } from '../client/BridgeClient.ts'
 
 const changedEvent = 'tav:work-attention-changed'
@@ -20,4 +21,11 @@ export function useWorkAttentionChanges(changed: () => void) {
       unsubscribe()
     }
   }, [changed])
+}
+
+/** How many matters wait for the user: failures that only they can end, and decisions. */
+export function countWorkAttention(overview: RoutineOverview) {
+  const { attentionCount, decisionsUnavailable, pendingDecisionCount } = overview
+  if (decisionsUnavailable) return attentionCount
+  return attentionCount + Math.max(0, pendingDecisionCount - (overview.blockedDecisionCount ?? 0))
 }

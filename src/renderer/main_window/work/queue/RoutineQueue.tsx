@@ -1,0 +1,7 @@
+export function RoutineQueue({ onOpenRun }: { onOpenRun: (id: string) => void }) {
+  return (
+    <button type="button" onClick={() => onOpenRun('')}>
+      x
+    </button>
+  )
+}

@@ -1,0 +1,53 @@
+import type { RoutineOccurrence } from '../../../shared/records/routineOccurrence.ts'
+import type { RoutineId } from '../../../shared/records/routines.ts'
+import { BridgeClient } from '../shell/client/BridgeClient.ts'
+import { isAlreadyRecoveredConflict } from '../shell/client/bridgeErrors.ts'
+import { useAction } from '../shell/state/useAction.ts'
+import type { SharedRoutineOverview } from '../shell/state/useRoutineOverview.ts'
+
+export type RoutineActions = ReturnType<typeof useRoutineActions>
+
+/** What the user asks of routines, from whichever view. */
+export function useRoutineActions({ value: overview, take, refresh }: SharedRoutineOverview) {
+  const runs = useAction<RoutineId>()
+  const switches = useAction<RoutineId>()
+
+  /** Shows a new run before the next reading does. */
+  const show = (run: RoutineOccurrence) => {
+    if (overview) {
+      const others = overview.active.filter(({ occurrenceId }) => occurrenceId !== run.occurrenceId)
+      take({ ...overview, active: [...others, run] })
+    }
+    refresh()
+  }
+
+  return {
+    /** The routine whose run is being asked for. */
+    starting: runs.running,
+    isSwitching: switches.running !== null,
+    failure: runs.failure ?? switches.failure,
+
+    runNow: (routineId: RoutineId) =>
+      runs.run(routineId, async () => show(await BridgeClient.runRoutineNow(routineId))),
+    retry: ({ occurrenceId, routineIds }: RoutineOccurrence, stepId?: string) =>
+      runs.run(routineIds[0]!, async () => {
+        try {
+          show(await BridgeClient.retryRoutine(occurrenceId, stepId))
+        } catch (error) {
+          if (!isAlreadyRecoveredConflict(error)) throw error
+          refresh()
+        }
+      }),
+    setEnabled: (routineId: RoutineId, enabled: boolean) =>
+      switches.run(routineId, async () => {
+        const saved = await BridgeClient.updateRoutinePreference({ routineId, enabled })
+        if (overview) {
+          const preferences = overview.preferences.map((preference) =>
+            preference.routineId === routineId ? saved : preference,
+          )
+          take({ ...overview, preferences })
+        }
+        refresh()
+      }),
+  }
+}
