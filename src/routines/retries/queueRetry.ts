@@ -57,7 +57,7 @@ export async function queueRetry(
       attempt,
       supervision: { workIds, strategy },
     },
-    message: `Retrying automatically · attempt ${attempt} of ${RetrySchedule.length}.`,
+    message: 'Retrying automatically.',
     ...evidenceOf(source),
     ...reviewPlaceOf(source, issue, occurrenceId),
   })

@@ -50,7 +50,7 @@ test('what failed is tried again at its time, once', async () => {
   expect(await retries()).toMatchObject([
     {
       state: 'queued',
-      message: 'Retrying automatically · attempt 1 of 3.',
+      message: 'Retrying automatically.',
       retry: { sourceOccurrenceId: source.occurrenceId, targetIds: ['a', 'b'], automatic: true },
     },
   ])

@@ -193,11 +193,11 @@ export class RoutineScheduler {
   }
 
   async queue() {
-    const { workspaceId, store, turns, clock, policy } = this.#scheduling
+    const { workspaceId, store, turns, clock, policy, setup } = this.#scheduling
     const active = await store.activeOccurrences(workspaceId)
     const running = active.filter((run) => run.state === 'running' || turns.has(run.occurrenceId))
     const waiting = waitingRuns(active, this.#scheduling)
-    return queueView({ running, waiting, policy: await policy(), now: clock.now() })
+    return queueView({ running, waiting, policy: await policy(), setup, now: clock.now() })
   }
 
   /** Takes all runs but those under way out of what the user sees and what is retried. */

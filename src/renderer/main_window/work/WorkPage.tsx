@@ -7,6 +7,7 @@ import { loadLate } from '../shell/elements/loadLate.tsx'
 import { Notice } from '../shell/elements/Notice.tsx'
 import { PageAreaContext } from '../shell/elements/PageAreaContext.ts'
 import { TabPanel, Tabs } from '../shell/elements/Tabs.tsx'
+import { RecoveryIssueList } from '../shell/routines/RecoveryIssueList.tsx'
 import { RoutineStorageNotice } from '../shell/routines/RoutineStorageNotice.tsx'
 import { routinesPausedText } from '../shell/settings/routinesPausedText.ts'
 import { useAction } from '../shell/state/useAction.ts'
@@ -27,6 +28,10 @@ const RoutineDetailDialog = loadLate(
 const RoutineQueue = loadLate(
   async () => (await import('./queue/RoutineQueue.tsx')).RoutineQueue,
   'Loading queue…',
+)
+const RoutineHistoryPanel = loadLate(
+  async () => (await import('./history/RoutineHistoryPanel.tsx')).RoutineHistoryPanel,
+  'Loading history…',
 )
 
 /** What Tavrin does by itself: when, what became of it, and what it leaves to the user. */
@@ -58,7 +63,7 @@ function WorkViews() {
   const overview = useRoutineOverview(1000)
   const { value: known, failure, refresh } = overview
   const last = useLatestProgress()
-  const actions = useRoutineActions(overview)
+  const actions = useRoutineActions(overview, place.keepRun)
   const { tab, chooseTab, openRun, openRoutine } = place
   const problem = actions.failure ?? failure
 
@@ -113,7 +118,35 @@ function WorkViews() {
           ) : (
             <LoadingPanel>Loading local routines…</LoadingPanel>
           ))}
-        {tab === 'queue' && <RoutineQueue onOpenRun={openRun} />}
+        {tab === 'queue' && (
+          <RoutineQueue
+            isPaused={known?.globallyPaused ?? false}
+            progress={last}
+            onOpenRun={openRun}
+          />
+        )}
+        {tab === 'attention' && (
+          <div className={styles.content}>
+            <RecoveryIssueList
+              issues={known?.issues ?? []}
+              onChanged={refresh}
+              onOpenRun={openRun}
+            />
+          </div>
+        )}
+        {tab === 'history' && (
+          <RoutineHistoryPanel
+            routineId={place.historyOf}
+            runId={place.runId}
+            issues={known?.issues}
+            progress={last}
+            actions={actions}
+            onChooseRun={place.chooseRun}
+            onForgetRun={place.forgetRun}
+            onShowAll={place.showAllHistory}
+            onCleared={refresh}
+          />
+        )}
       </TabPanel>
       {opened && (
         <RoutineDetailDialog
@@ -132,7 +165,7 @@ function WorkViews() {
 /** Each view begins at its top. */
 function TopOfView() {
   const area = use(PageAreaContext)
-  useLayoutEffect(() => area?.scrollTo(0, 0), [area])
+  useLayoutEffect(() => void area?.scrollTo(0, 0), [area])
   return null
 }
 

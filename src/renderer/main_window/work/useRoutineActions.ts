@@ -8,7 +8,10 @@ import type { SharedRoutineOverview } from '../shell/state/useRoutineOverview.ts
 export type RoutineActions = ReturnType<typeof useRoutineActions>
 
 /** What the user asks of routines, from whichever view. */
-export function useRoutineActions({ value: overview, take, refresh }: SharedRoutineOverview) {
+export function useRoutineActions(
+  { value: overview, take, refresh }: SharedRoutineOverview,
+  onStarted: (occurrenceId: string) => void,
+) {
   const runs = useAction<RoutineId>()
   const switches = useAction<RoutineId>()
 
@@ -19,6 +22,7 @@ export function useRoutineActions({ value: overview, take, refresh }: SharedRout
       take({ ...overview, active: [...others, run] })
     }
     refresh()
+    onStarted(run.occurrenceId)
   }
 
   return {

@@ -54,6 +54,8 @@ export function useWorkPlace() {
       setPlace((present) => ({ ...present, runId: null }))
       go({ tab: 'history' })
     },
+    /** History shows it as soon as the user looks there. */
+    keepRun: (runId: string) => setPlace((present) => ({ ...present, runId })),
     forgetRun: () => setPlace((present) => ({ ...present, runId: null })),
   }
 }

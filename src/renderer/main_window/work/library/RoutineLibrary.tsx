@@ -95,7 +95,7 @@ export function RoutineLibrary({ entries, ...row }: Props) {
           <Picker label="Sort by" hiddenLabel options={orders} value={order} onChange={setOrder} />
         </div>
         <Menu
-          label="Category and order"
+          label="Sort and filter"
           align="end"
           items={[
             ...categories.map(({ value, label }) => ({
@@ -115,7 +115,7 @@ export function RoutineLibrary({ entries, ...row }: Props) {
               className={styles.choiceMenu}
               icon={<ListFilter size={16} aria-hidden />}
             >
-              Show
+              Sort & filter
             </Button>
           )}
         />

@@ -49,12 +49,7 @@ export function RoutineRow({ entry, actions, onOpen, onOpenRun, onReview }: Prop
   const time = nextOccurrence && formatTime(nextOccurrence, 'weekdayDateTime')
   return (
     <li className={styles.row}>
-      <button
-        type="button"
-        className={styles.name}
-        aria-label={`Configure ${title}`}
-        onClick={() => onOpen(id)}
-      >
+      <div className={styles.name}>
         <span className={styles.tile}>
           <Icon size={18} strokeWidth={1.75} aria-hidden />
         </span>
@@ -62,7 +57,8 @@ export function RoutineRow({ entry, actions, onOpen, onOpenRun, onReview }: Prop
         <small>
           {category} · {scheduleSummary(schedule)}
         </small>
-      </button>
+        <CoveringButton label={`Configure ${title}`} onClick={() => onOpen(id)} />
+      </div>
       <span className={styles.next} data-paused={!enabled || undefined}>
         <span className={styles.label}>Next run </span>
         {enabled ? (time ?? 'Not scheduled') : 'Paused'}
@@ -90,14 +86,7 @@ function LatestResult({ entry, onOpenRun }: Pick<Props, 'entry' | 'onOpenRun'>) 
   const { label, summary } = routineRunStatusLabel(status, last)
   const { title } = definition
   return (
-    <button
-      type="button"
-      className={styles.result}
-      aria-label={last ? `View ${title} run details` : `${title}: Not run yet`}
-      title={isRecovering ? undefined : (summary ?? undefined)}
-      disabled={!last}
-      onClick={() => last && onOpenRun(last.occurrenceId)}
-    >
+    <div className={styles.result} title={isRecovering ? undefined : (summary ?? undefined)}>
       <OutcomeBadge outcome={isRecovering ? 'retrying' : status} />
       <span>
         {recoveringAutomatically
@@ -107,8 +96,24 @@ function LatestResult({ entry, onOpenRun }: Pick<Props, 'entry' | 'onOpenRun'>) 
             : label}
       </span>
       <small>{last ? formatTime(occurrenceTime(last), 'weekdayDateTime') : '—'}</small>
-    </button>
+      <CoveringButton
+        label={last ? `View ${title} run details` : `${title}: Not run yet`}
+        disabled={!last}
+        onClick={() => last && onOpenRun(last.occurrenceId)}
+      />
+    </div>
   )
+}
+
+interface CoveringProps {
+  label: string
+  disabled?: boolean
+  onClick: () => void
+}
+
+/** Lies over the texts that say what it is about, so that they can be pressed and still be read. */
+function CoveringButton({ label, ...button }: CoveringProps) {
+  return <button type="button" className={styles.cover} aria-label={label} {...button} />
 }
 
 function RunButton({ entry, actions, onReview }: Pick<Props, 'entry' | 'actions' | 'onReview'>) {
