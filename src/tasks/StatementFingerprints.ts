@@ -62,7 +62,8 @@ function findInMessages(quote: string, messages: CaptureSegment[]): Statement | 
 }
 
 const quotedLine = /^[ \t]*>.*$/gm
-const ownLines = (text: string) => text.replace(quotedLine, '')
+/** Without what a mail quotes. */
+export const ownLines = (text: string) => text.replace(quotedLine, '')
 const allLines = (text: string) => text.replace(/^(?:[ \t]*>)+/gm, '')
 
 /** An event is a record; were it one text, each change of it would change its sentences. */

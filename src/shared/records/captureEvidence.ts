@@ -9,6 +9,8 @@ export const captureSegmentSchema = z.object({
   content: z.string(),
   /** Who said it, and in which message. */
   context: z.string().optional(),
+  /** Of mail: a promise counts only when its own maker has written it. */
+  speaker: z.object({ address: z.string(), name: z.string(), isUser: z.boolean() }).optional(),
 })
 export type CaptureSegment = z.infer<typeof captureSegmentSchema>
 

@@ -1,4 +1,5 @@
 import { briefingHabits } from './briefingHabits.ts'
+import { captureHabits } from './captureHabits.ts'
 import { linkedInHabits } from './linkedInHabits.ts'
 import type { Asked, Model, Rule } from './Model.ts'
 import { jsonAfter, load } from './steps.ts'
@@ -20,6 +21,7 @@ export const habits: Rule[] = [
   { when: isWorker('calendar refresh worker'), does: readCalendar },
   { when: isWorker('mail collection worker'), does: searchMail },
   ...briefingHabits,
+  ...captureHabits,
   ...linkedInHabits,
   ...triageHabits,
 ]

@@ -9,6 +9,8 @@ import type { PictureEvidence } from '../../../shared/records/workingPicture.ts'
 
 const longestText = 4000
 
+type ReadThread = Pick<EmailTriageRecord, 'thread' | 'readMessageIds'>
+
 /** What was read of a thread, in short; nothing when that is nothing. */
 export function evidenceText(
   record: EmailTriageRecord,
@@ -31,8 +33,8 @@ export function evidenceText(
 
 /** A thread in which task capture looks for tasks. */
 export function captureEvidence(
-  record: EmailTriageRecord,
-  { provider }: MailAccount,
+  record: ReadThread,
+  { provider }: Pick<MailAccount, 'provider'>,
 ): CaptureEvidence | null {
   const { threadId, subject, latestAt, messages, complete } = record.thread
   const read = readMessages(record)
@@ -53,8 +55,9 @@ export function captureEvidence(
   return {
     content: `Thread coverage: ${coverage}.\n${body}`,
     contextComplete: isComplete,
-    segments: read.map(({ sentAt, text, messageId }, index) => ({
+    segments: read.map(({ sentAt, text, messageId, ...message }, index) => ({
       ...{ occurredAt: sentAt, content: text },
+      speaker: { ...message.from, isUser: isSentByUser(message) },
       // Each message may come to another reader than its neighbours: it has to say who wrote it.
       context: `${said[index]}; message ${messageId}`,
     })),
@@ -74,7 +77,18 @@ export function captureEvidence(
   }
 }
 
-function readMessages({ thread, readMessageIds }: EmailTriageRecord) {
+/** A stranger can write the user's own address above a mail, and then it comes to the user alone. */
+function isSentByUser({
+  incoming,
+  from,
+  to,
+  cc,
+}: Pick<MailMessage, 'incoming' | 'from' | 'to' | 'cc'>) {
+  const own = from.address.toLowerCase()
+  return !incoming && [...to, ...cc].some(({ address }) => address.toLowerCase() !== own)
+}
+
+function readMessages({ thread, readMessageIds }: ReadThread) {
   const isRead = new Set(readMessageIds)
   return thread.messages.filter(
     ({ messageId, text, bodyStatus }) =>

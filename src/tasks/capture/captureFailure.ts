@@ -1,0 +1,30 @@
+import * as z from 'zod'
+import { RoutineStageError } from '../../runtime/RoutineStageError.ts'
+import { extractRetryNotBefore } from '../../shared/errors/extractRetryNotBefore.ts'
+import { ProductError } from '../../shared/errors/ProductError.ts'
+import { sourceFailureSchema } from '../../shared/errors/sourceFailure.ts'
+import { EvidenceUnavailableError, WorkspaceSaveError } from '../../shared/errors/storageErrors.ts'
+import { sourceAccessSchema } from '../../shared/records/sources.ts'
+
+/** What a receipt tells of a failure. */
+export function describeCaptureFailure(failure: unknown) {
+  const detail = failure instanceof ProductError ? failure.detail : {}
+  const cause = sourceFailureSchema.safeParse(detail.failure).data
+  const sourceAccess = sourceAccessSchema.safeParse(detail.sourceAccess).data
+  const retryNotBefore = extractRetryNotBefore(failure)
+  return {
+    errorCode: captureFailureCode(failure),
+    ...(retryNotBefore && { retryNotBefore }),
+    ...(cause && { cause }),
+    ...(sourceAccess && { sourceAccess }),
+  }
+}
+
+function captureFailureCode(failure: unknown) {
+  if (failure instanceof RoutineStageError) return failure.failureCode
+  if (failure instanceof WorkspaceSaveError || failure instanceof EvidenceUnavailableError)
+    return failure.reason
+  if (failure instanceof z.ZodError || (failure as Error).cause instanceof z.ZodError)
+    return 'invalid-agent-output'
+  return failure instanceof ProductError ? failure.code : 'capture-failed'
+}
