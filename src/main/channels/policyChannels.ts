@@ -11,6 +11,7 @@ export function registerPolicyChannels(register: RegisterChannel, needs: Needs) 
   const authority = () => needs.shell.workspace.require('policy').authority
 
   register('policy.get', () => authority().readPolicy())
+  register('policy.hasForeignRights', () => authority().hasForeignRights())
   register('policy.update', async (change) => {
     const policy = await authority().updatePolicy(change)
     followAccessChange(needs)

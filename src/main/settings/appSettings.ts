@@ -5,7 +5,7 @@ import { dashboardSchema } from '../../shared/records/dashboard.ts'
 import { externalAccountPreferencesSchema } from '../../shared/records/externalAccounts.ts'
 import { legalAcceptanceSchema } from '../../shared/records/legal.ts'
 import { runProfileSchema } from '../../shared/records/runProfiles.ts'
-import { countSchema, utcDateTimeSchema } from '../../shared/records/scalars.ts'
+import { countSchema, hexDigestSchema, utcDateTimeSchema } from '../../shared/records/scalars.ts'
 import { appearanceSchema, themeFamilySchema } from '../../shared/records/windowSettings.ts'
 
 const backgroundOperationSettingsSchema = z.object({
@@ -56,6 +56,8 @@ export const appSettingsSchema = z.object({
   dashboardsByWorkspace: mapOf(mapOf(dashboardSchema)).default({}),
   externalAccountPreferencesByWorkspace: mapOf(externalAccountPreferencesSchema).default({}),
   legalAcceptance: legalAcceptanceSchema.nullable().default(null),
+  /** Digests of the rights that the user has set in workspaces; null before there were any. */
+  ownRights: z.array(hexDigestSchema).nullable().default(null),
   schemaVersion: z.literal(4),
 })
 export type AppSettings = z.infer<typeof appSettingsSchema>

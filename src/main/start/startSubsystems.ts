@@ -1,4 +1,5 @@
 import type { ApplicationServices, Foundations } from '../ApplicationServices.ts'
+import { adoptKnownRights } from '../workspace/ownRights.ts'
 import { startBackups } from './subsystems/startBackups.ts'
 import { startConversationImports } from './subsystems/startConversationImports.ts'
 import { startConversations } from './subsystems/startConversations.ts'
@@ -10,6 +11,7 @@ import { startRuntime } from './subsystems/startRuntime.ts'
 
 /** Each subsystem gets those that have started before it. A failure ends the start. */
 export async function startSubsystems(foundations: Foundations): Promise<ApplicationServices> {
+  await adoptKnownRights(foundations.settings)
   const maker = await startMaker(foundations)
   const documents = await startDocuments(foundations)
   const withMemory = { ...foundations, maker, documents, ...(await startMemory(foundations)) }

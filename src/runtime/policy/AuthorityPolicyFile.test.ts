@@ -5,6 +5,7 @@ import { beforeEach, expect, onTestFinished, test } from 'vitest'
 import type { ConnectorAuthority } from '../../shared/records/actionPolicy.ts'
 import { buildDefaultPolicy } from '../../workspace/buildDefaultPolicy.ts'
 import { AuthorityPolicyFile } from './AuthorityPolicyFile.ts'
+import { rightsDigest } from './grantedRights.ts'
 
 let folder: string
 let policy: AuthorityPolicyFile
@@ -30,6 +31,41 @@ const mail = (connectorId: string, writeEnabled: boolean): ConnectorAuthority =>
 test('a moved workspace has rights in its own folder and none in its old one', async () => {
   await write({ authorizedRoots: ['/old/place', '/shared'] })
   expect((await policy.readPolicy()).authorizedRoots).toEqual([folder, '/shared'])
+})
+
+test('what somebody else has allowed counts only once this user allows it', async () => {
+  const stored = {
+    authorizedRoots: ['/old/place', '/home/ada'],
+    allowedRecipients: ['eve@example.com'],
+    connectorAuthorities: [mail('gmail', true)],
+    globalPaused: true,
+  }
+  await write(stored)
+  const own = new Set<string>()
+  const open = (workspaceId: string) =>
+    new AuthorityPolicyFile(folder, {
+      includes: (policy) => own.has(rightsDigest(workspaceId, policy)),
+      add: async (policy) => void own.add(rightsDigest(workspaceId, policy)),
+    })
+  const foreign = open('one')
+  expect(await foreign.readPolicy()).toMatchObject({
+    authorizedRoots: [folder],
+    allowedRecipients: [],
+    connectorAuthorities: [mail('gmail', false)],
+    localTools: { commandExecutionEnabled: false },
+    globalPaused: true,
+  })
+  expect(await foreign.hasForeignRights()).toBe(true)
+
+  // From now on the file holds what this user has set, and nothing else.
+  const allowed = await foreign.updateConnectorAuthority(mail('gmail', true))
+  expect(allowed).toMatchObject({
+    allowedRecipients: [],
+    connectorAuthorities: [mail('gmail', true)],
+  })
+  expect(await foreign.hasForeignRights()).toBe(false)
+  expect(await open('one').readPolicy()).toEqual(allowed)
+  expect(await open('another').hasForeignRights()).toBe(true)
 })
 
 test('a policy of an earlier release gains what came since, and keeps its choices', async () => {

@@ -13,6 +13,7 @@ import {
   type WorkspacePolicy,
   workspacePolicySchema,
 } from '../../shared/records/actionPolicy.ts'
+import { grantedRights, withoutGrantedRights } from './grantedRights.ts'
 
 /** What the user changes in the settings, apart from the switches of single connectors. */
 type PolicyChange = Pick<
@@ -33,23 +34,39 @@ const storedPolicySchema = workspacePolicySchema.extend({
     .default(() => [...DefaultConnectorAuthorities]),
 })
 
+/** The rights that this user has set, on this computer. */
+export interface OwnRights {
+  includes(policy: WorkspacePolicy): boolean
+  add(policy: WorkspacePolicy): Promise<void>
+}
+
 /**
- * What the user allows in one workspace. A missing or damaged file fails everybody who asks: the
+ * What the user allows in one workspace. A workspace or backup of somebody else brings a file of its
+ * own: what that allows doesn't count until this user allows it. A missing or damaged file fails everybody who asks: the
  * defaults would allow again what the user has forbidden.
  */
 export class AuthorityPolicyFile {
   #folder: string
   #file: RecordFile<typeof storedPolicySchema>
+  #ownRights: OwnRights | undefined
   #latest: WorkspacePolicy | null = null
+  #isLimited = false
 
-  constructor(workspace: string) {
+  constructor(workspace: string, ownRights?: OwnRights) {
     this.#folder = workspace
+    this.#ownRights = ownRights
     this.#file = new RecordFile(join(workspace, productFolder, policyFile), storedPolicySchema)
   }
 
   async readPolicy() {
     const stored = await watchStorageOperation('policy-read', () => this.#file.read())
     return this.#adopt(stored)
+  }
+
+  /** Whether the file allows something that this user has not allowed here. */
+  async hasForeignRights() {
+    await this.readPolicy()
+    return this.#isLimited
   }
 
   /** The policy as last read or written, for those who can't wait for the file. */
@@ -80,11 +97,15 @@ export class AuthorityPolicyFile {
 
   async #update(change: (policy: WorkspacePolicy) => WorkspacePolicy) {
     const now = new Date()
-    const stored = await this.#file.update((stored) => ({
-      ...change(this.#renew(stored)),
-      version: `policy-${now.getTime()}`,
-      validFrom: now.toISOString(),
-    }))
+    const stored = await this.#file.update(async (stored) => {
+      const changed = {
+        ...change(this.#renew(stored)),
+        version: `policy-${now.getTime()}`,
+        validFrom: now.toISOString(),
+      }
+      await this.#ownRights?.add(changed)
+      return changed
+    })
     return this.#adopt(stored)
   }
 
@@ -94,8 +115,10 @@ export class AuthorityPolicyFile {
   }
 
   /** The policy as it counts today, here: older releases and other folders wrote some of it. */
-  #renew(stored: WorkspacePolicy | undefined): WorkspacePolicy {
-    if (!stored) throw new EvidenceUnavailableError('storage-unavailable')
+  #renew(given: WorkspacePolicy | undefined): WorkspacePolicy {
+    if (!given) throw new EvidenceUnavailableError('storage-unavailable')
+    this.#isLimited = grantedRights(given).length > 0 && this.#ownRights?.includes(given) === false
+    const stored = this.#isLimited ? withoutGrantedRights(given) : given
     const { authorizedRoots, authorizedAccounts, enabledCapabilities } = stored
     return {
       ...stored,

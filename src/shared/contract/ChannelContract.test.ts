@@ -30,7 +30,7 @@ test('holds every channel of every family', () => {
     runtime: { requests: 48, events: 3 },
     conversation: { requests: 9, events: 0 },
     connectors: { requests: 4, events: 0 },
-    policy: { requests: 2, events: 0 },
+    policy: { requests: 3, events: 0 },
     setup: { requests: 26, events: 2 },
     workingPicture: { requests: 7, events: 0 },
     routines: { requests: 22, events: 5 },

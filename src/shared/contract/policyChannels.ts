@@ -7,6 +7,8 @@ const dailyLimit = z.int().min(0).max(1000)
 
 export const policyChannels = {
   'policy.get': request(nothing, workspacePolicySchema),
+  /** Whether the workspace's file allows what this user has not allowed here, so that it doesn't count. */
+  'policy.hasForeignRights': request(nothing, z.boolean()),
   'policy.update': request(
     z.object({
       allowedRecipients: z.array(z.string().max(320)).max(500),

@@ -1,6 +1,7 @@
 import { ActionRecords } from '../../../runtime/policy/ActionRecords.ts'
 import { AuthorityPolicyFile } from '../../../runtime/policy/AuthorityPolicyFile.ts'
 import { ConnectorActionGovernor } from '../../../runtime/policy/ConnectorActionGovernor.ts'
+import { openOwnRights } from '../ownRights.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 
 export interface WorkspacePolicy {
@@ -12,7 +13,8 @@ export interface WorkspacePolicy {
 export async function openPolicy(opening: WorkspaceOpening): Promise<WorkspacePolicy> {
   const { folder, services, application } = opening
   const { registry, ports } = application.runtime
-  const authority = new AuthorityPolicyFile(folder)
+  const ownRights = await openOwnRights(application.settings, opening.manifest.workspaceId)
+  const authority = new AuthorityPolicyFile(folder, ownRights)
   const governor = new ConnectorActionGovernor({
     policy: authority,
     records: new ActionRecords(folder),

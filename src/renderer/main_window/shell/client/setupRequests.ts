@@ -42,6 +42,7 @@ export const setupRequests = {
   refreshWorkingPicture: ask('workingPicture.refresh'),
 
   policy: ask('policy.get'),
+  hasForeignRights: ask('policy.hasForeignRights'),
   updatePolicy: send('policy.update'),
   connectorStatuses: (refresh = false) => invoke('connectors.status', { refresh }),
   connectorCatalog: (refresh: boolean, providerId?: string) =>

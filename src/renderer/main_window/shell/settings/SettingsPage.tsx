@@ -12,6 +12,7 @@ import { BackupSettings } from './BackupSettings.tsx'
 import { CommunicationSettingsSection } from './CommunicationSettingsSection.tsx'
 import { ConversationHistorySection } from './ConversationHistorySection.tsx'
 import { DiagnosticsSettingsSection } from './DiagnosticsSettingsSection.tsx'
+import { ForeignRightsNotice } from './ForeignRightsNotice.tsx'
 import { IdentitySection } from './IdentitySection.tsx'
 import { LocalWorkSection } from './LocalWorkSection.tsx'
 import { leadToSetting } from './leadToSetting.ts'
@@ -35,6 +36,7 @@ export function SettingsPage(appearance: AppearanceControls) {
         <IdentitySection />
       </Group>
       <Group title="AI & tools">
+        <ForeignRightsNotice revision={policySettings.policy?.version} />
         <AiSettingsSection key={workspacePath} routineId={query.get('routine')} />
         <ConnectorsSection />
         <LocalWorkSection settings={policySettings} />
