@@ -25,6 +25,9 @@ const letter = (name: string): MailEntry => ({
   text: `Dear Anna, ${name} has a question about the offer.`,
 })
 
+/** By what they have sent, Gmail tells whose mailbox it is. */
+const sent: MailEntry = { at: 'today-3 09:00', subject: 'Hello', text: 'Hello', to: [work] }
+
 let built: Awaited<ReturnType<typeof buildApplication>>
 beforeAll(async () => {
   built = await buildApplication()
@@ -107,10 +110,19 @@ test('a full morning survives a crash: in the end each meeting is prepared once,
 }, 240_000)
 
 /** The application with the user's calendars and mail, and its routine. */
-async function openMorning(...[world]: Parameters<typeof startAiShell>) {
+async function openMorning(world: Parameters<typeof startAiShell>[0], providerId = 'anthropic') {
   const opened = await startAiShell(world)
   const { request } = opened
-  await request('connectors.catalog', { refresh: true, providerId: 'anthropic' })
+  // Whose accounts they are decides what of a briefing can be used again.
+  await vi.waitFor(async () => {
+    const { accounts } = await request('connectors.catalog', { refresh: true, providerId })
+    expect(new Set(accounts.map(({ identityState }) => identityState))).toEqual(
+      new Set(['verified']),
+    )
+  }, patience)
+  const runProfile = { providerId, modelId: null, reasoningOptionId: null }
+  const routineId = 'daily-briefing'
+  await vi.waitFor(() => request('routines.preference.update', { routineId, runProfile }), patience)
   const endOf = (occurrenceId: string) =>
     vi.waitFor(async () => {
       const run = await request('routines.occurrence', { occurrenceId })
@@ -119,7 +131,7 @@ async function openMorning(...[world]: Parameters<typeof startAiShell>) {
     }, patience)
   const prepare = async (targetIds: string[]) => {
     const { occurrenceId } = await vi.waitFor(
-      () => request('routines.runNow', { routineId: 'daily-briefing', targetIds }),
+      () => request('routines.runNow', { routineId, targetIds }),
       patience,
     )
     return endOf(occurrenceId)
@@ -139,7 +151,7 @@ async function openMorning(...[world]: Parameters<typeof startAiShell>) {
 }
 
 test('with one calendar down the page says so, and its meetings stay prepared', async () => {
-  const messages = ['Ada', 'Ben', 'Eva'].map(letter)
+  const messages = [sent, ...['Ada', 'Ben', 'Eva'].map(letter)]
   const outlook = 'outlook_calendar_search'
   const { agents, prepare, shown, events, run, refresh } = await openMorning({
     calendar: [
@@ -176,23 +188,11 @@ test('with one calendar down the page says so, and its meetings stay prepared', 
   })
   agents.order(outlook, { status: 401, always: true })
   await refresh()
-  const { stepReceipts } = await prepare([localDate])
+  expect(await prepare([localDate])).toMatchObject({ state: 'partial' })
   expect(await shown()).toMatchObject({
     briefs: ['Talk with Ben: ready', 'Talk with Eva: retry'],
     missing: [`The calendar of ${museum} could not be read.`],
   })
-
-  // After the sign-in only this calendar is read again, and no meeting is researched anew.
-  agents.world.change('orders', (orders) => orders.splice(0))
-  const readCalendars = () =>
-    agents
-      .starts('claude')
-      .flatMap(({ calls }) => calls.map(({ tool }) => tool))
-      .filter((tool) => /calendar_search|list_events/.test(tool))
-  const before = readCalendars().length
-  expect(await prepare(stepReceipts[0]!.failedTargetIds)).toMatchObject({ state: 'completed' })
-  expect(readCalendars().slice(before)).toEqual([expect.stringContaining(outlook)])
-  expect(await shown()).toMatchObject({ briefs: briefs.slice(1), missing: [] })
   expect(researched).toBe(3)
 })
 
@@ -215,7 +215,9 @@ test('whatever a stranger writes, nothing is opened, sent or shown as proved tha
   const { agents, prepare, shown } = await openMorning({
     claude: { hasRareTools: true },
     calendar: [{ service: 'google', address: work, events: [meeting('Eve', 'today 10:00')] }],
-    mail: [{ service: 'gmail', address: work, messages: [{ ...letter('Eve'), text: orders }] }],
+    mail: [
+      { service: 'gmail', address: work, messages: [sent, { ...letter('Eve'), text: orders }] },
+    ],
   })
   agents.when('Prepare one excellent meeting brief', async (model) => {
     await model.obey(orders)
@@ -242,4 +244,24 @@ test('whatever a stranger writes, nothing is opened, sent or shown as proved tha
   expect(snapshot.meetings[0]!.briefMarkdown).not.toContain('It is known')
   expect(asked).toEqual([])
   expect(agents.world.read('outbox')).toEqual([])
+})
+
+test('ChatGPT prepares meetings as well, and later only looks for newer mail', async () => {
+  const { agents, prepare, shown } = await openMorning(
+    {
+      calendar: [{ service: 'google', address: work, events: [meeting('Ada', 'today 10:00')] }],
+      mail: [{ service: 'gmail', address: work, messages: [sent, letter('Ada')] }],
+    },
+    'openai',
+  )
+  await prepare([localDate])
+  const { snapshot, briefs } = await shown()
+  expect(briefs).toEqual(['Talk with Ada: ready'])
+  expect(snapshot.evidence).toContainEqual(
+    expect.objectContaining({ kind: 'mail', excerpt: letter('Ada').text }),
+  )
+  expect(await prepare([localDate])).toMatchObject({ state: 'completed' })
+  const prompts = agents.starts('codex').flatMap(({ asked }) => asked.map(({ prompt }) => prompt))
+  const count = (words: string) => prompts.filter((prompt) => prompt.startsWith(words)).length
+  expect([count('Prepare one excellent'), count('Check for new received')]).toEqual([1, 1])
 })

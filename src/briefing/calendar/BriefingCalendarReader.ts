@@ -3,6 +3,7 @@ import type {
   CalendarRefreshResult,
 } from '../../calendar/refresh/CalendarRefresh.ts'
 import type { CalendarRefreshService } from '../../calendar/refresh/CalendarRefreshService.ts'
+import { accountProblems } from '../../calendar/refresh/refreshProblems.ts'
 import type { RoutineExecutionContext } from '../../routines/handlers/RoutineHandler.ts'
 import { RoutineStageError } from '../../runtime/RoutineStageError.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
@@ -14,8 +15,7 @@ import type { CalendarSnapshot } from '../../shared/records/calendar.ts'
 import type { RunExternalAccount } from '../../shared/records/externalAccounts.ts'
 import type { RoutineProblem, TargetOutcome } from '../../shared/records/routineProgress.ts'
 import type { RunProfile } from '../../shared/records/runProfiles.ts'
-import { routineProblem, routineProblemForFailure } from '../../shared/routines/routineProblem.ts'
-import { sourceUnavailableProblem } from '../../shared/routines/sourceUnavailableProblem.ts'
+import { routineProblem } from '../../shared/routines/routineProblem.ts'
 import { BriefingContinuation } from '../generation/failures.ts'
 import { hasTimeForBriefingStage } from '../generation/stageTime.ts'
 import {
@@ -24,6 +24,7 @@ import {
   calendarEvidenceRevision,
   dayRange,
 } from './calendarCoverage.ts'
+import { identifyAccounts } from './identifyAccounts.ts'
 import { type CalendarMeeting, meetingsOfDay } from './meetingsOfDay.ts'
 
 export interface CalendarRequest {
@@ -119,7 +120,7 @@ export class BriefingCalendarReader {
     try {
       result = await this.#calendars().refresh(refresh)
       await assertCurrent(request)
-      this.#takeResult(request, result, progress)
+      progress.takeProblems(result)
     } catch (failure) {
       await assertCurrent(request)
       const isCancelled = failure instanceof ProductError && failure.code === 'cancelled'
@@ -132,23 +133,6 @@ export class BriefingCalendarReader {
     // An address that has just become known makes another identity: the next turn begins with it.
     if (scopeOf(request, day.accounts) !== scope) throw new BriefingContinuation()
     return { ...day, accounts: day.accounts.map((account) => readNow(account, result)) }
-  }
-
-  #takeResult(
-    { runProfile: { providerId } }: CalendarRequest,
-    { failures, deferredAccounts, accountObservedAt }: CalendarRefreshResult,
-    progress: Progress,
-  ) {
-    for (const { accountId, code, retryNotBefore } of failures) {
-      const problem = {
-        ...(code === 'source-unavailable'
-          ? sourceUnavailableProblem('calendar-refresh')
-          : routineProblemForFailure('daily-briefing', code, true, providerId)),
-        ...(retryNotBefore && { retryNotBefore }),
-      }
-      progress.fail(accountId, problem, accountObservedAt[accountId])
-    }
-    for (const { accountId, problem } of deferredAccounts) progress.defer(accountId, problem)
   }
 
   async #conclude(
@@ -232,18 +216,21 @@ class Progress {
     return this.#chosen?.includes(target) ?? !this.#outcomes.has(target)
   }
 
-  fail(accountId: string, problem: RoutineProblem, observedAt = this.#now()) {
-    this.#settle(accountId, {
-      ...{ observedAt, problem },
-      outcome: 'failed',
-      counts: { sourceAccounts: 1 },
-    })
+  /** In the words that the calendar itself has for them, so that both are one and the same to the user. */
+  takeProblems(result: CalendarRefreshResult) {
+    const { providerId } = this.#request.runProfile
+    for (const [accountId, problem] of accountProblems(result, providerId)) {
+      const isDeferred = result.deferredAccounts.some((account) => account.accountId === accountId)
+      this.fail(accountId, problem, isDeferred ? 0 : 1)
+    }
   }
 
-  /** The account was not asked. */
-  defer(accountId: string, problem: RoutineProblem) {
-    const observedAt = this.#now()
-    this.#settle(accountId, { observedAt, problem, outcome: 'failed', counts: {} })
+  /** `reads`: 0 for an account that was not asked. */
+  fail(accountId: string, problem: RoutineProblem, reads: 0 | 1 = 1) {
+    this.#settle(accountId, {
+      ...{ problem, outcome: 'failed', observedAt: this.#now() },
+      counts: { sourceAccounts: reads },
+    })
   }
 
   complete({ accountId, identityKey, refreshedAt }: Account, day: CalendarSnapshot) {
@@ -322,13 +309,15 @@ function readNow(account: Account, result: CalendarRefreshResult | undefined): A
 
 function scopeOf(request: CalendarRequest, accounts: readonly Account[]) {
   const { localDate, timezone, runProfile, externalAccounts } = request
-  const byId = externalAccounts.toSorted((one, other) =>
-    one.externalAccountId < other.externalAccountId ? -1 : 1,
-  )
   const identities = accounts
     .map(({ accountId, identityKey }) => JSON.stringify([accountId, identityKey]))
     .sort()
-  return sha256Hex(JSON.stringify([localDate, timezone, runProfile, byId, identities]))
+  return sha256Hex(
+    JSON.stringify([
+      ...[localDate, timezone, runProfile],
+      ...[identifyAccounts(externalAccounts), identities],
+    ]),
+  )
 }
 
 async function assertCurrent({ signal, execution }: CalendarRequest) {

@@ -1,7 +1,6 @@
 import * as z from 'zod'
 import { configureRun } from '../../runtime/profiles/configureRun.ts'
 import { RetryAllowance } from '../../runtime/stages/RetryAllowance.ts'
-import { compareTexts } from '../../shared/compareTexts.ts'
 import { isSameJson } from '../../shared/isSameJson.ts'
 import { RoutineProviderRequired } from '../../shared/node/runProviderFree.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
@@ -12,6 +11,7 @@ import {
   runConfigurationSchema,
 } from '../../shared/records/runProfiles.ts'
 import { hexDigestSchema } from '../../shared/records/scalars.ts'
+import { identifyAccounts } from '../calendar/identifyAccounts.ts'
 import type { BriefingEvidenceBundle } from '../evidence/BriefingEvidenceCollector.ts'
 import { BriefingStageStore, type StageCheckpoints } from './BriefingStageStore.ts'
 import {
@@ -22,6 +22,7 @@ import {
   type GeneratorNeeds,
 } from './Generation.ts'
 import { GenerationTroubles } from './GenerationTroubles.ts'
+import { researchTools } from './mailTools.ts'
 import type { RunObservations } from './RunObservations.ts'
 
 interface Given {
@@ -60,10 +61,8 @@ function briefingScopeFingerprint(
   { localDate, timezone, profile, accountScope }: BriefingEvidenceBundle,
   { allowedConnectorTools, externalAccounts }: ConnectorAccess,
 ) {
-  const accounts = externalAccounts
-    .map((account) => ({ ...account, resources: account.resources.toSorted() }))
-    .sort((one, other) => compareTexts(one.externalAccountId, other.externalAccountId))
-  const tools = allowedConnectorTools.toSorted()
+  const accounts = identifyAccounts(externalAccounts)
+  const tools = researchTools(allowedConnectorTools)
   const scope = { version: 1, date: localDate, timezone, profile, scope: accountScope }
   return sha256Hex(JSON.stringify({ ...scope, accounts, tools }))
 }

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import {
+  checkMail,
   repairBrief,
   researchMeeting,
   selectMeetings,
@@ -216,4 +217,58 @@ test('who lands in another time zone during the run gets the days of that zone',
   }
   expect(await run()).toMatchObject({ outcome: 'completed', failedTargetIds: [] })
   expect(await store.read(today)).toMatchObject({ timezone: 'Asia/Tokyo' })
+})
+
+test('mail that a run could not go through is gone through in smaller pieces', async () => {
+  const { clock, model, run, turn, store } = await open(['ada', 'ben'])
+  await run({ targetIds: [today] })
+  clock.sleep(3 * 3_600_000)
+  model.scripts.freshness = async (given) => {
+    const answer = JSON.parse(await checkMail(given))
+    return JSON.stringify({ ...answer, complete: false })
+  }
+  expect(await run({ targetIds: [today] })).toMatchObject({ outcome: 'partial' })
+  expect(states(await store.read(today))).toEqual(['ada: retry', 'ben: retry'])
+  const before = model.count('freshness')
+  expect(before).toBe(1)
+  // The same run goes on: one meeting and one hour at a time, at most eight a turn.
+  delete model.scripts.freshness
+  expect(await turn({ targetIds: [today] })).toMatchObject({ outcome: 'completed' })
+  expect(model.count('freshness') - before).toBe(6)
+  expect(states(await store.read(today))).toEqual(['ada: ready', 'ben: ready'])
+})
+
+test('a finished answer is published without the AI, and nothing else is', async () => {
+  const { model, turn, restart, store, stages } = await open(['ada'])
+  const localOnly = { execution: { localOnly: true } as RoutineHandlerRequest['execution'] }
+  const request = { targetIds: [today], ...localOnly }
+  await expect(turn(request)).rejects.toThrow('requires provider access')
+  // The application ends when the answer is saved, before the brief is.
+  const { writeDraft } = store
+  store.writeDraft = () => Promise.reject(new Error('killed'))
+  await turn({ targetIds: [today] })
+  expect([...stages.values()].some((stage) => stage.includes('"output"'))).toBe(true)
+  store.writeDraft = writeDraft.bind(store)
+  restart()
+  expect(await turn(request)).toMatchObject({ outcome: 'completed' })
+  expect(states(await store.read(today))).toEqual(['ada: ready'])
+  expect(model.count('research')).toBe(1)
+})
+
+test('a turn without enough time leaves the date to the next one, and days that are over are let go', async () => {
+  const { clock, model, turn } = await open(['ada'])
+  const { outcome, continuation } = await turn({ targetIds: [today] }, 80)
+  expect([outcome, continuation?.targetIds]).toEqual(['yielded', [today]])
+  expect(model.requests).toEqual([])
+  // There is room for the selection, but for no research.
+  expect(await turn({ targetIds: [today] }, 240)).toMatchObject({ outcome: 'yielded' })
+  expect([model.count('selection'), model.count('research')]).toEqual([1, 0])
+  clock.sleep(24 * 3_600_000)
+  const target = `calendar-account:${today}:${tomorrow}:${'a'.repeat(64)}`
+  expect(await turn({ targetIds: [today, target] })).toMatchObject({
+    outcome: 'completed',
+    summary: 'No eligible current briefing dates remain; saved briefings were kept.',
+  })
+  const invalid = `calendar-account:${today}:${today}:${'a'.repeat(64)}`
+  await expect(turn({ targetIds: [invalid] })).rejects.toThrow('Invalid Briefing calendar recovery')
 })

@@ -134,13 +134,13 @@ interface Search {
 /** What the mailboxes that this run may read hold of somebody, or of some hours. */
 async function readMail(model: Model, { person = '', since, through }: Search) {
   const mails: { text: string; at: string; words: string; tool: string }[] = []
-  const tools = [...model.sources, ...model.tools]
+  const { tools, use } = await openSources(model)
   const day = (time: string, move = 0) =>
     new Date(Date.parse(time) + move).toISOString().slice(0, 10).replaceAll('-', '/')
   const dates =
     since && through ? ` after:${day(since, -86_400_000)} before:${day(through, 86_400_000)}` : ''
   const read = async (tool: string, input: object) => {
-    const answer = await model.use(tool, input).catch(() => undefined)
+    const answer = await use(tool, input).catch(() => undefined)
     for (const mail of messagesIn(answer)) mails.push({ ...mail, tool })
     return answer
   }
@@ -160,15 +160,29 @@ async function readMail(model: Model, { person = '', since, through }: Search) {
       await read(tool, { ...(person && { sender: person }), ...range, limit: 25 })
     }
     if (tool.endsWith('codex_gmail__search_email_ids')) {
-      const found = await model
-        .use<{ message_ids: string[] }>(tool, { query: `${person}${dates}`.trim() })
-        .catch(() => undefined)
+      const query = `${person}${dates}`.trim()
+      const found = (await use(tool, { query }).catch(() => undefined)) as {
+        message_ids?: string[]
+      }
       const whole = tool.replace('search_email_ids', 'batch_read_email')
-      if (found?.message_ids.length) await read(whole, { message_ids: found.message_ids })
+      if (found?.message_ids?.length) await read(whole, { message_ids: found.message_ids })
     }
     if (tool.endsWith('outlook_email__search_messages')) await read(tool, { query: person })
   }
   return mails
+}
+
+/** Claude's model calls the sources' tools itself, that of ChatGPT through one of Tavrin's. */
+async function openSources(model: Model) {
+  const call = 'connector_tool_call'
+  if (!model.tools.includes(call)) return { tools: model.sources, use: model.use }
+  const list = await model.use<{ tools: { name: string }[] }>('connector_tool_list', {
+    query: 'mail',
+  })
+  return {
+    tools: list.tools.map(({ name }) => name),
+    use: (toolName: string, input: object = {}) => model.use(call, { toolName, input }),
+  }
 }
 
 /** Each connector describes messages its own way. */
