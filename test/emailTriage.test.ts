@@ -151,6 +151,27 @@ test('a reply answers the last mail, lies in the mailbox once, and never stops t
   expect(agents.world.read('outbox')).toEqual([])
 }, 180_000)
 
+test('a mailbox that refuses is named in a notice, which goes when it answers again', async () => {
+  const { check, view, agents, request } = await openMail('anthropic', [makeMail({ threads: 3 })])
+  const notices = async () => {
+    const { issues } = await request('routines.overview', {})
+    return issues
+      .filter(({ routineId }) => routineId === 'email-triage')
+      .map((issue) => issue.summary)
+  }
+  agents.order('search_threads', { status: 403, always: true })
+  expect((await check()).state).toBe('partial')
+  expect(await notices()).toEqual([expect.stringContaining('Gmail')])
+  expect((await view()).accounts.map(({ status }) => status.state).sort()).toEqual([
+    'ready',
+    'unavailable',
+  ])
+  agents.world.change('orders', (orders) => void orders.splice(0))
+  await check()
+  await vi.waitFor(async () => expect(await notices()).toEqual([]), patience)
+  expect((await view()).items).not.toEqual([])
+}, 120_000)
+
 test('panel and drafts go with the AI that reads the mail, a conversation with its own', async () => {
   const messages = makeMail({ threads: 3 })
   const { check, view, request, run, agents, shell } = await openMail('openai', [messages])

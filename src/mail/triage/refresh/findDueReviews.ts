@@ -9,6 +9,8 @@ interface Asked {
   now: Date
   /** Reviews that have failed in this check. */
   failedIds: ReadonlySet<string>
+  /** Reviews that have failed in earlier ones: they come last, or they could hold up all others for ever. */
+  troubledIds: ReadonlySet<string>
   /** A thread that was judged since then isn't judged again because of its memories. */
   judgedSince: string | null
   /** More aren't needed now. */
@@ -22,11 +24,14 @@ interface Asked {
 export async function findDueReviews(
   { memories }: Pick<TriageContext, 'memories'>,
   heads: readonly ThreadHead[],
-  { now, failedIds, judgedSince, limit }: Asked,
+  { now, failedIds, troubledIds, judgedSince, limit }: Asked,
 ): Promise<ThreadHead[]> {
   const open = heads
-    .filter((head) => !failedIds.has(reviewItemId(head.accountIdentity, head.threadId)))
-    .sort((a, b) => Date.parse(b.latestAt) - Date.parse(a.latestAt))
+    .map((head) => ({ head, id: reviewItemId(head.accountIdentity, head.threadId) }))
+    .filter(({ id }) => !failedIds.has(id))
+    .map(({ head, id }) => ({ head, trouble: Number(troubledIds.has(id)) }))
+    .sort((a, b) => a.trouble - b.trouble || timeOf(b.head) - timeOf(a.head))
+    .map(({ head }) => head)
   const isOld = ({ classifiedAt }: ThreadHead) =>
     classifiedAt === null || now.getTime() - Date.parse(classifiedAt) >= dayMs
   const due = open.filter((head) => !isReviewed(head))
@@ -44,4 +49,8 @@ export async function findDueReviews(
     if (due.length >= limit) break
   }
   return due
+}
+
+function timeOf({ latestAt }: ThreadHead) {
+  return Date.parse(latestAt)
 }

@@ -37,7 +37,8 @@ export async function refreshAccount(
   else {
     await attempt(turn, 'scan', () => collectMail(turn, freshStart))
     const isRefused = account.recovery.some(
-      ({ id, failure }) => failedIds.has(id) && stopsJudging(failure),
+      ({ id, kind, failure }) =>
+        kind !== 'read' && failedIds.has(id) && failure.stage !== 'scan' && stopsJudging(failure),
     )
     if (!isRefused) await attempt(turn, 'classification', () => reviewThreads(turn))
   }

@@ -57,7 +57,7 @@ export async function reviewThreads(turn: AccountTurn): Promise<SourceFailure | 
   turn.report('persisting', 'Email batch saved', { completed: results.size, total })
   const stop = [...failures.values()].find(stopsJudging)
   turn.hasMore ||= !stop && (due.length > total || settled < total)
-  return stop
+  return stop && isRefusal(stop) ? stop : undefined
 }
 
 async function findDue(turn: AccountTurn, limit: number) {
@@ -75,6 +75,7 @@ async function findDue(turn: AccountTurn, limit: number) {
     heads.filter(({ threadId }) => !unread.has(threadId)),
     {
       ...{ now: clock.now(), failedIds, limit: limit + 1 },
+      troubledIds: new Set(account.recovery.map(({ id }) => id)),
       judgedSince: wasSearched ? account.lastCompletedAt : null,
     },
   )
@@ -108,7 +109,7 @@ async function saveJudgments(
 ) {
   const { identity } = turn.work
   const open = [...failures]
-    .filter(([, failure]) => !stopsJudging(failure))
+    .filter(([, failure]) => !isRefusal(failure))
     .map(([threadId, failure]) =>
       emailRecoveryItem(identity, 'classification', failure, { threadId }),
     )
@@ -162,8 +163,13 @@ function setupReviewOf(state: EmailTriageFile, journeyId: string) {
   return review as NonNullable<EmailTriageFile['setupReview']>
 }
 
-/** Whether the next question would be refused, too. */
+/** Whether there is no use in asking the AI more in this check. */
 export function stopsJudging(failure: SourceFailure) {
+  return failure.code === 'timeout' || isRefusal(failure)
+}
+
+/** It says nothing about the mail: whatever is asked would be refused. */
+function isRefusal(failure: SourceFailure) {
   const { code } = failure
   const isRefused = code === 'authentication' || code === 'permission' || code === 'rate-limit'
   return isRefused || isRetryDeferred(failure)
