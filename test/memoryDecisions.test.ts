@@ -113,6 +113,41 @@ test('the user can answer and undo while the records of routines cannot be reach
   expect(await read('Notes/Harbor.md')).toBe(note('Harbor'))
 })
 
+test('Now.md is written anew where that is all that a recommendation asks for', async () => {
+  const opened = await openCheckedWorkspace({ 'Notes/Harbor.md': note('Harbor') })
+  const { request, read, write, services, shell } = opened
+  const { memory } = services
+  const { store } = shell.workspace.require('health').decisions
+  const decision = await makeDecision(
+    { memory, workspaceId: memory.manifest.workspaceId },
+    'harbor',
+  )
+  const { evidenceSubjects } = decision
+  const recommend = async (decisionId: string, path: string) => {
+    const subjects = [{ ...evidenceSubjects[0]!, path }]
+    const asked = {
+      decisionId,
+      findingFingerprint: decisionId.repeat(64),
+      evidenceSubjects: subjects,
+    }
+    await store.recordBatch([{ ...decision, ...asked, proposedOperations: [] }])
+    return request('routines.decision.resolve', { decisionId, disposition: 'accepted' })
+  }
+  await request('health.run', {})
+  const current = await read('Now.md')
+  const outdated = current.replace(/^- .*$/gm, '').replace('#', '# Old')
+  await write('Now.md', outdated)
+  await expect(recommend('a', 'Notes/Now.md')).rejects.toThrow('There is no prepared change')
+  expect(await recommend('b', 'Now.md')).toMatchObject({ disposition: 'accepted' })
+  expect(await read('Now.md')).not.toBe(outdated)
+  expect(await recommend('c', 'Now.md')).toMatchObject({ disposition: 'resolved-elsewhere' })
+
+  expect(await request('routines.decision.undo', { decisionId: 'b' })).toMatchObject({
+    disposition: 'undone',
+  })
+  expect(await read('Now.md')).toBe(outdated)
+})
+
 test('a recommendation for a task changes the task itself, and is taken back there', async () => {
   const home = await makeHome()
   const { request, services, shell } = await startWorkspaceShell(home)

@@ -38,6 +38,7 @@ export type Resolution = Pick<MaintenanceDecision, 'disposition'> &
       | 'evidenceRevisions'
       | 'resolutionMutationIds'
       | 'undoTokens'
+      | 'resolutionRepairReceiptId'
       | 'resolutionTaskDismissal'
       | 'resolutionTaskUpdate'
     >

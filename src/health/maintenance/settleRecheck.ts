@@ -1,5 +1,6 @@
 import type { ReviewedJudgment } from '../../routines/memory/reviews/ReviewDecisions.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import { describeRecheckOutcome } from '../../shared/health/describeRecheckOutcome.ts'
 import type {
   DecisionRefresh,
   MaintenanceDecision,
@@ -101,11 +102,4 @@ function readIfThere(memory: MemoryRepository, documentId: string) {
     if (failure instanceof ProductError && failure.code === 'not-found') return undefined
     throw failure
   })
-}
-
-function describeRecheckOutcome({ checkedTargets, totalTargets, outcome }: DecisionRefresh) {
-  const checked = `Rechecked ${checkedTargets} of ${totalTargets} affected records.`
-  return outcome === 'source-changed'
-    ? `${checked} Memory changed during the review, so the old proposal was not applied. Refresh again using the current records, or leave it unchanged.`
-    : `${checked} The review found insufficient evidence for an updated change. The old proposal was not applied. Review the affected memory or task, leave it unchanged, or set a reminder.`
 }

@@ -2,7 +2,9 @@ import { buildRecheckRequest } from '../../health/maintenance/buildRecheckReques
 import { assertRevision } from '../../health/maintenance/MaintenanceDecisionApplier.ts'
 import { pageDecisions } from '../../health/maintenance/pageDecisions.ts'
 import { findReadyDecisions, planDecisions } from '../../health/maintenance/planDecisions.ts'
+import { regenerateNowFromDecision } from '../../health/maintenance/regenerateNowFromDecision.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import type { MaintenanceDecision } from '../../shared/records/maintenanceDecisions.ts'
 import type { ShellState } from '../ShellState.ts'
 import type { WorkspaceOpening } from '../workspace/WorkspaceOpening.ts'
 import type { RegisterChannel } from './registerChannel.ts'
@@ -13,6 +15,17 @@ export function registerDecisionChannels(register: RegisterChannel, { workspace 
   const ready = () => {
     workspace.requireWorkspaceId()
     return readReadyDecisions(workspace.opening!)
+  }
+
+  const regenerateNow = async (decision: MaintenanceDecision) => {
+    if (decision.disposition !== 'pending')
+      throw new ProductError('conflict', 'This decision has already been handled.')
+    await decisions().applier.announceChoice(decision)
+    const settled = await regenerateNowFromDecision(decision, workspace.require('health'))
+    if (settled) return settled
+    const message =
+      'There is no prepared change to apply. Open the affected memory or leave it unchanged.'
+    throw new ProductError('validation-failed', message)
   }
 
   register('routines.decisions', async (query) => {
@@ -32,18 +45,30 @@ export function registerDecisionChannels(register: RegisterChannel, { workspace 
     const { store, applier } = decisions()
     const decision = await store.get(decisionId)
     const isAccepted = disposition === 'accepted'
+    const userRationale = rationale?.trim() || null
+    if (isAccepted && !decision.proposedOperations.length) {
+      if (expectedRevision) assertRevision(decision, expectedRevision)
+      return applier.leave(decision, { userRationale, ...(await regenerateNow(decision)) })
+    }
     if (expectedRevision) assertRevision(decision, expectedRevision)
     else if (isAccepted) {
       const message = 'This recommendation changed. Refresh and review it before applying.'
       throw new ProductError('conflict', message)
     }
     if (isAccepted) return (await applier.apply(decision, rationale)).decision
-    const userRationale = rationale?.trim() || null
     return applier.leave(decision, { disposition, userRationale, deferUntil: deferUntil ?? null })
   })
   register('routines.decision.undo', async ({ decisionId }) => {
     const { store, applier } = decisions()
-    return (await applier.undo(await store.get(decisionId))).decision
+    const decision = await store.get(decisionId)
+    const receiptId = decision.resolutionRepairReceiptId
+    if (!receiptId) return (await applier.undo(decision)).decision
+    if (decision.disposition !== 'accepted' || !decision.undoTokens.length) {
+      const message = 'This decision has no accepted reversible change to undo'
+      throw new ProductError('conflict', message)
+    }
+    await workspace.require('health').repairs.undo(receiptId)
+    return store.markUndone(decision)
   })
   register('routines.decision.refresh', async ({ decisionId, expectedRevision }) => {
     const { store, applier } = decisions()

@@ -112,7 +112,13 @@ const issue: RoutineIssue = {
   occurrenceCount: 3,
   recovering: false,
   automaticRetryAt: null,
-  problem: signedOut,
+  problem: {
+    ...signedOut,
+    supervision: {
+      ...{ incidentIds: ['outlook'], status: 'escalated', userActionRequired: true },
+      materialImpact: 'authorization',
+    },
+  },
 }
 
 const decision = (

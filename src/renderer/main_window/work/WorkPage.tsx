@@ -7,13 +7,13 @@ import { loadLate } from '../shell/elements/loadLate.tsx'
 import { Notice } from '../shell/elements/Notice.tsx'
 import { PageAreaContext } from '../shell/elements/PageAreaContext.ts'
 import { TabPanel, Tabs } from '../shell/elements/Tabs.tsx'
-import { RecoveryIssueList } from '../shell/routines/RecoveryIssueList.tsx'
 import { RoutineStorageNotice } from '../shell/routines/RoutineStorageNotice.tsx'
 import { routinesPausedText } from '../shell/settings/routinesPausedText.ts'
 import { useAction } from '../shell/state/useAction.ts'
 import { useRoutineOverview } from '../shell/state/useRoutineOverview.ts'
 import { useRoutineStorage } from '../shell/state/useRoutineStorage.ts'
-import { countWorkAttention } from '../shell/state/workAttention.ts'
+import { announceWorkAttention, countWorkAttention } from '../shell/state/workAttention.ts'
+import { useMaintenanceBatch } from './decisions/useMaintenanceBatch.ts'
 import { findRunning, useLatestProgress } from './latestProgress.ts'
 import { libraryEntries } from './library/libraryEntries.ts'
 import { RoutineLibrary } from './library/RoutineLibrary.tsx'
@@ -28,6 +28,10 @@ const RoutineDetailDialog = loadLate(
 const RoutineQueue = loadLate(
   async () => (await import('./queue/RoutineQueue.tsx')).RoutineQueue,
   'Loading queue…',
+)
+const NeedsAttention = loadLate(
+  async () => (await import('./NeedsAttention.tsx')).NeedsAttention,
+  'Loading decisions…',
 )
 const RoutineHistoryPanel = loadLate(
   async () => (await import('./history/RoutineHistoryPanel.tsx')).RoutineHistoryPanel,
@@ -64,6 +68,7 @@ function WorkViews() {
   const { value: known, failure, refresh } = overview
   const last = useLatestProgress()
   const actions = useRoutineActions(overview, place.keepRun)
+  const batch = useMaintenanceBatch(announceWorkAttention)
   const { tab, chooseTab, openRun, openRoutine } = place
   const problem = actions.failure ?? failure
 
@@ -126,13 +131,13 @@ function WorkViews() {
           />
         )}
         {tab === 'attention' && (
-          <div className={styles.content}>
-            <RecoveryIssueList
-              issues={known?.issues ?? []}
-              onChanged={refresh}
-              onOpenRun={openRun}
-            />
-          </div>
+          <NeedsAttention
+            overview={known}
+            batch={batch}
+            onChanged={refresh}
+            onOpenRun={openRun}
+            onOpenQueue={() => chooseTab('queue')}
+          />
         )}
         {tab === 'history' && (
           <RoutineHistoryPanel

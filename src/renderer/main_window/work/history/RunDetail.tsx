@@ -4,14 +4,11 @@ import type { RoutineIssue } from '../../../../shared/records/routineOverview.ts
 import { isAutomaticallyRetryable } from '../../../../shared/routines/automaticRetries.ts'
 import { routineOfStep } from '../../../../shared/routines/stepReceipts.ts'
 import { Button } from '../../shell/elements/Button.tsx'
-import { titleCaseSlug } from '../../shell/helpers/titleCaseSlug.ts'
 import { RoutineProblemNotice } from '../../shell/routines/RoutineProblemNotice.tsx'
-import { outcomeLabel, routineTitles } from '../../shell/routines/routineLabels.ts'
-import { useTimeFormat } from '../../shell/state/useTimeFormat.ts'
 import type { RoutineActions } from '../useRoutineActions.ts'
 import { RecoveryStatusNotice } from './RecoveryStatusNotice.tsx'
 import styles from './RunDetail.module.css'
-import { shownOutcome } from './RunList.tsx'
+import { RunHead } from './RunHead.tsx'
 import { foremost, issueOfStep, problemReceipts, receiptRecoveryState } from './recoveryState.ts'
 import { StepLine } from './StepLine.tsx'
 import { TaskCaptureRunDetails } from './TaskCaptureRunDetails.tsx'
@@ -92,19 +89,5 @@ function RoutineRunDetail({ run, issues, actions }: Props) {
         </p>
       )}
     </article>
-  )
-}
-
-export function RunHead({ run, issues }: Pick<Props, 'run' | 'issues'>) {
-  const formatTime = useTimeFormat()
-  const { setup, trigger, routineIds, scheduledFor } = run
-  return (
-    <header className={styles.head}>
-      <p>{setup ? 'Initial setup' : `${titleCaseSlug(trigger)} occurrence`}</p>
-      <h2>{routineTitles(routineIds)}</h2>
-      <p>
-        {outcomeLabel(shownOutcome(run, issues))} · {formatTime(scheduledFor, 'weekdayDateTime')}
-      </p>
-    </header>
   )
 }

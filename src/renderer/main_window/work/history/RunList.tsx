@@ -1,6 +1,5 @@
 import type { RoutineOccurrence } from '../../../../shared/records/routineOccurrence.ts'
 import type { RoutineIssue } from '../../../../shared/records/routineOverview.ts'
-import { normalizeDecisionOnlyPartial } from '../../../../shared/routines/stepReceipts.ts'
 import { Button } from '../../shell/elements/Button.tsx'
 import { useListHold } from '../../shell/elements/useListHold.ts'
 import { useSteadyRows } from '../../shell/elements/useSteadyRows.ts'
@@ -9,7 +8,7 @@ import { outcomeLabel, type RunOutcome, routineTitles } from '../../shell/routin
 import { useTimeFormat } from '../../shell/state/useTimeFormat.ts'
 import type { useGrowingList } from '../useGrowingList.ts'
 import styles from './RoutineHistoryPanel.module.css'
-import { occurrenceRecoveryState } from './recoveryState.ts'
+import { shownOutcome } from './recoveryState.ts'
 
 interface Props {
   history: ReturnType<typeof useGrowingList<RoutineOccurrence>>
@@ -73,12 +72,4 @@ const tones: Partial<Record<RunOutcome, string>> = {
   superseded: 'warning',
   failed: 'danger',
   blocked: 'danger',
-}
-
-export function shownOutcome(
-  run: RoutineOccurrence,
-  issues: RoutineIssue[] | undefined,
-): RunOutcome {
-  const recovery = occurrenceRecoveryState(run, issues)
-  return recovery === 'current' ? normalizeDecisionOnlyPartial(run).state : recovery
 }

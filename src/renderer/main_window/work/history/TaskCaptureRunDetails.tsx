@@ -18,7 +18,7 @@ import { TaskReviewPrompt } from '../../today/tasks/TaskReviewPrompt.tsx'
 import type { RoutineActions } from '../useRoutineActions.ts'
 import { RecoveryStatusNotice } from './RecoveryStatusNotice.tsx'
 import styles from './RunDetail.module.css'
-import { RunHead } from './RunDetail.tsx'
+import { RunHead } from './RunHead.tsx'
 import { issueOfStep, occurrenceRecoveryState, problemReceipts } from './recoveryState.ts'
 
 interface Props {

@@ -4,10 +4,12 @@ import type { StepReceipt } from '../../../../shared/records/routineProgress.ts'
 import { isBeyondRecovery } from '../../../../shared/routines/automaticRetries.ts'
 import { occurrenceTime } from '../../../../shared/routines/buildRoutineIssues.ts'
 import {
+  normalizeDecisionOnlyPartial,
   receiptsWithProblems,
   routineNeedsAttention,
   routineOfStep,
 } from '../../../../shared/routines/stepReceipts.ts'
+import type { RunOutcome } from '../../shell/routines/routineLabels.ts'
 
 /** Whether the problems of a run still are the ones to act on, or what has become of them. */
 export type RunRecoveryState = 'current' | 'superseded' | 'expired' | 'retired' | 'recovered'
@@ -71,4 +73,13 @@ export function occurrenceRecoveryState(
 export function foremost(states: RunRecoveryState[]) {
   const order = ['superseded', 'expired', 'retired'] as const
   return order.find((state) => states.includes(state)) ?? 'recovered'
+}
+
+/** What a list says of a run. */
+export function shownOutcome(
+  run: RoutineOccurrence,
+  issues: RoutineIssue[] | undefined,
+): RunOutcome {
+  const recovery = occurrenceRecoveryState(run, issues)
+  return recovery === 'current' ? normalizeDecisionOnlyPartial(run).state : recovery
 }
