@@ -3,6 +3,7 @@ import { serveRequests } from '../platform/service/serveRequests.ts'
 import { documentProtocol } from '../shared/documents/documentProtocol.ts'
 import { convertMailHtml } from '../shared/node/mail/convertMailHtml.ts'
 import { renderPdf } from './pdf/renderPdf.ts'
+import { splitPdfForVision } from './pdf/splitPdfForVision.ts'
 import { readDocumentText } from './readDocumentText.ts'
 
 // The process that reads documents from anywhere. A damaged one can end it, and nothing else.
@@ -10,5 +11,10 @@ import { readDocumentText } from './readDocumentText.ts'
 limitMemory(1_500_000_000)
 serveRequests('documents', {
   protocol: documentProtocol,
-  handlers: { convertMail: convertMailHtml, readText: readDocumentText, renderPdf },
+  handlers: {
+    convertMail: convertMailHtml,
+    readText: readDocumentText,
+    renderPdf,
+    splitPdf: splitPdfForVision,
+  },
 })

@@ -1,5 +1,5 @@
 import type { PDFDocumentProxy } from 'pdfjs-dist/legacy/build/pdf.mjs'
-import { ProductError } from '../../shared/errors/ProductError.ts'
+import { tooLargeForRequest } from '../../shared/documents/pdfBatches.ts'
 import { openPdf } from './openPdf.ts'
 
 interface Request {
@@ -23,8 +23,7 @@ export async function renderPdf({ pdf, maximumPages, maximumBytes }: Request) {
   const document = await openPdf(pdf)
   try {
     if (document.numPages > maximumPages) {
-      const message = 'Import this PDF into the Library for analysis in smaller page batches.'
-      throw new ProductError('validation-failed', message)
+      throw tooLargeForRequest('Import this PDF into the Library for analysis in')
     }
     const pages: (Uint8Array | null)[] = []
     let bytes = 0
@@ -33,9 +32,8 @@ export async function renderPdf({ pdf, maximumPages, maximumBytes }: Request) {
       pages.push(page)
       bytes += page?.length ?? 0
       if (bytes > maximumBytes) {
-        const message =
-          'The rendered PDF exceeds one AI request. Import it into the Library for smaller page batches.'
-        throw new ProductError('validation-failed', message)
+        const problem = 'The rendered PDF exceeds one AI request. Import it into the Library for'
+        throw tooLargeForRequest(problem)
       }
     }
     return pages

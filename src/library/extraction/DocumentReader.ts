@@ -77,6 +77,13 @@ export class DocumentReader {
     )
   }
 
+  /** Writes the pages of a PDF into files of a few pages each. */
+  splitPdf(request: z.input<typeof documentProtocol.splitPdf.request>) {
+    return this.#inTurn(() =>
+      this.#client.request('splitPdf', request).catch(explainEnding(request.path)),
+    )
+  }
+
   /** A mail's HTML as plain text, and as Markdown to show it. */
   convertMail(html: string) {
     return this.#inTurn(() =>

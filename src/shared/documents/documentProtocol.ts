@@ -26,6 +26,24 @@ export const documentProtocol = {
   ),
   /** A mail's HTML as plain text, and as Markdown to show it. */
   convertMail: request(z.string(), z.object({ text: z.string(), markdown: z.string() })),
+  /**
+   * Writes the pages of a PDF into the folder, some to a file. Writes none when they would be one file
+   * and that may stay as it is.
+   */
+  splitPdf: request(
+    z.object({
+      path: z.string(),
+      folder: z.string(),
+      pagesPerChunk: z.int().min(1),
+      keepWhole: z.boolean(),
+    }),
+    z.object({
+      pageCount: countSchema,
+      chunks: z.array(
+        z.object({ path: z.string(), firstPage: z.int().min(1), pageCount: z.int().min(1) }),
+      ),
+    }),
+  ),
   /** Answers each page as a PNG picture, null for one that is damaged. */
   renderPdf: request(
     z.object({

@@ -92,8 +92,12 @@ export class ControlledMemoryTools {
     }
   }
 
+  /** Answers what takes it out again. */
   configureLibrary(library: Library) {
     this.#library = library
+    return () => {
+      if (this.#library === library) this.#library = undefined
+    }
   }
 
   get names() {

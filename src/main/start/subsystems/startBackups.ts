@@ -1,5 +1,7 @@
+import { LibraryCatalog } from '../../../library/catalog/LibraryCatalog.ts'
 import { RoutineSnapshotRestore } from '../../../routines/store/RoutineSnapshotRestore.ts'
 import { WorkspaceBackupService } from '../../../workspace/backup/WorkspaceBackupService.ts'
+import { readManifest } from '../../../workspace/readManifest.ts'
 import type { ApplicationServices } from '../../ApplicationServices.ts'
 import { leaseRoutineStore } from '../../workspace/leaseRoutineStore.ts'
 
@@ -12,5 +14,15 @@ export async function startBackups(needs: Needs) {
     routines: new RoutineSnapshotRestore((workspaceId, options) =>
       leaseRoutineStore(needs, workspaceId, options),
     ),
+    rebuildLibrarySearch,
   })
+}
+
+async function rebuildLibrarySearch(workspace: string) {
+  const catalog = new LibraryCatalog(workspace, await readManifest(workspace))
+  try {
+    await catalog.rebuildDerivedSearch()
+  } finally {
+    catalog.close()
+  }
 }

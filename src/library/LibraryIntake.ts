@@ -1,0 +1,129 @@
+import { randomUUID } from 'node:crypto'
+import { diagnostics } from '../shared/diagnostics/DiagnosticsFacade.ts'
+import {
+  contentKindForPath,
+  fileNameOf,
+  mediaTypeForPath,
+} from '../shared/library/libraryFileTypes.ts'
+import { classifyArtifactRole } from '../shared/memory/documentRoles.ts'
+import {
+  analysisStatusSchema,
+  type LibraryItem,
+  type LibraryProvenance,
+} from '../shared/records/library.ts'
+import { recordIdSchema } from '../shared/records/scalars.ts'
+import type { LibraryCatalog } from './catalog/LibraryCatalog.ts'
+import type { LibrarySourceNotes } from './catalog/LibrarySourceNotes.ts'
+
+/** A file of the library folder that the catalog doesn't have yet. */
+export interface NewLibraryFile {
+  relativePath: string
+  size: number
+  contentHash: string
+  /** The import that brings it; without one it was found in the folder. */
+  origin?: LibraryProvenance
+  /** What the user has to settle about it, see `reconciliation-required`. */
+  question?: string
+}
+
+interface Needs {
+  workspaceId: string
+  catalog: LibraryCatalog
+  notes: LibrarySourceNotes
+  /** Lets the documents be read. */
+  enqueue(itemId: string): void
+}
+
+/** Where every new document comes in, whoever found it: it is catalogued, gets its note, and is read. */
+export class LibraryIntake {
+  #needs: Needs
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  /**
+   * Fifty at a time take little longer than one. A document that an earlier catalog knew is the same
+   * item again: its note says which one it was.
+   */
+  async add(files: NewLibraryFile[]): Promise<LibraryItem[]> {
+    const { catalog, notes, enqueue } = this.#needs
+    const items = await Promise.all(files.map((file) => this.#makeItem(file)))
+    catalog.together(() => {
+      for (const [index, item] of items.entries()) {
+        catalog.upsert(item)
+        const { question } = files[index]!
+        if (question) this.#ask(item, question)
+      }
+    })
+    // The documents themselves are safe, and each gets its note when it has been read.
+    await notes
+      .ensureSkeletons(items)
+      .catch((failure) => diagnostics.capture('import.failed', failure))
+    for (const item of items) {
+      const isKnown = item.extractionStatus === 'ready'
+      if (isKnown && !(await catalog.restoreExtractedContent(item)))
+        catalog.setStatuses(item.itemId, item.revision, { extractionStatus: 'queued' })
+      enqueue(item.itemId)
+    }
+    return items.map(({ itemId }) => catalog.get(itemId)!)
+  }
+
+  async #makeItem({ relativePath, size, contentHash, origin, question }: NewLibraryFile) {
+    const { workspaceId, notes } = this.#needs
+    const sourceMemoryPath = notes.pathForLibraryPath(relativePath)
+    const known = await this.#readIdentity(sourceMemoryPath)
+    const isSame = known?.revision === contentHash
+    const now = new Date().toISOString()
+    const item: LibraryItem = {
+      schemaVersion: 1,
+      itemId: known?.itemId ?? randomUUID(),
+      workspaceId,
+      relativePath,
+      displayName: fileNameOf(relativePath),
+      mediaType: mediaTypeForPath(relativePath),
+      contentKind: contentKindForPath(relativePath),
+      size,
+      contentHash,
+      revision: contentHash,
+      sourceMemoryPath,
+      extractionStatus: isSame && known.isExtracted ? 'ready' : 'queued',
+      analysisStatus: question ? 'needs-review' : isSame ? known.analysisStatus : 'queued',
+      importedAt: origin?.importedAt ?? null,
+      discoveredAt: now,
+      updatedAt: now,
+      missingAt: null,
+      provenance: origin ? [origin] : [],
+    }
+    return item
+  }
+
+  /** Which item the note at this path stands for, unless the catalog has that one elsewhere. */
+  async #readIdentity(path: string) {
+    const note = await this.#needs.notes.optionalByPath(path)
+    if (!note || classifyArtifactRole(path, note.frontmatter) !== 'source') return undefined
+    const { libraryItemId, libraryRevision, extractionStatus, analysisStatus } = note.frontmatter
+    const itemId = recordIdSchema.safeParse(libraryItemId).data
+    if (!itemId || this.#needs.catalog.get(itemId)) return undefined
+    const status = analysisStatusSchema.safeParse(analysisStatus).data
+    const isAnalysed = status === 'ready' || status === 'needs-review'
+    return {
+      itemId,
+      revision: libraryRevision,
+      isExtracted: extractionStatus === 'ready',
+      analysisStatus: isAnalysed ? status : ('queued' as const),
+    }
+  }
+
+  #ask({ itemId, revision }: LibraryItem, detail: string) {
+    this.#needs.catalog.recordProcessingException({
+      exceptionId: randomUUID(),
+      itemId,
+      revision,
+      kind: 'reconciliation-required',
+      detail,
+      occurredAt: new Date().toISOString(),
+      resolvedAt: null,
+    })
+  }
+}

@@ -1,0 +1,430 @@
+import { randomUUID } from 'node:crypto'
+import { routineFailureCode } from '../../runtime/stages/failureCodes.ts'
+import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import { ProductError } from '../../shared/errors/ProductError.ts'
+import { WorkspacePathGuard } from '../../shared/node/storage/WorkspacePathGuard.ts'
+import type {
+  DocumentAnalysis,
+  ExtractedContent,
+  LibraryItem,
+  ProcessingException,
+  ProcessorCapability,
+  PromotionOutcome,
+} from '../../shared/records/library.ts'
+import type { RunProfile } from '../../shared/records/runProfiles.ts'
+import { untilAborted } from '../../shared/untilAborted.ts'
+import type { LibraryCatalog, LibraryStatuses } from '../catalog/LibraryCatalog.ts'
+import type { LibrarySourceNotes } from '../catalog/LibrarySourceNotes.ts'
+import type { SourceFindings } from '../catalog/renderSourceNote.ts'
+import { AiRest } from './AiRest.ts'
+import type { LibraryEvidencePromoter } from './LibraryEvidencePromoter.ts'
+import type { LibraryProcessorRegistry, ProcessingInput } from './LibraryProcessorRegistry.ts'
+
+interface Lease {
+  release(): void
+}
+
+interface LeaseOptions {
+  /** The user needs the place: the work must end at once. */
+  onWanted(): void
+  /** Waits for a place until this is aborted. Without it, the answer is null when there is none. */
+  signal?: AbortSignal
+}
+
+interface Needs {
+  /** The library folder. */
+  folder: string
+  catalog: LibraryCatalog
+  notes: LibrarySourceNotes
+  registry: LibraryProcessorRegistry
+  promoter: LibraryEvidencePromoter
+  onStatus?(item: LibraryItem): void
+  acquireProviderLease?(options: LeaseOptions): Promise<Lease | null>
+  /** Lets a document keep the AI with which it was begun. */
+  runtimeScope?: {
+    capture(itemId: string): Promise<RunProfile>
+    forget(itemId: string): Promise<unknown>
+    run<T>(profile: RunProfile, work: () => T): T
+  }
+}
+
+const mostRunning = 2
+const longestDetail = 2000
+/** Timers can't wait longer than 24 days. */
+const longestTimerMs = 24 * 3_600_000
+
+/** Reads and analyses documents in the background, two at a time. */
+export class LibraryProcessingQueue {
+  #needs: Needs
+  #guard: WorkspacePathGuard
+  #pending: string[] = []
+  /** Pending or running, each with the AI that it began with. */
+  #queued = new Map<string, Promise<RunProfile> | undefined>()
+  #running = new Map<string, Promise<void>>()
+  #isPaused = false
+  #stop = new AbortController()
+  /** Wait for a place or for the end of a rest: the AI itself is there. */
+  #parked = new Set<string>()
+  #rest = new AiRest()
+  #restTimer: NodeJS.Timeout | undefined
+  #isAwaitingPlace = false
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+    this.#guard = new WorkspacePathGuard(needs.folder)
+  }
+
+  enqueue(itemId: string) {
+    if (this.#isStopped || this.#queued.has(itemId)) return
+    const profile = this.#needs.runtimeScope?.capture(itemId)
+    // Whoever processes the document learns of it.
+    profile?.catch(() => {})
+    this.#parked.delete(itemId)
+    this.#queued.set(itemId, profile)
+    this.#pending.push(itemId)
+    this.#drain()
+  }
+
+  /** Whatever runs is finished. */
+  pause() {
+    this.#isPaused = true
+  }
+
+  resume() {
+    if (this.#isStopped) return
+    this.#isPaused = false
+    this.#drain()
+  }
+
+  /** What was under way is begun again when the workspace opens next. */
+  async stop() {
+    this.#isPaused = true
+    this.#pending = []
+    this.#queued.clear()
+    clearTimeout(this.#restTimer)
+    this.#stop.abort(new ProductError('cancelled', 'Library processing was stopped.'))
+    await Promise.all(this.#running.values())
+  }
+
+  isRunning() {
+    return this.#running.size > 0
+  }
+
+  /** Reads a document again, with what the user has chosen by now. */
+  async retry(itemId: string) {
+    const { catalog, runtimeScope } = this.#needs
+    const item = catalog.get(itemId)
+    if (!item) throw new ProductError('not-found', 'Library item not found.')
+    await runtimeScope?.forget(itemId)
+    this.#rest.end()
+    if (!this.#queued.has(itemId)) this.#setStatuses(item, { analysisStatus: 'queued' })
+    this.enqueue(itemId)
+  }
+
+  /**
+   * Goes on with all that was begun or had to wait, as far as it can go further than before. With a
+   * new account, nothing is kept to the one that it began with.
+   */
+  async takeUpUnfinished({ isNewAccount = false } = {}) {
+    this.#rest.end()
+    if (isNewAccount) await this.#forgetProfiles()
+    const processors = await this.#needs.registry.discover()
+    if (this.#isStopped) return
+    const canDo = (capability: ProcessorCapability) =>
+      processors.some(
+        ({ capabilities, available }) => available && capabilities.includes(capability),
+      )
+    const isWorthTrying = {
+      seen: canDo('document.vision'),
+      heard: canDo('media.transcribe'),
+      analysed: canDo('semantic.analyze'),
+    }
+    for (const item of this.#needs.catalog.unfinished())
+      if (!item.awaits || isWorthTrying[item.awaits]) this.enqueue(item.itemId)
+  }
+
+  async #forgetProfiles() {
+    const { catalog, runtimeScope } = this.#needs
+    const pending = this.#pending.splice(0)
+    for (const itemId of pending) this.#queued.delete(itemId)
+    const unfinished = catalog.unfinished().map(({ itemId }) => itemId)
+    for (const itemId of new Set([...pending, ...unfinished])) await runtimeScope?.forget(itemId)
+    for (const itemId of pending) this.enqueue(itemId)
+  }
+
+  get #isStopped() {
+    return this.#stop.signal.aborted
+  }
+
+  #drain() {
+    while (!this.#isPaused && this.#running.size < mostRunning) {
+      const itemId = this.#pending.shift()
+      if (itemId === undefined) return
+      this.#running.set(itemId, this.#run(itemId))
+    }
+  }
+
+  async #run(itemId: string) {
+    const { catalog } = this.#needs
+    const revision = catalog.get(itemId)?.revision
+    try {
+      await this.#processBound(itemId, this.#queued.get(itemId))
+    } catch (failure) {
+      if (!this.#isStopped) diagnostics.capture('import.failed', failure)
+    }
+    this.#running.delete(itemId)
+    if (this.#isStopped) return
+    this.#queued.delete(itemId)
+    const present = catalog.get(itemId)
+    // Somebody has changed the document meanwhile, or what it waits for has come already.
+    const isOutdated = present && !present.missingAt && present.revision !== revision
+    if (isOutdated || (this.#parked.has(itemId) && !this.#mustWait)) this.enqueue(itemId)
+    this.#drain()
+  }
+
+  async #processBound(itemId: string, profile?: Promise<RunProfile>) {
+    const { catalog, runtimeScope } = this.#needs
+    if (!runtimeScope || !profile) return this.#process(itemId)
+    let chosen: RunProfile
+    try {
+      chosen = await profile
+    } catch {
+      const item = this.#isStopped ? null : catalog.get(itemId)
+      if (item) await this.#park(item, null)
+      return
+    }
+    if (!this.#isStopped) await runtimeScope.run(chosen, () => this.#process(itemId))
+  }
+
+  async #process(itemId: string) {
+    const { catalog, notes } = this.#needs
+    const item = catalog.get(itemId)
+    if (!item || item.missingAt) return
+    const { contentKind, extractionStatus, analysisStatus, relativePath } = item
+    if (
+      contentKind === 'opaque' &&
+      extractionStatus === 'metadata-only' &&
+      analysisStatus === 'ready'
+    )
+      return notes.updateGenerated(item)
+    const path = await this.#guard.resolve(relativePath, { allowForeignNames: true })
+    const input = { item, path, signal: AbortSignal.any([this.#stop.signal]) }
+    let content: ExtractedContent | null = null
+    try {
+      content = await this.#extract(input)
+      if (!content) return
+      await this.#analyse(item, content)
+    } catch (failure) {
+      if (this.#isStopped || failure instanceof Outdated) return
+      if (failure instanceof Parked) return await this.#park(item, content)
+      await this.#fail(item, content, failure)
+      throw failure
+    }
+  }
+
+  /** What the document says; nothing when no processor is meant for it. */
+  async #extract(input: Required<ProcessingInput>) {
+    const { catalog, registry } = this.#needs
+    const { item } = input
+    const known = await catalog.extractedContent(item.itemId).catch(() => null)
+    if (known?.revision === item.revision) return known
+    this.#setStatuses(item, { extractionStatus: 'extracting' })
+    const { mediaType, contentKind } = item
+    const reader = registry.deterministic(mediaType, contentKind)
+    let content = reader
+      ? await Promise.race([reader.extract(input), untilAborted(input.signal)])
+      : null
+    // A document without text may be one of pictures.
+    if (!content?.segments.length && (!content || contentKind === 'document')) {
+      if (['audio', 'video'].includes(contentKind)) {
+        const transcriber = await registry.transcription(mediaType)
+        if (!transcriber) throw new Parked()
+        content = await transcriber.transcribe(input)
+      } else if (['image', 'document'].includes(contentKind)) {
+        const viewer = await registry.visual(mediaType)
+        if (!viewer) throw new Parked()
+        content = await this.#withAi(item, (signal) => viewer.analyze({ ...input, signal }))
+      }
+    }
+    this.#assertCurrent(item)
+    if (!content) {
+      await this.#finish(item, { extractionStatus: 'metadata-only', analysisStatus: 'ready' })
+      return null
+    }
+    await catalog.saveExtractedContent(content)
+    this.#announce(this.#assertCurrent(item))
+    return content
+  }
+
+  async #analyse(item: LibraryItem, content: ExtractedContent) {
+    const { registry, promoter } = this.#needs
+    if (this.#isAnalysed(item)) return this.#finish(item, {}, { extraction: content })
+    const analyser = await registry.semantic()
+    if (!analyser) throw new Parked()
+    let analysis: DocumentAnalysis | undefined
+    let promotions: PromotionOutcome[] | undefined
+    if (content.segments.length) {
+      analysis = await this.#withAi(item, (signal) => {
+        this.#setStatuses(item, { analysisStatus: 'analyzing' })
+        return analyser.analyze(item, content, signal)
+      })
+      this.#assertCurrent(item)
+      promotions = await promoter.evaluate(item, content, analysis.proposals)
+    }
+    const needsReview = promotions?.some(({ status }) => status === 'needs-review')
+    const analysisStatus = needsReview || this.#hasQuestion(item) ? 'needs-review' : 'ready'
+    await this.#finish(item, { analysisStatus }, { extraction: content, analysis, promotions })
+  }
+
+  /** By an earlier catalog, which is lost. */
+  #isAnalysed(item: LibraryItem) {
+    const { analysisStatus } = this.#assertCurrent(item)
+    return (
+      analysisStatus === 'ready' || (analysisStatus === 'needs-review' && !this.#hasQuestion(item))
+    )
+  }
+
+  #hasQuestion({ itemId }: LibraryItem) {
+    const exceptions = this.#needs.catalog.processingExceptions(itemId)
+    return exceptions.some(({ kind }) => kind === 'reconciliation-required')
+  }
+
+  /** The note comes first: nothing else keeps what the analysis found. */
+  async #finish(item: LibraryItem, statuses: LibraryStatuses, findings?: SourceFindings) {
+    const { catalog, notes, runtimeScope } = this.#needs
+    await notes.updateGenerated({ ...this.#assertCurrent(item), ...statuses }, findings)
+    this.#setStatuses(item, statuses)
+    catalog.resolveProcessingExceptions(item.itemId, item.revision)
+    // Edited years later, it is for the AI that the user has then.
+    await runtimeScope?.forget(item.itemId)
+  }
+
+  /** Does AI work in a place of its own. Parks the document when there is none, or no answer. */
+  async #withAi<T>({ itemId }: LibraryItem, work: (signal: AbortSignal) => Promise<T>) {
+    const { acquireProviderLease, runtimeScope } = this.#needs
+    const wanted = new AbortController()
+    const onWanted = () => wanted.abort()
+    let lease: Lease | null | undefined
+    try {
+      if (!this.#rest.until) {
+        lease = await acquireProviderLease?.({ onWanted })
+        if (lease !== null) {
+          const answer = await work(AbortSignal.any([wanted.signal, this.#stop.signal]))
+          this.#rest.answered(itemId)
+          return answer
+        }
+        this.#awaitPlace()
+      }
+    } catch (failure) {
+      if (this.#isStopped) throw failure
+      if (wanted.signal.aborted) this.#awaitPlace()
+      else if (!this.#rest.begin(itemId, failure)) throw failure
+      // Its own account may be gone for good.
+      if (routineFailureCode(failure) === 'authentication') await runtimeScope?.forget(itemId)
+    } finally {
+      lease?.release()
+    }
+    this.#parked.add(itemId)
+    if (this.#rest.until) this.#awaitEndOfRest()
+    throw new Parked()
+  }
+
+  /** Leaves the document for later, with what is known of it. */
+  async #park(item: LibraryItem, extraction: ExtractedContent | null) {
+    const waiting = 'awaiting-capability'
+    const parked = this.#setStatuses(item, {
+      analysisStatus: waiting,
+      ...(!extraction && { extractionStatus: waiting }),
+    })
+    const detail = 'No connected processor currently supports this file revision.'
+    this.#recordException(item, 'provider-unavailable', detail)
+    await this.#needs.notes.updateGenerated(parked, { extraction })
+  }
+
+  async #fail(item: LibraryItem, extraction: ExtractedContent | null, failure: unknown) {
+    const { catalog, notes } = this.#needs
+    const message = failure instanceof Error ? failure.message.trim() : ''
+    const detail = message || 'Library extraction failed without a structured error.'
+    const isEncrypted = /encrypt|password/i.test(message)
+    const failed = catalog.setStatuses(item.itemId, item.revision, {
+      analysisStatus: 'failed',
+      ...(!extraction && { extractionStatus: 'failed' }),
+    })
+    if (!failed) return
+    this.#announce(failed)
+    this.#recordException(item, isEncrypted ? 'encrypted-document' : 'extraction-failed', detail)
+    await notes.updateGenerated(failed, { extraction })
+  }
+
+  #recordException(item: LibraryItem, kind: ProcessingException['kind'], detail: string) {
+    this.#needs.catalog.recordProcessingException({
+      exceptionId: randomUUID(),
+      itemId: item.itemId,
+      revision: item.revision,
+      kind,
+      detail: detail.slice(0, longestDetail),
+      occurredAt: new Date().toISOString(),
+      resolvedAt: null,
+    })
+  }
+
+  #setStatuses(item: LibraryItem, statuses: LibraryStatuses) {
+    this.#stop.signal.throwIfAborted()
+    const changed = this.#needs.catalog.setStatuses(item.itemId, item.revision, statuses)
+    if (!changed) throw new Outdated()
+    this.#announce(changed)
+    return changed
+  }
+
+  /** The item as it is now, unless it has gone or says something else. */
+  #assertCurrent({ itemId, revision }: LibraryItem) {
+    this.#stop.signal.throwIfAborted()
+    const present = this.#needs.catalog.get(itemId)
+    if (present?.revision !== revision) throw new Outdated()
+    return present
+  }
+
+  #announce(item: LibraryItem) {
+    this.#needs.onStatus?.(item)
+  }
+
+  get #mustWait() {
+    return this.#isAwaitingPlace || this.#rest.until !== null
+  }
+
+  /** Conversations have all places now. Takes up what is parked once there is one. */
+  #awaitPlace() {
+    if (this.#isAwaitingPlace) return
+    this.#isAwaitingPlace = true
+    const { signal } = this.#stop
+    this.#needs
+      .acquireProviderLease?.({ signal, onWanted: () => {} })
+      .then((lease) => lease?.release())
+      .catch((failure) => diagnostics.capture('import.failed', failure))
+      .finally(() => {
+        this.#isAwaitingPlace = false
+        this.#takeUpParked()
+      })
+  }
+
+  #awaitEndOfRest() {
+    clearTimeout(this.#restTimer)
+    const ms = (this.#rest.until ?? 0) - Date.now()
+    this.#restTimer = setTimeout(
+      () => (this.#rest.until ? this.#awaitEndOfRest() : this.#takeUpParked()),
+      Math.min(Math.max(ms, 0), longestTimerMs),
+    )
+    this.#restTimer.unref()
+  }
+
+  #takeUpParked() {
+    if (this.#isStopped || this.#mustWait) return
+    for (const itemId of [...this.#parked]) this.enqueue(itemId)
+  }
+}
+
+/** The document waits for an AI, or for a place there. */
+class Parked extends Error {}
+
+/** The document has gone or says something else by now. */
+class Outdated extends Error {}

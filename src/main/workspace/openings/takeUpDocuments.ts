@@ -1,0 +1,15 @@
+import { inBackground } from '../../inBackground.ts'
+import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
+import type { WorkspaceLibrary } from './openLibrary.ts'
+
+/** Goes on reading the library now, after each sleep, and with each new account. */
+export function takeUpDocuments(opening: WorkspaceOpening, { queue }: WorkspaceLibrary) {
+  const { desktop, runtime } = opening.application
+  const takeUp = (isNewAccount = false) => {
+    queue.resume()
+    inBackground(queue.takeUpUnfinished({ isNewAccount }), 'import.failed')
+  }
+  opening.onEnd(desktop.activity.onResume(() => takeUp()))
+  opening.onEnd(runtime.notices.on('accountChanged', () => takeUp(true)))
+  takeUp()
+}
