@@ -64,6 +64,8 @@ export interface RoutineRecovery {
   /** Settles what ended runs have left. Called in every pass. */
   reconcile(workspaceId: string): Promise<void>
   authorizationChanged(workspaceId: string, change: AuthorizationChange): Promise<void>
+  /** Access that was missing is looked for once more: who asks for a run may have given it back elsewhere. */
+  lookAgain(workspaceId: string, change: AuthorizationChange): Promise<void>
   /** Told in each pass of all results that somebody needs by a time. */
   updateDemand(workspaceId: string, impacts: DemandImpact[]): Promise<void>
 }

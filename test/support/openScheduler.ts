@@ -100,6 +100,7 @@ function nothingFailed(store: RoutineStore): RoutineRecovery {
     releaseSkippedAdmission: async () => false,
     reconcile: async () => {},
     authorizationChanged: async () => {},
+    lookAgain: async () => {},
     updateDemand: async () => {},
   }
 }

@@ -129,7 +129,14 @@ export class RoutineScheduler {
 
   /** Queues a run, or answers the one that does the same already. */
   async enqueue(request: RoutineRequest) {
-    return this.#tellAsked(await this.#request(() => admitRequest(this.#scheduling, request)))
+    const { recovery, workspaceId } = this.#scheduling
+    const admit = async () => {
+      const run = await admitRequest(this.#scheduling, request)
+      const { providerId } = run.requestedProfile ?? {}
+      if (isAskedFor(run) && providerId) await recovery.lookAgain(workspaceId, { providerId })
+      return run
+    }
+    return this.#tellAsked(await this.#request(admit))
   }
 
   runNow(routineId: RoutineId, targetIds: string[] = [], rebuild = false) {

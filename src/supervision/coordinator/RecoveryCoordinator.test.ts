@@ -63,25 +63,30 @@ test.each([
   },
 )
 
-test('an AI that refuses who is signed in is asked again once something has changed', async () => {
-  const { scheduler, clock, store, handler, told } = await openRecovery()
-  handler.script = fail(new RoutineStageError('authentication', 'Refused.'))
-  scheduler.start()
-  await scheduler.runNow('working-picture')
-  await clock.advance(2 * minute)
-  for (let hours = 0; hours < 24; hours++) {
-    clock.sleep(59 * minute)
-    await clock.advance(minute)
-  }
-  expect(handler.requests.length).toBeLessThan(4)
-  expect(told).toHaveLength(1)
+test.each(['something has changed', 'the user asks for a run'])(
+  'an AI that refuses who is signed in is asked again once %s',
+  async (reason) => {
+    const { scheduler, clock, store, handler, told } = await openRecovery()
+    handler.script = fail(new RoutineStageError('authentication', 'Refused.'))
+    scheduler.start()
+    await scheduler.runNow('working-picture')
+    await clock.advance(2 * minute)
+    for (let hours = 0; hours < 24; hours++) {
+      clock.sleep(59 * minute)
+      await clock.advance(minute)
+    }
+    expect(handler.requests.length).toBeLessThan(4)
+    expect(told).toHaveLength(1)
 
-  handler.script = complete
-  scheduler.authorizationChanged({ providerId: 'anthropic' })
-  await clock.advance(10 * minute)
-  expect(await store.issues('workspace-1')).toEqual([])
-  expect(await store.activeOccurrences('workspace-1')).toEqual([])
-})
+    handler.script = complete
+    if (reason === 'something has changed') {
+      scheduler.authorizationChanged({ providerId: 'anthropic' })
+    } else await scheduler.runNow('working-picture')
+    await clock.advance(10 * minute)
+    expect(await store.issues('workspace-1')).toEqual([])
+    expect(await store.activeOccurrences('workspace-1')).toEqual([])
+  },
+)
 
 test('accounts that can not be found are looked for again once something has changed', async () => {
   const unknown = makeAccount('ada', { identityState: 'unverified', accountAddress: null })

@@ -7,6 +7,7 @@ import type {
   RoutineRecovery,
 } from '../../routines/RoutineRecovery.ts'
 import type { RecoveryProjection } from '../../routines/store/IssueReader.ts'
+import type { DependencyIncident } from '../../shared/node/supervision/dependencyIncident.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import type { RoutineIssue } from '../../shared/records/routineOverview.ts'
 import type { DependencyWait } from '../../shared/records/routineProgress.ts'
@@ -85,6 +86,13 @@ export class RecoveryCoordinator implements RoutineRecovery, RecoveryProjection 
   async authorizationChanged(workspaceId: string, change: AuthorizationChange) {
     await this.reconcile(workspaceId)
     await forgetVerdicts(this.#context, workspaceId, change)
+    this.#context.waits.end()
+  }
+
+  async lookAgain(workspaceId: string, change: AuthorizationChange) {
+    // Access that was found to be back can be used at once.
+    const isMissing = ({ authorizationPassed }: DependencyIncident) => !authorizationPassed
+    await forgetVerdicts(this.#context, workspaceId, change, isMissing)
     this.#context.waits.end()
   }
 

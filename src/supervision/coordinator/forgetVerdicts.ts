@@ -1,4 +1,5 @@
 import type { AuthorizationChange } from '../../routines/RoutineRecovery.ts'
+import type { DependencyIncident } from '../../shared/node/supervision/dependencyIncident.ts'
 import { episodeOf, incidentOf, isSettled } from '../recovery/RecoveryBooks.ts'
 import { dependencyResource, dependsOnAccount } from '../recovery/workDependencies.ts'
 import type { RecoveryContext } from './RecoveryContext.ts'
@@ -8,6 +9,7 @@ export async function forgetVerdicts(
   context: RecoveryContext,
   workspaceId: string,
   { providerId, accountKey, resource }: AuthorizationChange,
+  isMeant: (incident: DependencyIncident) => boolean = () => true,
 ) {
   const { store } = context
   const works = (await store.pendingWork(workspaceId)).filter(
@@ -20,7 +22,7 @@ export async function forgetVerdicts(
   for (const work of works) {
     const episode = await episodeOf(context, work)
     const incident = episode && (await incidentOf(context, episode))
-    if (!incident || isSettled(incident)) continue
+    if (!incident || isSettled(incident) || !isMeant(incident)) continue
     if (!incident.authorizationChecked && !incident.authorizationLease) continue
     await store.commitSupervision({
       incident: {

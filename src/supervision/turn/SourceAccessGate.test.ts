@@ -73,6 +73,10 @@ test.each<Case>([
   const deferredFrom = { workId: 'work-1', incidentId: id, observedAt: earlier }
   if (!isBlocked) expect(answer).toBeNull()
   else expect(answer).toMatchObject({ automaticRetry: !isAuthorization, deferredFrom })
+  const asked = { ...run, trigger: 'manual' as const, scheduledFor: '2030-05-01T08:00:00.000Z' }
+  const forUser = new SourceAccessGate(store, new TestClock()).forOccurrence(asked)
+  const isTried = (await forUser.beforeRead({ resource: 'mail', accountId: 'ada' })) === null
+  expect(isTried).toBe(isAuthorization || !isBlocked)
   expect(await gate.beforeRead({ resource: 'mail', accountId: 'bob' })).toBeNull()
   expect(await gate.beforeDiscovery('mail')).toBeNull()
 })

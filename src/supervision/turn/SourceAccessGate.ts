@@ -9,6 +9,7 @@ import { type RoutineProblem, routineProblemSchema } from '../../shared/records/
 import { isLocalOnlyContinuation } from '../../shared/records/routines.ts'
 import type { RunProfile } from '../../shared/records/runProfiles.ts'
 import type { SourceDeferral } from '../../shared/records/sources.ts'
+import { isAskedFor } from '../../shared/routines/occurrenceAdmission.ts'
 import type { SystemClock } from '../../shared/SystemClock.ts'
 import {
   accountScope,
@@ -80,6 +81,7 @@ export class SourceAccessGate {
       if (!incident || !this.#mayBlock(incident, isAuthorization)) continue
       const blocker = await this.#findBlocker(incident, profile, read)
       if (!blocker || !this.#blocks(incident, blocker, isAuthorization)) continue
+      if (isAuthorization && asksAnew(run, blocker)) continue
       return describe(incident, blocker, read, isAuthorization)
     }
     return null
@@ -133,6 +135,16 @@ export class SourceAccessGate {
     const { action } = recoveryDecision(episode, incident, this.#clock.now())
     return blockingActions.has(action)
   }
+}
+
+/**
+ * Whether the user has asked for a run since access was refused. It may have been given back where Tavrin
+ * doesn't see it, such as on the provider's own page.
+ */
+function asksAnew(run: RoutineOccurrence, { work, episode }: Blocker) {
+  const refusedAt = work.checkpoint.failureObservedAt ?? episode.failures.at(-1)?.at
+  const askedAt = run.dispatch?.queuedAt ?? run.scheduledFor
+  return isAskedFor(run) && Date.parse(askedAt) > Date.parse(String(refusedAt))
 }
 
 const blockingActions = new Set<string>([
