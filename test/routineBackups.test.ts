@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { readdir } from 'node:fs/promises'
+import { readdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { identity, makeHome } from './support/makeHome.ts'
@@ -84,4 +84,23 @@ test('the routines of a backup go on on another computer', async () => {
   await fresh.request('backup.restore', { operationId: 'r', source: backup, destination })
   await fresh.request('workspace.open', { path: destination, workspaceId })
   await finish(fresh, workspaceId)
+})
+
+test('with a routine store that can not be read, a backup still brings everything back', async () => {
+  const home = await makeHome()
+  const { application, workspaceId, backup } = await backUpBegunRun(home)
+  await application.quit()
+  const files = await readdir(home, { recursive: true })
+  const database = files.find((path) => path.endsWith('.sqlite') && path.includes('routine'))!
+  await writeFile(join(home, database), '')
+
+  const again = await startWorkspaceShell(home)
+  const path = join(home, 'Work')
+  await again.request('workspace.open', { path, workspaceId })
+  const { gates } = again.shell.workspace.require('routines')
+  expect(await gates.execution.ensure()).toBe(false)
+  const destination = join(home, 'Restored')
+  await again.request('backup.restore', { operationId: 'r', source: backup, destination })
+  expect(await again.request('workspace.current', {})).toMatchObject({ path: destination })
+  await finish(again, workspaceId)
 })
