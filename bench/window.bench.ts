@@ -36,6 +36,7 @@ report('Start until the documents are on the screen, against an empty page', sta
 
 const { page, quit } = await startWindow(folder)
 await page.setViewportSize({ width: 1440, height: 900 })
+await page.getByRole('link', { name: 'Memory', exact: true }).click()
 await page.getByRole('link', { name: 'Browse' }).click()
 await page.getByText('memories in this workspace').waitFor()
 await wait(10_000)

@@ -8,6 +8,7 @@ import { openWorkspaceWindow } from './support/openWindow.ts'
 test('a memory is written, found from anywhere and moved to the trash', async () => {
   const { page, path } = await openWorkspaceWindow(await makeHome())
   const button = (name: string) => page.getByRole('button', { name, exact: true })
+  await page.getByRole('link', { name: 'Memory', exact: true }).click()
   await page.getByRole('link', { name: 'Notes' }).click()
   await button('New Note').click()
   await page.getByRole('textbox', { name: 'Title' }).fill('Lease terms')
@@ -50,6 +51,7 @@ test('every page can be used by everyone, in every look', async () => {
   const { page, invoke } = await openWorkspaceWindow(await makeHome())
   const problems: string[] = []
   const links = [
+    'Today',
     'Work',
     'Activity',
     'Settings',

@@ -6,7 +6,7 @@ import { openWorkspaceWindow } from './support/openWindow.ts'
 
 test('the memory is looked around in on its map', async () => {
   const { page, path } = await openWorkspaceWindow(await makeHome())
-  await page.getByRole('link', { name: 'Explorer', exact: true }).click()
+  await page.getByRole('link', { name: 'Memory', exact: true }).click()
   const map = page.getByRole('region', { name: 'Visual Memory Explorer' })
   const status = map.getByRole('status')
   const chooseRegion = async (name: string) => {

@@ -30,6 +30,7 @@ test('a draft outlives whatever happens to its document', async () => {
   const editor = page.getByRole('textbox', { name: 'Memory text' })
   const lease = page.getByRole('list', { name: 'Notes' }).getByRole('button', { name: 'Lease' })
   const changed = page.getByText('This memory was changed outside while you were writing')
+  await page.getByRole('link', { name: 'Memory', exact: true }).click()
   await page.getByRole('link', { name: 'Notes' }).click()
   await lease.click()
   await button('Edit memory').click()

@@ -12,7 +12,7 @@ test('a new user makes a workspace, and returns to it past a failed start and ne
   const { page, invoke } = await openWindow(home)
   const button = (name: string) => page.getByRole('button', { name })
   const reload = () => page.evaluate(() => location.reload())
-  const memory = page.getByRole('heading', { name: 'Memory', exact: true })
+  const today = page.getByRole('heading', { name: 'Today', exact: true })
 
   await page.getByRole('heading', { name: 'Meet your Tavrin.' }).waitFor()
   await page.getByLabel('Your name').fill('Ada Fairley')
@@ -28,7 +28,7 @@ test('a new user makes a workspace, and returns to it past a failed start and ne
   await reload()
   await page.getByRole('checkbox').check()
   await button('Continue').click()
-  await memory.waitFor()
+  await today.waitFor()
   expect(await invoke('workspace.current', {})).toMatchObject({
     path,
     manifest: { tavrinName: 'Iris' },
@@ -46,7 +46,7 @@ test('a new user makes a workspace, and returns to it past a failed start and ne
   await page.getByRole('heading', { name: 'Before you continue' }).waitFor()
   await page.getByRole('checkbox').check()
   await button('Continue to Tavrin').click()
-  await memory.waitFor()
+  await today.waitFor()
 
   // A workspace that was moved is missed, at once and after a restart, and no press replaces it.
   const moved = join(home, 'Moved')
@@ -64,5 +64,5 @@ test('a new user makes a workspace, and returns to it past a failed start and ne
   // It comes back by itself.
   await rename(moved, path)
   await button('Use existing workspace').click()
-  await memory.waitFor()
+  await today.waitFor()
 })

@@ -16,14 +16,22 @@ export function useListHold(subject = '') {
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
   useEffect(() => () => clearTimeout(timer.current), [])
 
-  const leave = () => {
+  const leave = useCallback(() => {
     if (!hasPointer.current && !hasFocus.current) setHeld(null)
-  }
-  const leavePointer = () => {
+  }, [])
+  const leavePointer = useCallback(() => {
     clearTimeout(timer.current)
     hasPointer.current = false
     leave()
-  }
+  }, [leave])
+  const followPointer = useCallback(
+    (element: HTMLElement | null) => {
+      // React misses it when what was under the pointer has just been taken away.
+      element?.addEventListener('pointerleave', leavePointer)
+      return () => element?.removeEventListener('pointerleave', leavePointer)
+    },
+    [leavePointer],
+  )
   const noticePointer = () => {
     clearTimeout(timer.current)
     timer.current = setTimeout(leavePointer, rest)
@@ -34,9 +42,9 @@ export function useListHold(subject = '') {
     isHeld: held === subject,
     /** For the element around the lists. */
     area: {
+      ref: followPointer,
       onPointerMove: noticePointer,
       onPointerDown: noticePointer,
-      onPointerLeave: leavePointer,
       onFocus({ target }: FocusEvent) {
         // A press gives the focus, too, but then the pointer tells when the user has gone.
         hasFocus.current = target.matches(':focus-visible')

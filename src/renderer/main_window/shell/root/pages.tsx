@@ -45,8 +45,8 @@ interface PageFacts {
   label?: string
 }
 
-/** Where the window begins, until the day has a page of its own. */
-export const firstPath = AppRoutes.memoryOverview
+/** Where the window begins. */
+export const firstPath = AppRoutes.today
 export const FirstPage = () => <Navigate to={firstPath} replace />
 
 /**

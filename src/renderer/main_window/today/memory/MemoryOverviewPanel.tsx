@@ -22,7 +22,7 @@ export function MemoryOverviewPanel({ documents }: Props) {
   return (
     <dl className={styles.counts}>
       {counts.map(([label, count]) => (
-        <div key={label} data-zero={count === 0 || undefined}>
+        <div key={label} data-zero={count === 0}>
           <dt>{label}</dt>
           <dd>{count.toLocaleString()}</dd>
         </div>

@@ -10,7 +10,7 @@ import { TextField } from '../../shell/elements/TextField.tsx'
 import { useDashboardDate } from '../session/DashboardDate.tsx'
 import styles from './LedgerView.module.css'
 import { TaskList } from './TaskList.tsx'
-import { taskNotice, UnreadTasks } from './TaskNotices.tsx'
+import { SavedTasksNotice, UnreadTasks } from './TaskNotices.tsx'
 import { groupTasksForDisplay } from './taskLists.ts'
 import { useLedger } from './useLedger.ts'
 import { useTaskChanges } from './useTaskChanges.ts'
@@ -95,7 +95,7 @@ export function LedgerView({ sourceSearch }: { sourceSearch: string }) {
             localDate={today}
             signalDate={today}
             groups={groupTasksForDisplay(shown.open, today, false)}
-            notice={taskNotice(changes, failure, refresh)}
+            notice={failure && <SavedTasksNotice onRetry={refresh} />}
             changes={changes}
             onChanged={refresh}
           />

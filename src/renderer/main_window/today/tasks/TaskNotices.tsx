@@ -1,6 +1,5 @@
 import { Button } from '../../shell/elements/Button.tsx'
 import { Notice } from '../../shell/elements/Notice.tsx'
-import type { TaskChanges } from './useTaskChanges.ts'
 
 interface Props {
   failure: string | null
@@ -24,34 +23,18 @@ export function UnreadTasks({ failure, onRetry }: Props) {
   )
 }
 
-/** What went wrong while the tasks are in sight; null when nothing did. */
-export function taskNotice(
-  { failures, forgetFailures }: TaskChanges,
-  readFailure: string | null,
-  onRetry: () => void,
-) {
-  if (failures.length === 0 && !readFailure) return null
+/** The tasks in sight could not be read again. */
+export function SavedTasksNotice({ onRetry }: Pick<Props, 'onRetry'>) {
   return (
-    <>
-      {failures.length > 0 && (
-        <Notice tone="danger" onClose={forgetFailures}>
-          {failures.map(({ taskId, failure }) => (
-            <p key={taskId}>{failure}</p>
-          ))}
-        </Notice>
-      )}
-      {readFailure && (
-        <Notice
-          tone="warning"
-          action={
-            <Button small onClick={onRetry}>
-              Try again
-            </Button>
-          }
-        >
-          Showing saved tasks.
-        </Notice>
-      )}
-    </>
+    <Notice
+      tone="warning"
+      action={
+        <Button small onClick={onRetry}>
+          Try again
+        </Button>
+      }
+    >
+      Showing saved tasks.
+    </Notice>
   )
 }

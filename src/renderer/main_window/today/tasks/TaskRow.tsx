@@ -23,7 +23,7 @@ interface Props {
 export function TaskRow({ task, signalDate, changes, onEdit }: Props) {
   const { text, state, reviewNotes = [] } = task
   const isBusy = changes.isSending(task)
-  const dismissFailure = changes.dismissFailure(task)
+  const failure = changes.failureOf(task)
   const [isSourceOpen, setSourceOpen] = useState(false)
   const isDone = state === 'done'
   return (
@@ -40,12 +40,18 @@ export function TaskRow({ task, signalDate, changes, onEdit }: Props) {
       title={text}
       details={
         <>
-          {dismissFailure ? (
-            <p role="alert" className={styles.failure}>
-              <span title={dismissFailure}>{dismissFailure}</span>
-              <button type="button" onClick={() => changes.dismiss(task)}>
-                Retry
-              </button>
+          {failure ? (
+            // In the place of the facts, so that no row moves under the pointer.
+            <p role="alert" className={styles.failure} title={failure.message}>
+              <span>
+                Could not {failure.action}
+                <span className="visuallyHidden"> “{text}”</span>. {failure.message}
+              </span>
+              {failure.action === 'dismiss' && (
+                <button type="button" onClick={() => changes.dismiss(task)}>
+                  Retry
+                </button>
+              )}
             </p>
           ) : (
             <TaskFacts task={task} signalDate={signalDate} />

@@ -3,7 +3,7 @@ import type { TaskView } from '../session/TodaySession.tsx'
 import { LedgerView } from './LedgerView.tsx'
 import { TaskBatchReview } from './TaskBatchReview.tsx'
 import { TaskList } from './TaskList.tsx'
-import { taskNotice, UnreadTasks } from './TaskNotices.tsx'
+import { SavedTasksNotice, UnreadTasks } from './TaskNotices.tsx'
 import styles from './TasksWorkspace.module.css'
 import { groupTasksForDisplay } from './taskLists.ts'
 import { useTaskChanges } from './useTaskChanges.ts'
@@ -63,7 +63,7 @@ function TodayTasksView() {
       signalDate={localDate}
       groups={groupTasksForDisplay(open, localDate, false)}
       completed={completed}
-      notice={taskNotice(changes, failure, refresh)}
+      notice={failure && <SavedTasksNotice onRetry={refresh} />}
       changes={changes}
       onChanged={refresh}
     />

@@ -5,7 +5,7 @@ import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { decodeBridgeError, describeBridgeError } from '../../shell/client/bridgeErrors.ts'
 import { useDashboardDate } from '../session/DashboardDate.tsx'
 import { TaskList } from './TaskList.tsx'
-import { taskNotice, UnreadTasks } from './TaskNotices.tsx'
+import { SavedTasksNotice, UnreadTasks } from './TaskNotices.tsx'
 import { TaskSuggestionsCard } from './TaskSuggestionsCard.tsx'
 import { groupTasksForDisplay, tasksForLocalDate } from './taskLists.ts'
 import { publishTodayTasksSnapshot, withdrawTodayTasksSnapshot } from './todayTasksSnapshot.ts'
@@ -43,7 +43,7 @@ export function TodayTasksPanel() {
           <TaskSuggestionsCard suggestions={suggestions} isHeld={isHeld} onChanged={refresh} />
         )
       }
-      notice={taskNotice(changes, failure, refresh)}
+      notice={failure && <SavedTasksNotice onRetry={refresh} />}
     />
   )
 }

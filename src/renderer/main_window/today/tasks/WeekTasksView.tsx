@@ -5,7 +5,7 @@ import { Button } from '../../shell/elements/Button.tsx'
 import { Notice } from '../../shell/elements/Notice.tsx'
 import { formatTime } from '../../shell/helpers/formatTime.ts'
 import { TaskList } from './TaskList.tsx'
-import { taskNotice, UnreadTasks } from './TaskNotices.tsx'
+import { SavedTasksNotice, UnreadTasks } from './TaskNotices.tsx'
 import {
   groupTasksForDisplay,
   isCarriedTask,
@@ -68,7 +68,7 @@ export function WeekTasksView() {
         signalDate={today}
         groups={groupsOfDay(page, date)}
         completed={page.completed.filter(({ closedOn }) => closedOn === date)}
-        notice={taskNotice(changes, failure, refresh)}
+        notice={failure && <SavedTasksNotice onRetry={refresh} />}
         changes={changes}
         onChanged={refresh}
       />

@@ -8,10 +8,12 @@ interface TaskChange {
   /** As the user has made it; null after a failure. */
   task: ObligationView | null
   isSending: boolean
-  /** Why completing or reopening failed. */
-  failure: string | null
-  /** Why dismissing failed. */
-  dismissFailure: string | null
+  failure: TaskFailure | null
+}
+
+interface TaskFailure {
+  action: 'complete' | 'restore' | 'dismiss'
+  message: string
 }
 
 interface TaskPage {
@@ -22,12 +24,12 @@ interface TaskPage {
 
 export type TaskChanges = ReturnType<typeof useTaskChanges>
 
-const unchanged: TaskChange = {
-  task: null,
-  isSending: false,
-  failure: null,
-  dismissFailure: null,
+const requests = {
+  complete: BridgeClient.completeObligation,
+  restore: BridgeClient.reopenObligation,
+  dismiss: BridgeClient.dismissObligation,
 }
+const unchanged: TaskChange = { task: null, isSending: false, failure: null }
 
 /**
  * What the user does to tasks, many side by side. It shows at once and lies over what was read, so that
@@ -51,22 +53,21 @@ export function useTaskChanges(onSettled: () => void) {
   }, [])
 
   const send = async (
+    action: TaskFailure['action'],
+    { obligationId: taskId, revision, text }: ObligationView,
     expected: ObligationView,
-    request: () => Promise<{ obligation: ObligationView }>,
-    describe: (error: unknown) => Partial<TaskChange>,
   ) => {
-    const taskId = expected.obligationId
     if (sending.current.has(taskId)) return
     sending.current.add(taskId)
     note(taskId, { task: expected, isSending: true })
     try {
-      const { obligation } = await request()
+      const { obligation } = await requests[action](taskId, revision)
       note(taskId, { task: obligation })
     } catch (error) {
-      const failure = describe(error)
-      note(taskId, failure)
-      const text = failure.failure ?? failure.dismissFailure
-      if (!isShown.current && text) useAppStore.getState().setError(text)
+      const message = describeBridgeError(error, 'Task was not changed.')
+      note(taskId, { failure: { action, message } })
+      const { setError } = useAppStore.getState()
+      if (!isShown.current) setError(`Could not ${action} “${text}”. ${message}`)
     }
     sending.current.delete(taskId)
     if (sending.current.size === 0) onSettled()
@@ -75,42 +76,23 @@ export function useTaskChanges(onSettled: () => void) {
   return {
     /** Completes an open task, and reopens one that is done. */
     change(task: ObligationView, localDate: string) {
-      const { obligationId, revision, text } = task
       const isOpen = task.state === 'open'
-      const expected: ObligationView = {
+      void send(isOpen ? 'complete' : 'restore', task, {
         ...task,
         state: isOpen ? 'done' : 'open',
         closedAt: isOpen ? new Date().toISOString() : null,
         closedOn: isOpen ? localDate : null,
         dismissedAt: null,
-      }
-      const request = isOpen ? BridgeClient.completeObligation : BridgeClient.reopenObligation
-      void send(
-        expected,
-        () => request(obligationId, revision),
-        (error) => ({
-          failure: `Could not ${isOpen ? 'complete' : 'restore'} “${text}”. ${describeBridgeError(error)}`,
-        }),
-      )
+      })
     },
     dismiss(task: ObligationView) {
-      const { obligationId, revision } = task
       const dismissedAt = new Date().toISOString()
-      void send(
-        { ...task, state: 'dismissed', dismissedAt },
-        () => BridgeClient.dismissObligation(obligationId, revision),
-        (error) => ({ dismissFailure: describeBridgeError(error, 'Task was not changed.') }),
-      )
+      void send('dismiss', task, { ...task, state: 'dismissed', dismissedAt })
     },
     /** Shows a task that an answer brought, before the lists are read again. */
     keep: (task: ObligationView) => note(task.obligationId, { task }),
     isSending: (task: ObligationView) => changes.get(task.obligationId)?.isSending ?? false,
-    dismissFailure: (task: ObligationView) =>
-      changes.get(task.obligationId)?.dismissFailure ?? null,
-    forgetFailures: () => setChanges((known) => new Map([...known].filter(([, { task }]) => task))),
-    failures: [...changes].flatMap(([taskId, { failure }]) =>
-      failure ? [{ taskId, failure }] : [],
-    ),
+    failureOf: (task: ObligationView) => changes.get(task.obligationId)?.failure ?? null,
     /** As the changes have left them, those that were dismissed, too. */
     tasks: [...changes.values()].flatMap(({ task }) => task ?? []),
     /** What was read, with the changes that it doesn't know yet. */
