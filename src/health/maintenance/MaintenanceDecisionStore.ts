@@ -1,20 +1,16 @@
 import { join } from 'node:path'
-import * as z from 'zod'
 import type {
   CurrentEvidence,
   ReviewDecisions,
 } from '../../routines/memory/reviews/ReviewDecisions.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { productFolder } from '../../shared/memory/workspaceLayout.ts'
-import { FileSnapshotCache } from '../../shared/node/storage/FileSnapshotCache.ts'
-import { keepDamagedFile } from '../../shared/node/storage/keepDamagedFile.ts'
-import { isDamage, RecordFile } from '../../shared/node/storage/RecordFile.ts'
-import {
-  type MaintenanceDecision,
-  type MaintenanceDecisionQuery,
-  maintenanceDecisionSchema,
+import type {
+  MaintenanceDecision,
+  MaintenanceDecisionQuery,
 } from '../../shared/records/maintenanceDecisions.ts'
 import type { SystemClock } from '../../shared/SystemClock.ts'
+import { DecisionFile } from './DecisionFile.ts'
 import {
   maintenanceDecisionKey,
   maintenanceDecisionRevision,
@@ -46,7 +42,7 @@ export type Resolution = Pick<MaintenanceDecision, 'disposition'> &
 
 type Bookkeeping = Pick<MaintenanceDecision, 'lastRefresh' | 'automaticRefresh'>
 
-const decisionsSchema = z.array(maintenanceDecisionSchema)
+type Decisions = readonly MaintenanceDecision[]
 
 /** Nothing is left of how an earlier answer was carried out. */
 const unanswered = {
@@ -65,14 +61,12 @@ const unanswered = {
  */
 export class MaintenanceDecisionStore implements Omit<ReviewDecisions, 'settleRecheck'> {
   #needs: Needs
-  #file: RecordFile<typeof decisionsSchema>
-  #saved: FileSnapshotCache<MaintenanceDecision[]>
+  #file: DecisionFile
 
   constructor(needs: Needs) {
     const path = join(needs.workspace, productFolder, 'maintenance', 'decisions.json')
     this.#needs = needs
-    this.#file = new RecordFile(path, decisionsSchema, { setAside: () => keepDamagedFile(path) })
-    this.#saved = new FileSnapshotCache(path)
+    this.#file = new DecisionFile(path)
   }
 
   /** What waits for the user. Of equal recommendations the newest, and none that has an answer. */
@@ -155,7 +149,11 @@ export class MaintenanceDecisionStore implements Omit<ReviewDecisions, 'settleRe
         saved.some((one) => isPending(one) && isSame(one, expected)),
       )
       const states = new Map(notes.map(({ expected, state }) => [expected.decisionId, state]))
-      return isNoted ? saved.map((one) => ({ ...one, ...states.get(one.decisionId) })) : saved
+      if (!isNoted) return saved
+      return saved.map((one) => {
+        const state = states.get(one.decisionId)
+        return state ? { ...one, ...state } : one
+      })
     })
     return isNoted
   }
@@ -211,7 +209,7 @@ export class MaintenanceDecisionStore implements Omit<ReviewDecisions, 'settleRe
 
   async #change(
     expected: MaintenanceDecision,
-    change: (stored: MaintenanceDecision, all: MaintenanceDecision[]) => MaintenanceDecision[],
+    change: (stored: MaintenanceDecision, all: Decisions) => Decisions,
   ) {
     const { decisionId } = expected
     const changed = await this.#update((saved) => {
@@ -219,23 +217,16 @@ export class MaintenanceDecisionStore implements Omit<ReviewDecisions, 'settleRe
       if (isSame(stored, expected)) return change(stored, saved)
       throw new ProductError('conflict', 'This recommendation changed. Review its latest version.')
     })
-    return find(changed, decisionId)
+    return structuredClone(find(changed, decisionId))
   }
 
-  #update(change: (saved: MaintenanceDecision[]) => MaintenanceDecision[]) {
-    return this.#file.update((saved) => latestFirst(change(latestFirst(saved ?? []))))
+  #update(change: (saved: Decisions) => Decisions) {
+    return this.#file.update(change)
   }
 
-  async #read<T>(select: (decisions: MaintenanceDecision[]) => T) {
-    const read = () => this.#saved.projectFileContent(decode, select, () => [])
-    try {
-      return await read()
-    } catch (failure) {
-      if (!isDamage(failure)) throw failure
-      // This puts the damaged file aside, else there would be no recommendation ever again.
-      await this.#file.read()
-      return read()
-    }
+  /** Copies, which the caller may change. */
+  async #read<T>(select: (decisions: Decisions) => T): Promise<T> {
+    return structuredClone(select(await this.#file.read()))
   }
 
   #now() {
@@ -243,21 +234,13 @@ export class MaintenanceDecisionStore implements Omit<ReviewDecisions, 'settleRe
   }
 }
 
-function decode(text: string) {
-  return latestFirst(decisionsSchema.parse(JSON.parse(text)))
-}
-
-function latestFirst(decisions: MaintenanceDecision[]) {
-  return decisions.toSorted((a, b) => Date.parse(b.updatedAt) - Date.parse(a.updatedAt))
-}
-
-function find(decisions: MaintenanceDecision[], decisionId: string) {
+function find(decisions: Decisions, decisionId: string) {
   const decision = decisions.find((one) => one.decisionId === decisionId)
   if (decision) return decision
   throw new ProductError('not-found', 'Maintenance decision not found')
 }
 
-function without(decisions: MaintenanceDecision[], decisionId: string) {
+function without(decisions: Decisions, decisionId: string) {
   return decisions.filter((one) => one.decisionId !== decisionId)
 }
 
@@ -281,7 +264,7 @@ function isSameSet(a: string[], b: string[]) {
   return known.size === new Set(b).size && b.every((item) => known.has(item))
 }
 
-function pendingOf(decisions: MaintenanceDecision[]) {
+function pendingOf(decisions: Decisions) {
   const known = settledDecisionKeys(decisions)
   return decisions.filter((decision) => {
     const key = isPending(decision) && maintenanceDecisionKey(decision)
@@ -291,11 +274,7 @@ function pendingOf(decisions: MaintenanceDecision[]) {
   })
 }
 
-function addNew(
-  saved: MaintenanceDecision[],
-  decisions: MaintenanceDecision[],
-  recorded: string[],
-) {
+function addNew(saved: Decisions, decisions: MaintenanceDecision[], recorded: string[]) {
   const result = [...saved]
   for (const decision of decisions) {
     const { decisionId, supersedesDecisionId } = decision

@@ -12,8 +12,19 @@ export function maintenanceDecisionRevision(decision: MaintenanceDecision) {
   return sha256Hex(JSON.stringify(decisionRevisionBasis(decision)))
 }
 
+/** Of those that never change: each answer compares all that were ever made. */
+const knownKeys = new WeakMap<MaintenanceDecision, string>()
+
 /** The same for recommendations that say the same on the same evidence, from whichever review. */
 export function maintenanceDecisionKey(decision: MaintenanceDecision) {
+  const known = knownKeys.get(decision)
+  if (known) return known
+  const key = hashMeaning(decision)
+  if (Object.isFrozen(decision)) knownKeys.set(decision, key)
+  return key
+}
+
+function hashMeaning(decision: MaintenanceDecision) {
   const { workspaceId, ruleId, ruleVersion, findingFingerprint, proposedOperations } = decision
   const evidence = [...new Set(decision.evidenceRevisions)].sort()
   const review = reviewRule(ruleId)
@@ -30,7 +41,7 @@ export function maintenanceDecisionKey(decision: MaintenanceDecision) {
 }
 
 /** The recommendations that the user needn't be asked about again. */
-export function settledDecisionKeys(decisions: MaintenanceDecision[]) {
+export function settledDecisionKeys(decisions: readonly MaintenanceDecision[]) {
   return new Set(
     decisions
       .filter(({ disposition }) => disposition !== 'pending' && disposition !== 'superseded')

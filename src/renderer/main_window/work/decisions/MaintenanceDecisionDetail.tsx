@@ -184,6 +184,7 @@ function Answers(props: AnswerProps) {
       <div className={styles.actions}>
         {canApply && (
           <Button
+            small
             icon={<Check size={16} aria-hidden />}
             disabled={isBusy || (!special && !item?.ready)}
             onClick={() => answer('accepted')}
@@ -192,12 +193,13 @@ function Answers(props: AnswerProps) {
           </Button>
         )}
         {item?.reviewTarget === 'tasks' && item.reviewDocumentId && (
-          <Button disabled={isBusy} onClick={() => onOpenTask(item.reviewDocumentId!)}>
+          <Button small disabled={isBusy} onClick={() => onOpenTask(item.reviewDocumentId!)}>
             Open task
           </Button>
         )}
         {!isUpdating && documentId && item?.reviewTarget !== 'tasks' && (
           <Button
+            small
             kind={isUnconfirmed ? 'plain' : 'quiet'}
             icon={<BookOpen size={16} aria-hidden />}
             disabled={isBusy}
@@ -206,9 +208,14 @@ function Answers(props: AnswerProps) {
             {isAboutJournal(decision) ? 'Open journal note' : 'Open note'}
           </Button>
         )}
-        {isUpdating && <Button onClick={onOpenQueue}>View recheck in Work</Button>}
+        {isUpdating && (
+          <Button small onClick={onOpenQueue}>
+            View recheck in Work
+          </Button>
+        )}
         {!isUpdating && canRecheck && (
           <Button
+            small
             kind={isUnconfirmed ? 'quiet' : 'plain'}
             disabled={isBusy || isChecking}
             onClick={actions.recheck}
@@ -216,10 +223,11 @@ function Answers(props: AnswerProps) {
             {isBusy ? 'Queuing…' : 'Recheck latest notes'}
           </Button>
         )}
-        <Button kind="quiet" disabled={isBusy} onClick={() => answer('leave-as-is')}>
+        <Button small kind="quiet" disabled={isBusy} onClick={() => answer('leave-as-is')}>
           Leave unchanged
         </Button>
         <Button
+          small
           kind="quiet"
           disabled={isBusy}
           aria-expanded={reminder !== null}
@@ -227,7 +235,7 @@ function Answers(props: AnswerProps) {
         >
           Remind me later
         </Button>
-        <Button kind="quiet" disabled={isBusy} onClick={() => answer('resolved-elsewhere')}>
+        <Button small kind="quiet" disabled={isBusy} onClick={() => answer('resolved-elsewhere')}>
           Already handled elsewhere
         </Button>
       </div>
