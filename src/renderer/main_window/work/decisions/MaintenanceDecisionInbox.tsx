@@ -1,3 +1,4 @@
+import { ListChecks } from 'lucide-react'
 import { useState } from 'react'
 import type {
   DecisionBatchPlan,
@@ -6,6 +7,7 @@ import type {
 import type { RoutineOccurrence } from '../../../../shared/records/routineOccurrence.ts'
 import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { Button } from '../../shell/elements/Button.tsx'
+import { EmptyState } from '../../shell/elements/EmptyState.tsx'
 import { loadLate } from '../../shell/elements/loadLate.tsx'
 import { Notice } from '../../shell/elements/Notice.tsx'
 import { useRefreshed } from '../../shell/state/useRefreshed.ts'
@@ -102,7 +104,10 @@ export function MaintenanceDecisionInbox({ active, batch, onOpenQueue }: Props) 
       )}
       {isLoading && <p role="status">{isHandled ? 'Loading…' : 'Loading decisions…'}</p>}
       {list.value && !decision && (
-        <p className={styles.quiet}>{emptyText(isHandled, plan, planFailure)}</p>
+        <EmptyState
+          icon={<ListChecks size={24} strokeWidth={1.5} />}
+          title={emptyText(isHandled, plan, planFailure)}
+        />
       )}
       {decision && (
         <div className={styles.split}>
