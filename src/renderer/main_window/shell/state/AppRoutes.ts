@@ -1,3 +1,5 @@
+import type { SetupHandoff } from '../../../../shared/records/setupJourney.ts'
+
 export const AppRoutes = {
   setup: '/setup',
   today: '/today',
@@ -15,6 +17,21 @@ export const AppRoutes = {
   activity: '/activity',
   settings: '/settings',
 } as const
+
+/** Opens the day that the set-up has prepared, which Today then confirms. */
+export function setupHandoffUrl({
+  token,
+  revision,
+  localDate,
+}: Pick<SetupHandoff, 'token' | 'revision' | 'localDate'>) {
+  const query = new URLSearchParams({
+    view: 'overview',
+    setupHandoff: token,
+    setupRevision: revision,
+    setupDate: localDate,
+  })
+  return `${AppRoutes.today}?${query}`
+}
 
 const collectionPrefix = '/memory/collection/'
 

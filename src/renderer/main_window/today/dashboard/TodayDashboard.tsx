@@ -1,6 +1,6 @@
 import { SlidersHorizontal } from 'lucide-react'
-import { useState } from 'react'
-import { useNavigate } from 'react-router'
+import { useEffect, useEffectEvent, useState } from 'react'
+import { useNavigate, useSearchParams } from 'react-router'
 import type {
   DashboardPanelType,
   ValueMetricPanelConfig,
@@ -36,6 +36,7 @@ export function TodayDashboard() {
   const { context, selectedDate } = useDashboardDate()
   const [isAdding, setAdding] = useState(false)
   const addPanel = useAddPanel(editor)
+  useHandoffToday()
   const isToday = selectedDate === (context?.localDate ?? null)
   useScrollRestore(`overview:${isToday ? 'today' : selectedDate}`, dashboard !== null)
 
@@ -110,6 +111,18 @@ export function TodayDashboard() {
       )}
     </div>
   )
+}
+
+/** The set-up hands over today: each time that it does, today is what the user sees. */
+function useHandoffToday() {
+  const { context, returnToToday } = useDashboardDate()
+  const [query] = useSearchParams()
+  const token = query.get('setupHandoff')
+  const isDateKnown = context !== null
+  const showToday = useEffectEvent(returnToToday)
+  useEffect(() => {
+    if (token && isDateKnown) showToday()
+  }, [token, isDateKnown])
 }
 
 /** Adds a panel, or leads to the settings when what it shows is switched off. */

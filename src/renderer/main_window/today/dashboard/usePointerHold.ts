@@ -106,10 +106,18 @@ export function usePointerHold(
     )
     handle.addEventListener('pointerup', drop, options)
     handle.addEventListener('lostpointercapture', drop, options)
+    // Before the page's own meaning of the key.
+    window.addEventListener('keydown', cancelByKey, { ...options, capture: true })
     frame = requestAnimationFrame(scrollAtEdge)
   }
+  const cancelByKey = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape') return
+    event.preventDefault()
+    event.stopPropagation()
+    end.current?.()
+  }
 
-  return { held, takeUp, cancel: () => end.current?.() }
+  return { held, takeUp }
 }
 
 const between = (least: number, value: number, most: number) =>

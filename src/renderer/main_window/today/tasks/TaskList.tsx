@@ -118,9 +118,11 @@ export function TaskList({
           ))}
         {renderSuggestions?.(isHeld)}
         {showsEmpty && (
-          <EmptyPanel icon={ListChecks}>
-            {done.length > 0 ? 'All clear.' : 'No tracked tasks.'}
-          </EmptyPanel>
+          <div className={styles.empty}>
+            <EmptyPanel icon={ListChecks}>
+              {done.length > 0 ? 'All clear.' : 'No tracked tasks.'}
+            </EmptyPanel>
+          </div>
         )}
         {done.length > 0 && (
           <Disclosure title={`Completed ${done.length}`} className={styles.completed}>

@@ -27,8 +27,9 @@ export function TaskSuggestionsCard({ suggestions, isHeld, onChanged }: Props) {
   const shown = { name: 'suggestions', items: page?.items.slice(0, mostShown) ?? [] }
   const items = useSteadyRows([shown], candidateId, isHeld)[0]!.items
   const hasMore = page !== null && (page.nextCursor !== null || page.items.length > mostShown)
+  if (page && items.length === 0 && !settledAs && !hasStatus(suggestions)) return null
   return (
-    <section className={styles.card} aria-label="Suggested tasks">
+    <section aria-label="Suggested tasks">
       <div className={styles.head}>
         {items.length > 0 && <h3>Suggested tasks</h3>}
         <ReviewStatus suggestions={suggestions} settledAs={settledAs} />
@@ -54,6 +55,9 @@ export function TaskSuggestionsCard({ suggestions, isHeld, onChanged }: Props) {
     </section>
   )
 }
+
+const hasStatus = ({ discoveryMessage, issue, error }: TaskSuggestionsState) =>
+  Boolean(discoveryMessage || issue || error)
 
 interface StatusProps {
   suggestions: TaskSuggestionsState
