@@ -78,11 +78,11 @@ async function openTriage() {
   }
   let checks = 0
   /** A whole check, turn by turn. */
-  const check = async (changes: Partial<RefreshRequest> = {}) => {
+  const check = async ({ targetIds: given = [], ...changes }: Partial<RefreshRequest> = {}) => {
     const sourceOperation = sha256Hex(`check ${++checks}`)
     const results: RefreshResult[] = []
     const failed = new Set<string>()
-    let targetIds: string[] = []
+    let targetIds = given
     do {
       const now = () => clock.now()
       const deadlineAt = now().getTime() + hour
@@ -248,6 +248,34 @@ test('what fails is noted with its reason, and stops nothing else', async () => 
   clock.sleep(2 * hour)
   play.found = {}
   await check()
+  expect(await account()).toMatchObject({ state: 'ready', recovery: [] })
+})
+
+test('single pieces of work can be tried again alone', async () => {
+  const { scans, judged, play, check, account } = await openTriage()
+  const threads = mails(3)
+  const failure: SourceFailure = { stage: 'read', code: 'permission', count: 1 }
+  const target = { providerThreadId: 'refused', messageIds: ['r'] }
+  play.found = { threads, complete: false, unfinishedReads: [{ target, failure }] }
+  play.failure = new RoutineStageError('timeout', 'This took too long.')
+  const failed = (await check()).flatMap((result) => [...result.failed.keys()])
+  expect(failed).toHaveLength(4)
+
+  play.failure = undefined
+  judged.length = 0
+  const [read, ...reviews] = failed as [string, ...string[]]
+  const [first] = await check({ targetIds: [reviews[0]!, 'of another workspace'] })
+  expect([scans.length, judged.flat().length]).toEqual([1, 1])
+  expect(first!.completedTargetIds).toEqual([reviews[0]])
+  expect([...first!.failed.values()]).toMatchObject([{ problem: { code: 'incomplete-coverage' } }])
+
+  play.found = { threads: [makeMailThread('refused', [makeMailMessage('r')])] }
+  const again = (await check({ targetIds: [read] })).flatMap((result) => result.completedTargetIds)
+  expect([again, scans[1]!.retryTargets]).toEqual([[read], [target]])
+  expect((await account()).recovery.map(({ id }) => id)).toEqual(reviews.slice(1))
+  play.found = {}
+  await check()
+  expect(judged.flat()).toHaveLength(4)
   expect(await account()).toMatchObject({ state: 'ready', recovery: [] })
 })
 

@@ -1,5 +1,8 @@
+import { closeSync, openSync } from 'node:fs'
+import { dirname } from 'node:path'
 import type Database from 'better-sqlite3'
 import { sha256Hex } from '../../../shared/node/sha256Hex.ts'
+import { makeFolderSync } from '../../../shared/node/storage/makeFolder.ts'
 import { openDatabase } from '../../../shared/node/storage/openDatabase.ts'
 import type { EmailTriageRecord } from '../../../shared/records/emailTriage.ts'
 import { threadLookupKeys } from '../../threads/lookupKeys.ts'
@@ -71,6 +74,9 @@ export class ThreadTable {
   #statements = new Map<string, Database.Statement>()
 
   constructor(file: string) {
+    makeFolderSync(dirname(file))
+    // Mail is nobody else's business, also where a workspace is shared.
+    closeSync(openSync(file, 'a', 0o600))
     this.#database = openDatabase(file, tables)
     // What the mailbox was read up to is noted elsewhere: the threads must be on the disk by then.
     this.#database.pragma('synchronous = FULL')
