@@ -12,7 +12,7 @@ import type { SourceObservation } from '../../../shared/records/sources.ts'
 import { assertAccess } from '../assertAccess.ts'
 import type { ThreadSelection } from '../state/EmailTriageStore.ts'
 import { historyKey } from '../state/mailCollection.ts'
-import { emailRecoveryItem, retriesAutomatically } from '../state/recoveryItems.ts'
+import { accountStateOf, emailRecoveryItem, retriesAutomatically } from '../state/recoveryItems.ts'
 import type { TriageContext } from '../TriageContext.ts'
 import { assertCurrent } from './assertCurrent.ts'
 import type { AccountWork, RefreshProgress, RefreshRequest } from './RefreshRequest.ts'
@@ -108,7 +108,8 @@ export class AccountTurn {
     const item = emailRecoveryItem(this.work.identity, 'scan', failure)
     this.opened.set(item.id, item)
     await this.note((_state, account) => {
-      account.recovery = [...account.recovery.filter(({ id }) => id !== item.id), item]
+      const others = account.recovery.filter(({ id }) => id !== item.id)
+      Object.assign(account, accountStateOf([...others, item]))
     })
   }
 

@@ -9,6 +9,7 @@ import { RoutineProviderRequired } from '../../../shared/node/runProviderFree.ts
 import type { RoutineProblem } from '../../../shared/records/routineProgress.ts'
 import type { SourceObservation } from '../../../shared/records/sources.ts'
 import { accountStateOf } from '../state/recoveryItems.ts'
+import { isReviewed } from '../state/ThreadHead.ts'
 import type { AccountTurn } from './AccountTurn.ts'
 import { assertCurrent } from './assertCurrent.ts'
 import { collectMail } from './collectMail.ts'
@@ -69,7 +70,8 @@ async function close(turn: AccountTurn): Promise<AccountResult> {
   const { account: mailbox, identity, targetIds } = work
   const { accountId, provider } = mailbox
   const { store } = context
-  const open = new Set(turn.account.recovery.map(({ id }) => id))
+  const recovery = await openWork(turn)
+  const open = new Set(recovery.map(({ id }) => id))
   const settled = selected.filter(({ id }) => !open.has(id))
   const [waiting, reviews] = await Promise.all([
     store.countWaiting(identity),
@@ -78,9 +80,9 @@ async function close(turn: AccountTurn): Promise<AccountResult> {
   const left = [...opened.values()].filter(({ id }) => open.has(id))
   const failed = left.filter((item) => !turn.isWaiting(item))
   await turn.note((state, account) => {
-    const { state: found } = accountStateOf(account.recovery)
-    const hasFailed = failed.some(({ kind }) => kind === 'scan')
-    account.state = hasFailed ? 'unavailable' : waiting > 0 ? 'partial' : found
+    Object.assign(account, accountStateOf(recovery))
+    if (waiting > 0) account.state = 'partial'
+    if (failed.some(({ kind }) => kind === 'scan')) account.state = 'unavailable'
     for (const { id, kind, threadId } of settled) {
       // A judged thread says so itself.
       if (reviews.has(id)) continue
@@ -109,6 +111,16 @@ async function close(turn: AccountTurn): Promise<AccountResult> {
     failures: new Map(failed.map(({ id, failure }) => [id, { ...failure, accountId, provider }])),
     ...{ deferral, classified: turn.classified, observation: turn.observation },
   }
+}
+
+/** Without reviews that have come to their end elsewhere: the thread was merged, or is gone. */
+async function openWork({ account, context }: AccountTurn) {
+  const reviews = account.recovery.filter(({ kind }) => kind === 'classification')
+  const heads = await context.store.headsOfReviews(reviews.map(({ id }) => id))
+  return account.recovery.filter(({ id, kind }) => {
+    const head = heads.get(id)
+    return kind !== 'classification' || (head && !isReviewed(head))
+  })
 }
 
 /** Whether everything was listed, and nothing has failed in the whole check. */

@@ -218,6 +218,7 @@ test('what fails is noted with its reason, and stops nothing else', async () => 
   expect(await account()).toMatchObject({
     state: 'unavailable',
     recovery: [{ kind: 'scan', failure: { stage: 'scan', code: 'permission' } }],
+    failures: [{ stage: 'scan', code: 'permission' }],
   })
 
   play.found = { threads: mails(16) }
@@ -273,9 +274,11 @@ test('single pieces of work can be tried again alone', async () => {
   const again = (await check({ targetIds: [read] })).flatMap((result) => result.completedTargetIds)
   expect([again, scans[1]!.retryTargets]).toEqual([[read], [target]])
   expect((await account()).recovery.map(({ id }) => id)).toEqual(reviews.slice(1))
-  play.found = {}
+  // One of the others is deleted in the mailbox.
+  const gone = threads.filter(({ subject }) => !judged.flat().includes(subject)).slice(0, 1)
+  play.found = { retiredTargets: gone.map(threadReadTarget) }
   await check()
-  expect(judged.flat()).toHaveLength(4)
+  expect(judged.flat()).toHaveLength(3)
   expect(await account()).toMatchObject({ state: 'ready', recovery: [] })
 })
 
