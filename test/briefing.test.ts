@@ -147,13 +147,13 @@ async function openMorning(world: Parameters<typeof startAiShell>[0], providerId
     const [from, to] = [localDate, new Date(Date.now() + 86_400_000).toISOString().slice(0, 10)]
     return endOf((await request('calendar.refresh', { from, to })).occurrenceId)
   }
-  return { ...opened, prepare, shown, refresh }
+  return { ...opened, endOf, prepare, shown, refresh }
 }
 
 test('with one calendar down the page says so, and its meetings stay prepared', async () => {
   const messages = [sent, ...['Ada', 'Ben', 'Eva'].map(letter)]
   const outlook = 'outlook_calendar_search'
-  const { agents, prepare, shown, events, run, refresh } = await openMorning({
+  const { agents, prepare, shown, events, run, refresh, request, endOf } = await openMorning({
     calendar: [
       {
         ...{ service: 'google', address: work },
@@ -187,12 +187,23 @@ test('with one calendar down the page says so, and its meetings stay prepared', 
     google!.events[0]!.cancelled = true
   })
   agents.order(outlook, { status: 401, always: true })
-  await refresh()
+  let { occurrenceId } = await refresh()
   expect(await prepare([localDate])).toMatchObject({ state: 'partial' })
   expect(await shown()).toMatchObject({
     briefs: ['Talk with Ben: ready', 'Talk with Eva: retry'],
     missing: [`The calendar of ${museum} could not be read.`],
   })
+
+  // After the sign-in the user tries again what has failed. No meeting is researched anew for that.
+  agents.world.change('orders', (orders) => orders.splice(0))
+  await vi.waitFor(async () => {
+    const retry = await request('routines.retry', { occurrenceId })
+    await endOf(retry.occurrenceId)
+    const run = await prepare([localDate])
+    occurrenceId = run.occurrenceId
+    expect(run.state).toBe('completed')
+  }, patience)
+  expect(await shown()).toMatchObject({ briefs: briefs.slice(1), missing: [] })
   expect(researched).toBe(3)
 })
 

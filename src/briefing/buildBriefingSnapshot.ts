@@ -4,7 +4,7 @@ import type {
   BriefingMeeting,
   BriefingSnapshot,
 } from '../shared/records/briefing.ts'
-import { citedBy } from './joinBriefings.ts'
+import { citedBy, mostEvidence } from './joinBriefings.ts'
 import { sealBriefing } from './sealBriefing.ts'
 
 interface Parts extends Pick<BriefingSnapshot, 'localDate' | 'timezone' | 'profile'> {
@@ -27,9 +27,12 @@ const longestSource = 160
 export function buildBriefingSnapshot(parts: Parts): BriefingSnapshot {
   const { localDate, timezone, profile, coverage, partialReason, now, isDraft } = parts
   const { calendarReadObserved, calendarCoverageComplete } = parts
-  const meetings = [...parts.meetings]
-  const cited = meetings.flatMap((meeting) => citedBy(meeting, parts.evidence))
-  const evidence = [...new Map(cited.map((item) => [item.evidenceId, item])).values()]
+  const evidence = evidenceOf(parts)
+  const known = new Set(evidence.map(({ evidenceId }) => evidenceId))
+  const meetings = parts.meetings.map((meeting) => ({
+    ...meeting,
+    evidenceIds: meeting.evidenceIds.filter((id) => known.has(id)),
+  }))
   const kinds = evidence.map(({ kind }) => kind)
   const generatedAt = now.toISOString()
   const sourceCutoff = parts.sourceCutoff ?? generatedAt
@@ -47,6 +50,16 @@ export function buildBriefingSnapshot(parts: Parts): BriefingSnapshot {
       publicResearchAvailable: coverage.publicResearchAvailable || kinds.includes('public'),
     },
   })
+}
+
+/** Each once. On the fullest of days there is room for each meeting's entry in the calendar at least. */
+function evidenceOf({ meetings, evidence }: Pick<Parts, 'meetings' | 'evidence'>) {
+  const cited = meetings.flatMap((meeting) => citedBy(meeting, evidence))
+  const unique = [...new Map(cited.map((item) => [item.evidenceId, item])).values()]
+  if (unique.length <= mostEvidence) return unique
+  const isEntry = ({ kind }: BriefingEvidence) => kind === 'calendar'
+  const others = unique.filter((item) => !isEntry(item))
+  return [...unique.filter(isEntry), ...others].slice(0, mostEvidence)
 }
 
 function shorten(reason: string) {
