@@ -132,7 +132,7 @@ interface Candidates {
 
 /** What somebody later calls done is done, when it names the task. */
 function reviewExcerpt({ prompt }: Model) {
-  const { candidates } = jsonAfter<Candidates>(prompt, 'Private proposed tasks') ?? {
+  const { candidates } = jsonAfter<Candidates>(prompt, 'Candidate source review') ?? {
     candidates: [],
   }
   const said = saidIn(prompt)

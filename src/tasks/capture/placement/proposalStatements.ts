@@ -1,5 +1,5 @@
-import { foldQuote } from '../../../shared/findQuote.ts'
-import { findStatement, type Statement } from '../../StatementFingerprints.ts'
+import { findQuote, foldQuote } from '../../../shared/findQuote.ts'
+import { findStatement, ownLines, type Statement } from '../../StatementFingerprints.ts'
 import type {
   CaptureObservation,
   CaptureProposal,
@@ -29,6 +29,23 @@ export function proposalStatements(
     if (source && !found.has(source)) found.set(source, statementIn(proposal, wholeOf(observation)))
   }
   return [...found].map(([source, statement]) => ({ source, ...statement }))
+}
+
+/**
+ * Whether mails only repeat it, and have done so since the first that was read: it was promised before
+ * the time of this pass, and captured then. A mail that could not be read may still be its origin.
+ */
+export function isOnlyRepeated(proposal: CaptureProposal, { observations, wholeOf }: Evidence) {
+  const supporting = matchingObservations(proposal, observations).map(wholeOf)
+  return (
+    supporting.length > 0 &&
+    supporting.every(
+      ({ evidenceTemplate, segments, contextComplete }) =>
+        evidenceTemplate?.kind === 'email' &&
+        contextComplete !== false &&
+        segments?.every(({ content }) => findQuote(ownLines(content), proposal.quote) === null),
+    )
+  )
 }
 
 export function statementIn(proposal: CaptureProposal, observation: CaptureObservation): Statement {

@@ -24,7 +24,7 @@ import { evidenceSource } from '../evidence/SetupEvidenceProgress.ts'
 import { localEvidenceObservation, observationIdentity } from '../observations.ts'
 import { jsonDigest } from '../staging/jsonDigest.ts'
 import { savingStage } from '../staging/stageFailure.ts'
-import { proposalStatements } from './proposalStatements.ts'
+import { isOnlyRepeated, proposalStatements } from './proposalStatements.ts'
 
 interface Reviewed {
   batch: EvidenceBatch
@@ -50,16 +50,20 @@ export async function saveReviewedReady(pass: CapturePass, reviewed: Reviewed) {
 
 async function readyRecord(
   pass: CapturePass,
-  { batch, preferences, proposals, uncertain, proposed }: Reviewed,
+  { batch, preferences, uncertain, proposed, ...reviewed }: Reviewed,
 ): Promise<CaptureReviewedReady> {
   const { request, configuration, needs } = pass
   const { observations, sources, keyOf } = batch
   const wholeOf = (observation: CaptureObservation) =>
     sources.get(keyOf(observation)) ?? observation
+  const evidence = { observations, wholeOf }
+  const proposals: CaptureProposal[] = []
   const statements: CaptureReviewedReady['statements'] = []
-  for (const proposal of proposals) {
+  for (const proposal of reviewed.proposals) {
     await pass.serializer.checkpoint()
-    statements.push(proposalStatements(proposal, { observations, wholeOf }))
+    if (isOnlyRepeated(proposal, evidence)) continue
+    proposals.push(proposal)
+    statements.push(proposalStatements(proposal, evidence))
   }
   const used = new Map(observations.map((one) => [keyOf(one), wholeOf(one)]))
   const local = [...used].flatMap(([revision, { connectorId, evidenceTemplate: evidence }]) =>
