@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { defaultRunProfile } from '../src/shared/records/runProfiles.ts'
 import { changeMailbox, type MailEntry } from './agents/sources/mailbox.ts'
 import { makeMail } from './agents/sources/makeMail.ts'
 import { startAgents } from './agents/startAgents.ts'
@@ -174,7 +175,7 @@ test('a mailbox that refuses is named in a notice, which goes when it answers ag
 
 test('panel and drafts go with the AI that reads the mail, a conversation with its own', async () => {
   const messages = makeMail({ threads: 3 })
-  const { check, view, request, run, agents, shell } = await openMail('openai', [messages])
+  const { check, view, request, run, agents } = await openMail('openai', [messages])
   await check()
   const { items } = await view()
   expect(items.length).toBeGreaterThan(0)
@@ -191,7 +192,19 @@ test('panel and drafts go with the AI that reads the mail, a conversation with i
   }
   expect(await list('openai')).toContain(threadId)
   expect(await list('anthropic')).not.toContain(threadId)
-  expect(shell.aiDefaults.conversationProfile.providerId).toBe('anthropic')
+  const prompts: string[] = []
+  agents.when('Explain this', ({ prompt }) => {
+    prompts.push(prompt)
+    return 'Done.'
+  })
+  const ask = (providerId: string) =>
+    request('runtime.start', {
+      ...{ prompt: 'Explain this', contexts: [], emailThreadId: threadId },
+      runProfile: defaultRunProfile(providerId),
+    })
+  await expect(ask('anthropic')).rejects.toThrow('outside current account access')
+  await ask('openai')
+  await vi.waitFor(() => expect(prompts.join()).toContain('Selected email evidence.'), patience)
 }, 120_000)
 
 test('the first week of two mailboxes survives crashes, a refusal and a lost sign-in', async () => {
