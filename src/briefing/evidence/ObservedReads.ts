@@ -117,16 +117,19 @@ export class ObservedReads {
     if (excerpt) return { excerpt, opaqueReference }
 
     const runId = runOf(opaqueReference)
-    const matches = this.#kept
-      .filter((read) => runId && read.runId === runId && this.#mayProve(item, read.kind))
-      .map(({ reference, output }) => ({
-        opaqueReference: reference,
-        excerpt: findExcerpt(output, cited),
-      }))
-      .filter((match) => match.excerpt !== null)
-    const named = matches.find((match) => match.opaqueReference === opaqueReference)
-    const match = named ?? (matches.length === 1 ? matches[0] : undefined)
-    return match ? { ...match, excerpt: match.excerpt! } : null
+    const reads = this.#kept.filter(
+      (read) => runId && read.runId === runId && this.#mayProve(item, read.kind),
+    )
+    const findIn = (candidates: readonly Kept[]) =>
+      candidates.flatMap(({ reference, output }) => {
+        const found = findExcerpt(output, cited)
+        return found ? [{ opaqueReference: reference, excerpt: found }] : []
+      })
+    // Answers may be long, so the others are looked at only when the model has named the wrong one.
+    const [named] = findIn(reads.filter(({ reference }) => reference === opaqueReference))
+    if (named) return named
+    const others = findIn(reads.filter(({ reference }) => reference !== opaqueReference))
+    return others.length === 1 ? others[0]! : null
   }
 
   /**

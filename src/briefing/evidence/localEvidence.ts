@@ -68,7 +68,11 @@ export function memoryEvidenceExcerpt({
     .map(([key, value]) => `${key}: ${JSON.stringify(value)}`)
     .join('\n')
   const related = links.length ? `Related memory: ${links.slice(0, 20).join(', ')}` : ''
-  const body = markdown.replace(/\s+/g, ' ').trim()
+  // A long text needs no look to its end for the few words that are kept.
+  const body = markdown
+    .slice(0, 10 * longestExcerpt)
+    .replace(/\s+/g, ' ')
+    .trim()
   const parts = [cutText(identity, 1000), related, body].filter(Boolean)
   return cutText(parts.join('\n'), longestExcerpt)
 }

@@ -1,3 +1,4 @@
+import { setImmediate as eventLoopTurn } from 'node:timers/promises'
 import { RetryAllowance } from '../../runtime/stages/RetryAllowance.ts'
 import { compareTexts } from '../../shared/compareTexts.ts'
 import {
@@ -53,7 +54,7 @@ export class DailyBriefingGenerator {
         })
       : undefined
     const prior = priorBriefs(request.previous, generation.scope)
-    const works = worksOf(generation, discovery, prior)
+    const works = await worksOf(generation, discovery, prior)
     const publisher = new Publisher(generation, { discovery, total: works.length })
     const mail = await checkMail(generation, candidatesOf(works))
     const done = await researchMeetings(generation, publisher, { works, mail })
@@ -107,27 +108,31 @@ async function readCalendar({ needs, request, access, troubles }: Generation) {
   return calendar
 }
 
-function worksOf(
+async function worksOf(
   { request, scope }: Generation,
   discovery: Discovery | undefined,
   prior: ReadonlyMap<string, PriorBrief>,
-): MeetingWork[] {
+) {
   const { meetings = [], evidence: found = [], completedMeetingIds = [] } = discovery?.content ?? {}
   const known = uniqueEvidence([...request.evidence.evidence, ...found])
-  return meetings.map((meeting) => {
+  const works: MeetingWork[] = []
+  for (const meeting of meetings) {
+    // With a large memory each takes a while, and the window's questions wait for none of them.
+    await eventLoopTurn()
     const evidence = rankMeetingEvidence(known, meeting)
     const inputFingerprint = meetingInputFingerprint(meeting, evidence, scope)
     const earlier = prior.get(meetingIdentityKey(meeting))
     const { status, retryStage, inputFingerprint: same } = earlier?.meeting.preparation ?? {}
     const isDone = completedMeetingIds.includes(meeting.meetingId)
     const holds = (status === 'ready' || retryStage === 'freshness') && same === inputFingerprint
-    return {
+    works.push({
       ...{ meeting, evidence, inputFingerprint },
       ...(earlier && { prior: earlier }),
       isReusable: holds && (isDone || !request.rebuild),
       isDone: holds && isDone,
-    }
-  })
+    })
+  }
+  return works
 }
 
 /** What this run has finished already isn't looked at again, or a full day would never end. */
