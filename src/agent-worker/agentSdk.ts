@@ -13,13 +13,15 @@ export type {
   SlashCommand,
 } from '@anthropic-ai/claude-agent-sdk'
 
+import { withSafeGit } from '../shared/node/withSafeGit.ts'
+
 /** Loaded with the first run or inquiry: the process has to be ready long before. */
 export const loadAgentSdk = () => import('@anthropic-ai/claude-agent-sdk')
 
 /** What the agent program is started with, beside what a run adds. */
 export function agentEnvironment() {
   return {
-    ...process.env,
+    ...withSafeGit(process.env),
     CLAUDE_AGENT_SDK_CLIENT_APP: 'tavrin/0.1.0',
     // A product tool that takes long, such as a command, would go on without the model.
     CLAUDE_CODE_MCP_AUTO_BACKGROUND_MS: '0',

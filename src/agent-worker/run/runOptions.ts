@@ -97,6 +97,8 @@ export function runOptions(
     skills: nativeTools.includes('Skill') ? 'all' : [],
     // The commands in a skill's text run as soon as it is read, and nobody judges them.
     settings: { disableSkillShellExecution: true },
+    // Where older versions of the agent's program look for them.
+    settingsDelivery: 'argv',
     systemPrompt: systemPrompt(request, traits, attachments !== null),
     // A briefing may go on past its time while its answer grows.
     includePartialMessages: productToolsOffered || mode === 'daily-briefing',

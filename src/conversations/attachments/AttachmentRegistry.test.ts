@@ -5,6 +5,7 @@ import { makeTestFolder } from '../../../test/support/makeTestFolder.ts'
 import { openMemory } from '../../../test/support/openMemory.ts'
 import { readDocumentText } from '../../document-worker/readDocumentText.ts'
 import { OfficeTextExtractor } from '../../library/extraction/OfficeTextExtractor.ts'
+import { folderAround } from '../../shared/node/folderAround.ts'
 import { AttachmentRegistry } from './AttachmentRegistry.ts'
 import { Thumbnails } from './Thumbnails.ts'
 
@@ -114,7 +115,10 @@ test('only what the user has chosen is read, and only while it is there', async 
   const path = await write('plan.txt', 'Plan')
   const plan = await attach(path)
   const trip = await attach(dirname(await write('trip/a.txt', 'x')))
-  expect(registry.authorizedRoots([plan, trip, plan])).toEqual([folder, join(folder, 'trip')])
+  expect(registry.authorizedRoots([plan, trip, plan])).toEqual([
+    folderAround(join(folder, 'plan.txt')),
+    join(folder, 'trip'),
+  ])
 
   await rename(path, join(folder, 'secret.txt'))
   await symlink(join(folder, 'secret.txt'), path)

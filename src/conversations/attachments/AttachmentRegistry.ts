@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import { realpath, stat } from 'node:fs/promises'
-import { basename, dirname, resolve } from 'node:path'
+import { basename, resolve } from 'node:path'
 import type { OfficeTextExtractor } from '../../library/extraction/OfficeTextExtractor.ts'
 import type { ClipboardImage } from '../../platform/Desktop.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { cutText } from '../../shared/memory/cutText.ts'
+import { folderAround } from '../../shared/node/folderAround.ts'
 import type { ContextAttachment } from '../../shared/records/runProfiles.ts'
 import type { RunAttachment } from '../../shared/records/runRequests.ts'
 import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
@@ -104,12 +105,12 @@ export class AttachmentRegistry {
     return this.#register([picture])
   }
 
-  /** The folders that a run may read because of its attachments. */
+  /** The folders in which a run may work because of its attachments. */
   authorizedRoots(attachments: ContextAttachment[]) {
     const roots = attachments.flatMap((attachment) => {
       const path = this.find(attachment)?.path
       if (!path) return []
-      return attachment.kind === 'folder' ? path : dirname(path)
+      return attachment.kind === 'folder' ? path : folderAround(path)
     })
     return [...new Set(roots)]
   }

@@ -122,8 +122,8 @@ describe.each([
       name: 'the program changes',
       end: ({ request }: Started) =>
         request('settings.update', {
-          claudeExecutablePath: agents.claude,
-          runtimeExecutablePaths: { openai: agents.codex },
+          claudeExecutablePath: null,
+          runtimeExecutablePaths: { openai: null },
         }),
     },
   ])('all that waits ends when $name, and no program is left', async ({ end }) => {

@@ -1,6 +1,7 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
 import { mkdir } from 'node:fs/promises'
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import { withSafeGit } from '../../shared/node/withSafeGit.ts'
 import type { RuntimeHealth } from '../../shared/records/runtimeStatus.ts'
 import { codexIdentity, discoverCodexExecutable } from './discoverCodexExecutable.ts'
 import {
@@ -134,7 +135,7 @@ function startAppServer(program: string, stateDirectory: string): ChildProcessWi
     ['app-server', '--stdio', ...settings.flatMap((setting) => ['-c', setting])],
     {
       cwd: stateDirectory,
-      env: { ...environment, CODEX_HOME: stateDirectory },
+      env: { ...withSafeGit(environment), CODEX_HOME: stateDirectory },
       stdio: 'pipe',
       windowsHide: true,
     },

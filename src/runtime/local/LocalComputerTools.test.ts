@@ -12,6 +12,7 @@ import {
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { openLocalTools } from '../../../test/support/openLocalTools.ts'
+import { folderAround } from '../../shared/node/folderAround.ts'
 import type { LocalToolName } from '../../shared/records/localTools.ts'
 
 const readOrNull = (path: string) => readFile(path).catch(() => null)
@@ -146,6 +147,15 @@ test('nothing that the model is told gets it into places that are not open to it
     ['file_move', { source: 'plain.txt', destination: 'vault/Notes/B.md' }],
     ['file_move', { source: 'Texts', destination: 'vault/Notes/Texts' }],
     ['file_move', { source: 'plain.txt', destination: '.claude/settings.json' }],
+    // A letter that lies there was attached, not the folder.
+    ...['.profile', '.config/start.sh'].map(
+      (name) =>
+        [
+          'file_write',
+          { path: join(home, name), content },
+          { transientRoots: [folderAround(join(home, 'letter.txt'))] },
+        ] as never,
+    ),
   ]
   for (const [name, input, context] of refused) {
     const failure = await call(name, input, context).catch((failure) => failure)

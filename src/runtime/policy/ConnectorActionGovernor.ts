@@ -16,7 +16,12 @@ import type {
   PolicyDecision,
 } from '../RuntimePorts.ts'
 import type { ActionRecords } from './ActionRecords.ts'
-import { buildActionIntent, isDraft, isOfCalendar } from './buildActionIntent.ts'
+import {
+  buildActionIntent,
+  isDraft,
+  isOfCalendar,
+  namesOutlookCalendar,
+} from './buildActionIntent.ts'
 import { blockedReceipt, changeReceipt } from './buildActionReceipt.ts'
 import type { ConnectorPorts, ConnectorRead, ReadWatcher } from './connectorPorts.ts'
 import { connectorOperationKey, readReceipt, toActionReceipt } from './connectorReads.ts'
@@ -175,7 +180,8 @@ export class ConnectorActionGovernor implements ConnectorGovernor {
   async #readersOf(judged: JudgedCall) {
     const { capability, targets } = judged.intent
     if (isDraft(capability) || isUnaddressed(judged.intent)) return []
-    if (isOfCalendar(capability)) return this.#othersAmong(targets)
+    if (isOfCalendar(capability))
+      return namesOutlookCalendar(judged.intent) ? undefined : this.#othersAmong(targets)
     const draftIds = savedDraftsIn(judged)
     if (!draftIds) return capability === 'email.send' && targets.length === 0 ? undefined : targets
     // Whatever address the call names besides, the draft goes where it was addressed to.

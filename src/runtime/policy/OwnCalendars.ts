@@ -26,8 +26,11 @@ export class OwnCalendars {
   }
 
   #note({ id, primary, accessRole }: Record<string, unknown>) {
-    const isOwn = primary === true || accessRole === 'owner'
-    if (isOwn && typeof id === 'string') this.#ids.add(id.toLowerCase())
+    if (typeof id !== 'string') return
+    const calendarId = id.toLowerCase()
+    // Whoever shares their main calendar with full rights makes the user an owner of it, too.
+    const isMadeByUser = accessRole === 'owner' && calendarId.endsWith('@group.calendar.google.com')
+    if (primary === true || isMadeByUser) this.#ids.add(calendarId)
   }
 }
 

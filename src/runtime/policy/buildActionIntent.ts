@@ -2,7 +2,7 @@ import { hashCanonicalJson } from '../../shared/node/hashCanonicalJson.ts'
 import type { ActionIntent } from '../../shared/records/actionPolicy.ts'
 import type { ConnectorOperation } from '../../shared/records/connectors.ts'
 import type { ConnectorCall } from '../RuntimePorts.ts'
-import { recipientsOf, withRecipientsInOrder } from './recipientsOf.ts'
+import { normalMember, recipientsOf, withRecipientsInOrder } from './recipientsOf.ts'
 
 export function buildActionIntent(
   { runId, toolCallId, input }: ConnectorCall,
@@ -35,6 +35,25 @@ export function buildActionIntent(
 
 export function isDraft(capability: string) {
   return capability.startsWith('email.draft.')
+}
+
+/**
+ * An Outlook calendar is known by an id that names nobody, and nothing tells whose it is. Without one,
+ * the call concerns the user's main calendar.
+ */
+export function namesOutlookCalendar({
+  connectorId,
+  parameters,
+}: Pick<ActionIntent, 'connectorId' | 'parameters'>) {
+  return (
+    connectorId === 'microsoft-calendar' &&
+    Object.entries(parameters).some(
+      ([member, value]) =>
+        /^calendar(group)?(id|name)?$/.test(normalMember(member)) &&
+        String(value ?? '').trim() !== '' &&
+        !String(value).includes('@'),
+    )
+  )
 }
 
 export function isOfCalendar(capability: string) {

@@ -35,8 +35,10 @@ export type WindowSettings = z.infer<typeof windowSettingsSchema>
 export const windowSettingsUpdateSchema = windowSettingsSchema
   .omit({ legalAcceptance: true })
   .extend({
+    // The page may only forget a program: another one comes from the dialog that the user sees.
+    claudeExecutablePath: z.null(),
     // Without the defaults above: an absent field must stay as it was.
-    runtimeExecutablePaths: executablePathsSchema,
+    runtimeExecutablePaths: z.record(z.string(), z.null()),
     selectedRuntimeProviderId: z.enum(['anthropic', 'openai']),
   })
   .partial()

@@ -1,4 +1,5 @@
 import { ProductError } from '../../../shared/errors/ProductError.ts'
+import { withSafeGit } from '../../../shared/node/withSafeGit.ts'
 
 /** Of the application's own environment, a command learns no more than this. */
 const allowed =
@@ -17,5 +18,5 @@ export function buildCommandEnvironment(given: Record<string, string>) {
     const value = process.env[name]
     return value === undefined ? [] : [[name, value]]
   })
-  return { ...Object.fromEntries(own), ...given } as Record<string, string>
+  return withSafeGit({ ...Object.fromEntries(own), ...given } as Record<string, string>)
 }

@@ -1,6 +1,7 @@
 import { lstat, realpath } from 'node:fs/promises'
 import { basename, dirname, join, relative, resolve, sep } from 'node:path'
 import { ProductError } from '../../../shared/errors/ProductError.ts'
+import { isFolderAround } from '../../../shared/node/folderAround.ts'
 import { isPathInside } from '../../../shared/node/storage/isPathInside.ts'
 import type { ProtectedPlaces } from './ProtectedPlaces.ts'
 
@@ -9,9 +10,12 @@ export class AuthorizedFolders {
   readonly places: ProtectedPlaces
   /** Real paths; that of the workspace comes first. */
   #roots: string[]
+  /** Those that are open only because the user has attached a file from there. */
+  #aroundFiles: string[]
 
-  private constructor(roots: string[], places: ProtectedPlaces) {
-    this.#roots = roots
+  private constructor(roots: string[], aroundFiles: string[], places: ProtectedPlaces) {
+    this.#roots = [...new Set([...roots, ...aroundFiles])]
+    this.#aroundFiles = aroundFiles.filter((folder) => !roots.includes(folder))
     this.places = places
   }
 
@@ -21,8 +25,11 @@ export class AuthorizedFolders {
       [workspace, ...others].map((folder) => realpath(folder).catch(() => null)),
     )
     if (!root) throw new ProductError('policy-blocked', 'No authorized local folder is available')
-    const present = found.filter((folder) => folder !== null)
-    return new AuthorizedFolders([...new Set([root, ...present])], places)
+    const present = (isAroundFile: boolean) =>
+      found.filter(
+        (folder, index) => folder !== null && isFolderAround(others[index]!) === isAroundFile,
+      ) as string[]
+    return new AuthorizedFolders([root, ...present(false)], present(true), places)
   }
 
   /** The real path of what is to be read, or of a place where nothing is yet. */
@@ -42,6 +49,7 @@ export class AuthorizedFolders {
       throw new ProductError('policy-blocked', message)
     }
     this.places.assertMayChange(found)
+    this.#assertNotHidden(found)
     return found
   }
 
@@ -52,6 +60,25 @@ export class AuthorizedFolders {
     const root = this.#roots[index]!
     const way = relative(root, path).split(sep).join('/') || '.'
     return index === 0 ? way : `${basename(root)}/${way}`
+  }
+
+  /** An attached letter must not open the settings that lie beside it, as in the home folder. */
+  #assertNotHidden(path: string) {
+    const holds = (root: string) => isPathInside(root, path)
+    const root = this.#aroundFiles.find(holds)
+    const isOpenOtherwise = this.#roots.some(
+      (other) => !this.#aroundFiles.includes(other) && holds(other),
+    )
+    if (!root || isOpenOtherwise) return
+    if (
+      !relative(root, path)
+        .split(sep)
+        .some((name) => name.startsWith('.'))
+    )
+      return
+    const message =
+      'Hidden files beside an attached file cannot be changed. Attach the folder for that.'
+    throw new ProductError('policy-blocked', message)
   }
 
   get #workspace() {
