@@ -1,3 +1,4 @@
+import { liesTooFarAhead } from '../../../routines/schedule/liesTooFarAhead.ts'
 import { hashAccountAddress } from '../../../runtime/connectors/connectorIds.ts'
 import type { SourceFailure } from '../../../shared/errors/sourceFailure.ts'
 import type { EmailRecoveryItem } from '../../../shared/records/emailTriage.ts'
@@ -69,11 +70,14 @@ function mayLookForMail({ account, failedIds, isWhole, wasSearched, work }: Acco
 
 function searchStart({ account, request, context }: AccountTurn, freshStart: string | null) {
   if (request.historyRange) return request.historyRange.from
+  const now = context.clock.now()
+  // After a clock that was ahead, mail would be missed for as long.
+  const isKnown = (time: string | null) => time !== null && !liesTooFarAhead(time, now)
   const { scanSince, lastCompletedAt } = account
-  const start = lastCompletedAt
-    ? Date.parse(lastCompletedAt) - overlapMs
-    : context.clock.now().getTime() - firstLookMs
-  const since = scanSince ?? new Date(start).toISOString()
+  const start = isKnown(lastCompletedAt)
+    ? Date.parse(lastCompletedAt!) - overlapMs
+    : now.getTime() - firstLookMs
+  const since = isKnown(scanSince) ? scanSince! : new Date(start).toISOString()
   return freshStart && Date.parse(freshStart) > Date.parse(since) ? freshStart : since
 }
 

@@ -33,7 +33,7 @@ export async function findDueReviews(
     .sort((a, b) => a.trouble - b.trouble || timeOf(b.head) - timeOf(a.head))
     .map(({ head }) => head)
   const isOld = ({ classifiedAt }: ThreadHead) =>
-    classifiedAt === null || now.getTime() - Date.parse(classifiedAt) >= dayMs
+    classifiedAt === null || Math.abs(now.getTime() - Date.parse(classifiedAt)) >= dayMs
   const due = open.filter((head) => !isReviewed(head))
   due.push(...open.filter((head) => isReviewed(head) && isOld(head)))
   if (due.length >= limit) return due

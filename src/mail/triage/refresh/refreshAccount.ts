@@ -1,9 +1,6 @@
 import { diagnostics } from '../../../shared/diagnostics/DiagnosticsFacade.ts'
-import {
-  isRetryDeferred,
-  type MailSourceFailure,
-  type SourceFailure,
-} from '../../../shared/errors/sourceFailure.ts'
+import { isRetryTime } from '../../../shared/errors/isRetryTime.ts'
+import type { MailSourceFailure, SourceFailure } from '../../../shared/errors/sourceFailure.ts'
 import { classifySourceFailure } from '../../../shared/node/errors/classifySourceFailure.ts'
 import { RoutineProviderRequired } from '../../../shared/node/runProviderFree.ts'
 import type { RoutineProblem } from '../../../shared/records/routineProgress.ts'
@@ -32,7 +29,9 @@ export async function refreshAccount(
   await turn.begin()
   const { account, context, failedIds } = turn
   const now = context.clock.now()
-  const waits = account.recovery.find(({ failure }) => isRetryDeferred(failure, now))
+  const waits = account.recovery.find(
+    ({ failure }) => failure.retryNotBefore && isRetryTime(Date.parse(failure.retryNotBefore), now),
+  )
   // Whoever asked to be left alone means all work in the mailbox.
   if (waits) turn.opened.set(waits.id, waits)
   else {

@@ -132,6 +132,15 @@ test('each check goes on where the mailbox was left', async () => {
     [ago(3), null],
   ])
   expect(await account()).toMatchObject({ state: 'ready', cursor: null, recovery: [] })
+
+  // For one check, the clock was years ahead.
+  play.freshStart = null
+  const today = clock.now().toISOString()
+  clock.set('2040-01-01T08:00:00Z')
+  await check()
+  clock.set(today)
+  await check()
+  expect(scans.at(-1)!.since).toBe(ago(7 * 24))
 })
 
 test('a thread is judged once, and again only for new mail, other memories or a new day', async () => {

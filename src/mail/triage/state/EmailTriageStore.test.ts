@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
+import { mkdir, open, readdir, readFile, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import {
@@ -160,3 +160,24 @@ test.each(['state.json', 'threads.sqlite'])(
     expect(await again.record(record.thread.threadId)).toEqual(record)
   },
 )
+
+test('a database that turns out to be damaged while it is used is replaced at once', async () => {
+  const workspace = await makeTestFolder()
+  const store = openStore(workspace)
+  const records = Array.from({ length: 40 }, (_, index) =>
+    makeTriageRecord(
+      makeMailThread(`t${index}`, [makeMailMessage(`m${index}`, { text: 'x'.repeat(9000) })]),
+    ),
+  )
+  await add(store, ...records)
+  await store.close()
+  const file = await open(fileOf(workspace, 'threads.sqlite'), 'r+')
+  const { size } = await file.stat()
+  // The first page is whole: opening it shows nothing.
+  await file.write(Buffer.alloc(size - 8192, 7), 0, size - 8192, 8192)
+  await file.close()
+
+  const again = openStore(workspace)
+  await add(again, records[0]!)
+  expect(await allOf(again)).toEqual([records[0]])
+})

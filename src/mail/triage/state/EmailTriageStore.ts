@@ -3,11 +3,12 @@ import { join } from 'node:path'
 import { deepFreeze } from '../../../shared/deepFreeze.ts'
 import { diagnostics } from '../../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError } from '../../../shared/errors/ProductError.ts'
-import { systemErrorCode } from '../../../shared/errors/storageErrors.ts'
+import { systemErrorCode, WorkspaceSaveError } from '../../../shared/errors/storageErrors.ts'
 import { KeyedSerialQueue } from '../../../shared/KeyedSerialQueue.ts'
 import { productFolder } from '../../../shared/memory/workspaceLayout.ts'
 import { LongWork } from '../../../shared/node/LongWork.ts'
 import { resolveThreadAlias } from '../../../shared/node/mail/mailThreadIdentity.ts'
+import { isDamage, setAside } from '../../../shared/node/storage/openDatabase.ts'
 import { removeUnfinishedWrites } from '../../../shared/node/storage/unfinishedWrites.ts'
 import type { WriteCheck } from '../../../shared/node/storage/writeCheck.ts'
 import { writeFileAtomically } from '../../../shared/node/storage/writeFileAtomically.ts'
@@ -222,7 +223,7 @@ export class EmailTriageStore {
         threads.commit()
       } catch (failure) {
         threads.rollback()
-        throw failure
+        throw isDamage(failure) ? failure : saveError(failure)
       }
       opened.aliases = { ...opened.aliases, ...merged }
       for (const [{ thread }] of changed) delete opened.aliases[thread.threadId]
@@ -237,6 +238,10 @@ export class EmailTriageStore {
     Object.assign(opened, { text, frame: deepFreeze(frame) })
   }
 
+  get #threadsFile() {
+    return join(this.#folder, 'threads.sqlite')
+  }
+
   get #file() {
     return join(this.#folder, 'state.json')
   }
@@ -244,9 +249,22 @@ export class EmailTriageStore {
   #inOrder<Result>(work: (opened: Opened) => Result | Promise<Result>) {
     return this.#queue.run('state', async () => {
       if (this.#isClosed) throw new ProductError('cancelled', 'This workspace has closed.')
-      this.#opened ??= await this.#open()
-      return work(this.#opened)
+      try {
+        return await this.#use(work)
+      } catch (failure) {
+        if (!isDamage(failure)) throw failure
+        diagnostics.capture('storage.failed', failure, { stage: 'read', resource: 'mail' })
+        this.#opened?.threads.close()
+        this.#opened = undefined
+        setAside(this.#threadsFile)
+        return this.#use(work)
+      }
     })
+  }
+
+  async #use<Result>(work: (opened: Opened) => Result | Promise<Result>) {
+    this.#opened ??= await this.#open()
+    return work(this.#opened)
   }
 
   async #open(): Promise<Opened> {
@@ -260,7 +278,7 @@ export class EmailTriageStore {
       diagnostics.emit('storage.failed', { stage: 'read', outcome: 'failed', resource: 'mail' })
       await rename(this.#file, `${this.#file}.corrupt-${Date.now()}`)
     }
-    const threads = new ThreadTable(join(this.#folder, 'threads.sqlite'))
+    const threads = new ThreadTable(this.#threadsFile)
     try {
       return await this.#connect(threads, found ?? emptyFrame(), text)
     } catch (failure) {
@@ -287,6 +305,14 @@ export class EmailTriageStore {
     }
     return opened
   }
+}
+
+/** A full disk is told of alike, whatever was written. */
+function saveError(failure: unknown) {
+  const code = systemErrorCode(failure)
+  const known = Object.entries({ SQLITE_FULL: 'ENOSPC', SQLITE_BUSY: 'EBUSY' })
+  const [, meant = code] = known.find(([name]) => code?.startsWith(name)) ?? []
+  return new WorkspaceSaveError(Object.assign(new Error(String(failure)), { code: meant }))
 }
 
 /** Merges changed threads with those that turn out to be the same; answers who went into whom. */

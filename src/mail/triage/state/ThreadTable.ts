@@ -78,9 +78,14 @@ export class ThreadTable {
     // Mail is nobody else's business, also where a workspace is shared.
     closeSync(openSync(file, 'a', 0o600))
     this.#database = openDatabase(file, tables)
-    // What the mailbox was read up to is noted elsewhere: the threads must be on the disk by then.
-    this.#database.pragma('synchronous = FULL')
-    this.isNew = this.revision() === null
+    try {
+      // What the mailbox was read up to is noted elsewhere: the threads must be on the disk by then.
+      this.#database.pragma('synchronous = FULL')
+      this.isNew = this.revision() === null
+    } catch (failure) {
+      this.#database.close()
+      throw failure
+    }
   }
 
   close() {
