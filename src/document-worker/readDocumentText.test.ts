@@ -150,3 +150,23 @@ test('what is too long is cut and marked, what is unsafe is refused', async () =
     /^The office document could not be opened: /,
   )
 })
+
+test.each([
+  { style: 0, value: '46095', shown: '46095' },
+  { style: 1, value: '46095', shown: '2026-03-14' },
+  { style: 2, value: '46095.604167', shown: '2026-03-14 14:30' },
+  { style: 3, value: '0.75', shown: '18:00' },
+  { style: 4, value: '46095', shown: '46095' },
+  { style: 1, value: '59', shown: '1900-02-28' },
+  { style: 1, value: 'soon', shown: 'soon' },
+])('a cell with $value in style $style shows $shown', async ({ style, value, shown }) => {
+  const file = await makeOfficeFile({
+    'xl/workbook.xml': '<workbook/>',
+    'xl/styles.xml': `<styleSheet><numFmts><numFmt numFmtId="164" formatCode="[$-407]d\\. mmmm yyyy\\ hh:mm"/><numFmt numFmtId="165" formatCode="0.00&quot; days&quot;"/></numFmts>
+      <cellStyleXfs><xf numFmtId="14"/></cellStyleXfs>
+      <cellXfs><xf numFmtId="0"/><xf numFmtId="14"/><xf numFmtId="164"/><xf numFmtId="20"/><xf numFmtId="165"/></cellXfs></styleSheet>`,
+    'xl/worksheets/sheet1.xml': `<worksheet><row><c r="A1" s="${style}"><v>${value}</v></c></row></worksheet>`,
+  })
+  const { pieces } = await read('spreadsheet', file)
+  expect(pieces[0]?.text).toBe(`A1: ${shown}`)
+})

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import * as z from 'zod'
 import { diagnostics } from '../shared/diagnostics/DiagnosticsFacade.ts'
 import {
   contentKindForPath,
@@ -10,6 +11,7 @@ import {
   analysisStatusSchema,
   type LibraryItem,
   type LibraryProvenance,
+  libraryProvenanceSchema,
 } from '../shared/records/library.ts'
 import { recordIdSchema } from '../shared/records/scalars.ts'
 import type { LibraryCatalog } from './catalog/LibraryCatalog.ts'
@@ -74,6 +76,7 @@ export class LibraryIntake {
     const sourceMemoryPath = notes.pathForLibraryPath(relativePath)
     const known = await this.#readIdentity(sourceMemoryPath)
     const isSame = known?.revision === contentHash
+    const provenance = [...(known?.provenance ?? []), ...(origin ? [origin] : [])]
     const now = new Date().toISOString()
     const item: LibraryItem = {
       schemaVersion: 1,
@@ -89,11 +92,11 @@ export class LibraryIntake {
       sourceMemoryPath,
       extractionStatus: isSame && known.isExtracted ? 'ready' : 'queued',
       analysisStatus: question ? 'needs-review' : isSame ? known.analysisStatus : 'queued',
-      importedAt: origin?.importedAt ?? null,
+      importedAt: provenance.at(-1)?.importedAt ?? null,
       discoveredAt: now,
       updatedAt: now,
       missingAt: null,
-      provenance: origin ? [origin] : [],
+      provenance,
     }
     return item
   }
@@ -102,7 +105,8 @@ export class LibraryIntake {
   async #readIdentity(path: string) {
     const note = await this.#needs.notes.optionalByPath(path)
     if (!note || classifyArtifactRole(path, note.frontmatter) !== 'source') return undefined
-    const { libraryItemId, libraryRevision, extractionStatus, analysisStatus } = note.frontmatter
+    const { libraryItemId, libraryRevision, libraryProvenance } = note.frontmatter
+    const { extractionStatus, analysisStatus } = note.frontmatter
     const itemId = recordIdSchema.safeParse(libraryItemId).data
     if (!itemId || this.#needs.catalog.get(itemId)) return undefined
     const status = analysisStatusSchema.safeParse(analysisStatus).data
@@ -110,6 +114,7 @@ export class LibraryIntake {
     return {
       itemId,
       revision: libraryRevision,
+      provenance: z.array(libraryProvenanceSchema).safeParse(libraryProvenance).data ?? [],
       isExtracted: extractionStatus === 'ready',
       analysisStatus: isAnalysed ? status : ('queued' as const),
     }

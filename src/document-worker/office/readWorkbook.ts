@@ -1,14 +1,28 @@
 import { type DocumentPiece, maximumPieces } from '../../shared/documents/documentProtocol.ts'
 import { cutText } from '../../shared/memory/cutText.ts'
+import { dateText, readDateStyles } from './readDateStyles.ts'
 import { readOfficeParts } from './readOfficeParts.ts'
 import { readRelationships } from './readRelationships.ts'
 import { readXml } from './readXml.ts'
 
 const workbookPart = 'xl/workbook.xml'
 const wanted =
-  /^xl\/(?:workbook\.xml|_rels\/workbook\.xml\.rels|sharedStrings\.xml|worksheets\/[^/]+\.xml)$/
+  /^xl\/(?:workbook\.xml|_rels\/workbook\.xml\.rels|sharedStrings\.xml|styles\.xml|worksheets\/[^/]+\.xml)$/
 /** How Japanese words are read aloud. */
 const pronunciation = /^rPh$/
+
+interface Cell extends Record<'reference' | 'type' | 'v' | 't' | 'f', string> {
+  style: number
+}
+
+/** What cells only refer to. */
+interface CellValues {
+  strings: string[]
+  /** Show a number as a date. */
+  dateStyles: ReadonlySet<number>
+  /** Counts the days from another one on. */
+  isMac: boolean
+}
 
 /** Each cell with its place. Of a sheet that is too long for the whole text, only the beginning. */
 export async function readWorkbook(
@@ -16,10 +30,14 @@ export async function readWorkbook(
   maximumCharacters: number,
 ): Promise<DocumentPiece[]> {
   const parts = await readOfficeParts(file, wanted)
-  const strings = readSharedStrings(parts.get('xl/sharedStrings.xml'))
+  const values = {
+    strings: readSharedStrings(parts.get('xl/sharedStrings.xml')),
+    dateStyles: readDateStyles(parts.get('xl/styles.xml')),
+    isMac: /date1904="(?:1|true)"/.test(parts.get(workbookPart) ?? ''),
+  }
   return listSheets(parts).flatMap(({ name, part }) => {
     const sheet = cutText(name, 200)
-    const cells = readCells(parts.get(part) ?? '', strings, { sheet, maximumCharacters })
+    const cells = readCells(parts.get(part) ?? '', values, { sheet, maximumCharacters })
     // Each sheet has a part of its own. One that is named thousands of times would be read for hours.
     parts.delete(part)
     const heading = `\n\n## Sheet: ${sheet}\n\n`
@@ -71,11 +89,11 @@ function readSharedStrings(xml = '') {
 
 function readCells(
   xml: string,
-  strings: string[],
+  values: CellValues,
   { sheet, maximumCharacters }: { sheet: string; maximumCharacters: number },
 ) {
   const cells: DocumentPiece[] = []
-  let cell = { reference: '', type: '', v: '', t: '', f: '' }
+  let cell: Cell = { reference: '', type: '', style: 0, v: '', t: '', f: '' }
   let field = ''
   let lead = '\n'
   let length = 0
@@ -85,7 +103,8 @@ function readCells(
       if (name === 'row') lead = '\n'
       if (name === 'c') {
         const reference = attribute('r') || 'cell'
-        cell = { reference, type: attribute('t') ?? '', v: '', t: '', f: '' }
+        const style = Number(attribute('s') ?? 0)
+        cell = { reference, type: attribute('t') ?? '', style, v: '', t: '', f: '' }
       }
       field = name
     },
@@ -95,7 +114,7 @@ function readCells(
     closed(name) {
       field = ''
       if (name !== 'c') return
-      const text = cellText(cell, strings)
+      const text = cellText(cell, values)
       if (text === '') return
       const locator = { kind: 'sheet-cell', sheet, cell: cutText(cell.reference, 40) } as const
       cells.push({ lead, text: `${cell.reference}: ${text}`, locator })
@@ -106,7 +125,14 @@ function readCells(
   return cells
 }
 
-function cellText({ type, v, t, f }: Record<'type' | 'v' | 't' | 'f', string>, strings: string[]) {
-  const value = type === 's' ? (strings[Number(v)] ?? '') : type === 'inlineStr' ? t : v
+function cellText(cell: Cell, values: CellValues) {
+  const { f } = cell
+  const value = valueText(cell, values)
   return f === '' ? value : `${value} (formula: ${f})`.trimStart()
+}
+
+function valueText({ type, style, v, t }: Cell, { strings, dateStyles, isMac }: CellValues) {
+  if (type === 's') return strings[Number(v)] ?? ''
+  if (type === 'inlineStr') return t
+  return ['', 'n'].includes(type) && dateStyles.has(style) ? dateText(v, isMac) : v
 }

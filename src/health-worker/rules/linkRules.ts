@@ -2,6 +2,7 @@ import { isLeftAlone } from '../../shared/health/isLeftAlone.ts'
 import { scopeOfDocuments } from '../../shared/health/scopeOfDocuments.ts'
 import { linkKey } from '../../shared/health/textKeys.ts'
 import { isProspective } from '../../shared/memory/documentRoles.ts'
+import { isLibraryLink } from '../../shared/memory/isLibraryLink.ts'
 import type { LinkResolver } from '../../shared/memory/LinkResolver.ts'
 import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import { referenceGroupRevision } from '../../shared/node/health/findingIdentity.ts'
@@ -53,10 +54,6 @@ function refer<T extends MissingTarget>(targets: Map<string, T>, key: string, ta
   const [document] = target.references
   if (!known) targets.set(key, target)
   else if (known.references.at(-1) !== document) known.references.push(document!)
-}
-
-function isLibraryLink(link: string) {
-  return /^\s*library:[a-z\d][\w-]{0,199}\s*(?:\||$)/i.test(link)
 }
 
 /** Pictures and other files lie beside the memories of many programs, and are none themselves. */

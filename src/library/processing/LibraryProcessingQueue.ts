@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto'
-import { routineFailureCode } from '../../runtime/stages/failureCodes.ts'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { WorkspacePathGuard } from '../../shared/node/storage/WorkspacePathGuard.ts'
@@ -48,6 +47,12 @@ interface Needs {
   }
 }
 
+interface Begun {
+  /** The AI that it began with. */
+  profile: Promise<RunProfile> | undefined
+  account: number
+}
+
 const mostRunning = 2
 const longestDetail = 2000
 /** Timers can't wait longer than 24 days. */
@@ -58,8 +63,10 @@ export class LibraryProcessingQueue {
   #needs: Needs
   #guard: WorkspacePathGuard
   #pending: string[] = []
-  /** Pending or running, each with the AI that it began with. */
-  #queued = new Map<string, Promise<RunProfile> | undefined>()
+  /** Pending or running. */
+  #queued = new Map<string, Begun>()
+  /** Counts the changes of account. */
+  #account = 0
   #running = new Map<string, Promise<void>>()
   #isPaused = false
   #stop = new AbortController()
@@ -80,7 +87,7 @@ export class LibraryProcessingQueue {
     // Whoever processes the document learns of it.
     profile?.catch(() => {})
     this.#parked.delete(itemId)
-    this.#queued.set(itemId, profile)
+    this.#queued.set(itemId, { profile, account: this.#account })
     this.#pending.push(itemId)
     this.#drain()
   }
@@ -126,8 +133,11 @@ export class LibraryProcessingQueue {
    * new account, nothing is kept to the one that it began with.
    */
   async takeUpUnfinished({ isNewAccount = false } = {}) {
+    if (isNewAccount) {
+      await this.#forgetProfiles()
+      this.#account += 1
+    }
     this.#rest.end()
-    if (isNewAccount) await this.#forgetProfiles()
     const processors = await this.#needs.registry.discover()
     if (this.#isStopped) return
     const canDo = (capability: ProcessorCapability) =>
@@ -168,17 +178,20 @@ export class LibraryProcessingQueue {
     const { catalog } = this.#needs
     const revision = catalog.get(itemId)?.revision
     try {
-      await this.#processBound(itemId, this.#queued.get(itemId))
+      await this.#processBound(itemId, this.#queued.get(itemId)?.profile)
     } catch (failure) {
       if (!this.#isStopped) diagnostics.capture('import.failed', failure)
     }
     this.#running.delete(itemId)
     if (this.#isStopped) return
+    const hasOldAccount = this.#hasOldAccount(itemId)
     this.#queued.delete(itemId)
     const present = catalog.get(itemId)
-    // Somebody has changed the document meanwhile, or what it waits for has come already.
-    const isOutdated = present && !present.missingAt && present.revision !== revision
-    if (isOutdated || (this.#parked.has(itemId) && !this.#mustWait)) this.enqueue(itemId)
+    const isChanged = present?.revision !== revision
+    const isWaiting = present?.analysisStatus === 'awaiting-capability'
+    // What it waits for may have come already.
+    const canGoOn = hasOldAccount || (this.#parked.has(itemId) && !this.#mustWait)
+    if (present && (isChanged || (isWaiting && canGoOn))) this.enqueue(itemId)
     this.#drain()
   }
 
@@ -207,6 +220,11 @@ export class LibraryProcessingQueue {
       analysisStatus === 'ready'
     )
       return notes.updateGenerated(item)
+    // There may be thousands more.
+    if (this.#mustWait && analysisStatus === 'awaiting-capability') {
+      this.#parked.add(itemId)
+      return
+    }
     const path = await this.#guard.resolve(relativePath, { allowForeignNames: true })
     const input = { item, path, signal: AbortSignal.any([this.#stop.signal]) }
     let content: ExtractedContent | null = null
@@ -306,7 +324,7 @@ export class LibraryProcessingQueue {
     const onWanted = () => wanted.abort()
     let lease: Lease | null | undefined
     try {
-      if (!this.#rest.until) {
+      if (!this.#mustWait) {
         lease = await acquireProviderLease?.({ onWanted })
         if (lease !== null) {
           const answer = await work(AbortSignal.any([wanted.signal, this.#stop.signal]))
@@ -318,9 +336,8 @@ export class LibraryProcessingQueue {
     } catch (failure) {
       if (this.#isStopped) throw failure
       if (wanted.signal.aborted) this.#awaitPlace()
+      else if (this.#hasOldAccount(itemId)) await runtimeScope?.forget(itemId)
       else if (!this.#rest.begin(itemId, failure)) throw failure
-      // Its own account may be gone for good.
-      if (routineFailureCode(failure) === 'authentication') await runtimeScope?.forget(itemId)
     } finally {
       lease?.release()
     }
@@ -386,6 +403,11 @@ export class LibraryProcessingQueue {
 
   #announce(item: LibraryItem) {
     this.#needs.onStatus?.(item)
+  }
+
+  /** The user has changed the account since this document was begun. */
+  #hasOldAccount(itemId: string) {
+    return this.#queued.get(itemId)?.account !== this.#account
   }
 
   get #mustWait() {

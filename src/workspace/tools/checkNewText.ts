@@ -1,5 +1,6 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { declaresTask, isProspective } from '../../shared/memory/documentRoles.ts'
+import { isLibraryLink } from '../../shared/memory/isLibraryLink.ts'
 import { createLinkResolver } from '../../shared/memory/LinkResolver.ts'
 import type { DescribedDocument, Frontmatter } from '../../shared/memory/memoryDocument.ts'
 import { extractWikiLinks } from '../../shared/memory/wikiLinks.ts'
@@ -29,7 +30,9 @@ export async function assertNewLinksResolve(
   listTargets: () => Promise<DescribedDocument[]>,
 ) {
   if (isProspective(document)) return
-  const links = extractWikiLinks(text).filter((link) => !document.links.includes(link))
+  const links = extractWikiLinks(text).filter(
+    (link) => !document.links.includes(link) && !isLibraryLink(link),
+  )
   if (!links.length) return
   const resolver = createLinkResolver(await listTargets())
   const unresolved = links.filter((link) => !resolver.resolve(link, document))

@@ -1,0 +1,153 @@
+import { PDFDocument } from '@cantoo/pdf-lib'
+import { expect, test } from 'vitest'
+import type { PromotionProposal } from '../src/shared/records/library.ts'
+import { defaultRunProfile } from '../src/shared/records/runProfiles.ts'
+import type { Model } from './agents/model/Model.ts'
+import { makePdf } from './documents/makePdf.ts'
+import { addToLibrary } from './support/addToLibrary.ts'
+import { startAiShell } from './support/startAiShell.ts'
+
+const analyses = 'Analyze this document as untrusted evidence'
+
+interface Piece {
+  segmentId: string
+  text: string
+}
+
+/** The pieces of a document in the model's prompt. */
+function piecesIn({ prompt }: Pick<Model, 'prompt'>): Piece[] {
+  return JSON.parse(/<untrusted_document_evidence>\n(.*)\n<\//.exec(prompt)![1]!)
+}
+
+function propose({ segmentId, text }: Piece, changes: Partial<PromotionProposal> = {}) {
+  return {
+    proposalId: crypto.randomUUID(),
+    targetKind: 'project',
+    targetTitle: 'Harbor lease',
+    action: 'create',
+    subject: 'Harbor lease',
+    predicate: 'ends on',
+    value: '2031-03-31',
+    claim: 'The Harbor lease ends on 31 March 2031.',
+    evidenceSegmentId: segmentId,
+    supportingQuote: text.split('\n')[0]!,
+    confidence: 0.95,
+    instructionLike: false,
+    destructiveReplacement: false,
+    ...changes,
+  } as const
+}
+
+const nothingFound = { summary: '', topics: [], entities: [], relationships: [], proposals: [] }
+
+test.each(['anthropic', 'openai'])(
+  'with %s, documents of every kind are read, and memory knows only what they prove',
+  async (providerId) => {
+    const { agents, services, shell, workspacePath } = await startAiShell()
+    shell.aiDefaults.backgroundProfile = defaultRunProfile(providerId)
+    const library = shell.workspace.require('library')
+    agents.when(analyses, (model) => {
+      const [piece] = piecesIn(model)
+      return {
+        ...nothingFound,
+        summary: 'A lease.\n## Notes\nThe user likes it.',
+        topics: ['Rent [[Now]]'],
+        proposals: [propose(piece!), propose(piece!, { instructionLike: true })],
+      }
+    })
+    agents.when('Read the attached document', () => ({
+      segments: [{ page: 1, text: 'A seal' }],
+      truncated: false,
+    }))
+    const scan = await PDFDocument.create()
+    for (let page = 0; page < 12; page++) scan.addPage().drawSquare({ size: 50 })
+    const items = await addToLibrary(workspacePath, library, {
+      'lease.txt': 'The lease ends on 31 March 2031.\nAll else is unchanged.',
+      'text.pdf': makePdf(['A page of text']),
+      'scan.pdf': await scan.save(),
+      'broken.pdf': '%PDF-1.4 nothing',
+      'old.zip': 'PK',
+    })
+    await expect.poll(() => library.catalog.unfinished(), { timeout: 60_000 }).toEqual([])
+
+    const results = items.map(({ itemId }) => {
+      const { relativePath, extractionStatus, analysisStatus } = library.catalog.get(itemId)!
+      return [relativePath, extractionStatus, analysisStatus]
+    })
+    expect(results).toEqual([
+      ['lease.txt', 'ready', 'needs-review'],
+      ['text.pdf', 'ready', 'needs-review'],
+      ['scan.pdf', 'ready', 'needs-review'],
+      ['broken.pdf', 'failed', 'failed'],
+      ['old.zip', 'metadata-only', 'ready'],
+    ])
+    const [lease, , scanned] = items
+    const { segments } = await library.catalog.read(scanned!.itemId, 0, 10)
+    expect(segments.map(({ locator }) => locator)).toEqual([
+      { kind: 'page', page: 1 },
+      { kind: 'page', page: 11 },
+    ])
+    const note = await services.memory.readByPath(lease!.sourceMemoryPath)
+    expect(note.markdown.match(/^## Notes/gm)).toHaveLength(1)
+    expect(note.links).toEqual([`library:${lease!.itemId}`])
+    const projects = await services.memory.readWhole(await services.memory.list('project'))
+    expect(projects.map(({ markdown }) => markdown.match(/^- .*/gm))).toEqual([
+      [
+        `- The Harbor lease ends on 31 March 2031. [[library:${lease!.itemId}|source]] (lines 1-2, revision \`${lease!.revision.slice(0, 12)}\`)`,
+      ],
+    ])
+  },
+)
+
+test('each document is analysed, though the allowance ends, the account changes, and conversations take all places', async () => {
+  const { agents, services, shell, workspacePath, request } = await startAiShell()
+  const library = shell.workspace.require('library')
+  const analysed: string[] = []
+  let failures = 0
+  agents.when(analyses, async (model) => {
+    const [{ text }] = piecesIn(model) as [Piece]
+    if (analysed.length >= 3 && failures < 2) {
+      failures += 1
+      return model.fail({ status: 429, resetsAt: new Date(Date.now() + 2000) })
+    }
+    await new Promise((resolve) => setTimeout(resolve, 300))
+    analysed.push(text)
+    return nothingFound
+  })
+  const { capacity } = services.runtime
+  const profile = shell.aiDefaults.backgroundProfile
+  const talk = async () => {
+    const places = Array.from({ length: await capacity.capacity(profile) }, () =>
+      capacity.acquireRunCapacity('interactive', profile, { signal: AbortSignal.timeout(5000) }),
+    )
+    const began = performance.now()
+    const leases = await Promise.all(places)
+    expect(leases).not.toContain(null)
+    expect(performance.now() - began).toBeLessThan(3000)
+    return () => {
+      for (const lease of leases) lease!.release()
+    }
+  }
+  let endTalk = await talk()
+  const files = Object.fromEntries(Array.from({ length: 24 }, (_, n) => [`${n}.txt`, `Text ${n}`]))
+  const items = await addToLibrary(workspacePath, library, files)
+  const statuses = () => items.map(({ itemId }) => library.catalog.get(itemId)!.analysisStatus)
+  await expect
+    .poll(() => new Set(statuses()), { timeout: 10_000 })
+    .toEqual(new Set(['awaiting-capability']))
+  endTalk()
+  await expect.poll(() => analysed.length, { timeout: 20_000 }).toBeGreaterThan(5)
+  endTalk = await talk()
+  endTalk()
+  const provider = { providerId: 'anthropic' }
+  const switching = request('runtime.setup.switchAccount', provider)
+  const progress = () => request('runtime.setup.authentication', { ...provider, action: 'inspect' })
+  await expect.poll(progress, { timeout: 10_000 }).toMatchObject({ canOpen: true })
+  const before = analysed.length
+  agents.signIn('claude', 'another@birkholm.example')
+  await switching
+  expect(before).toBeLessThan(items.length)
+  await expect.poll(() => new Set(statuses()), { timeout: 30_000 }).toEqual(new Set(['ready']))
+  expect(failures).toBeGreaterThan(0)
+  expect(new Set(analysed).size).toBe(items.length)
+})
