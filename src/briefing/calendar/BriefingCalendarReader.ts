@@ -27,7 +27,7 @@ import {
 import { identifyAccounts } from './identifyAccounts.ts'
 import { type CalendarMeeting, meetingsOfDay } from './meetingsOfDay.ts'
 
-export interface CalendarRequest {
+interface CalendarRequest {
   localDate: string
   /** In which the briefing is made. */
   timezone: string

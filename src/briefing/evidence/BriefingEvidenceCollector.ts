@@ -35,7 +35,7 @@ interface TaskLists {
   week(): Promise<WeekObligations>
 }
 
-export interface EvidenceRequest {
+interface EvidenceRequest {
   localDate: string
   timezone: string
   profile: BriefingProfile

@@ -58,7 +58,7 @@ function kindOf({ kind, path }: MemoryDocument): BriefingEvidenceKind {
 }
 
 /** Who somebody is comes first, then with what they are connected, then the text. */
-export function memoryEvidenceExcerpt({
+function memoryEvidenceExcerpt({
   frontmatter,
   markdown,
   links,

@@ -49,7 +49,7 @@ export interface PassRequest {
   keep?: 'receipt' | 'until-published'
 }
 
-export interface PassResult extends Omit<RunOutcome, 'failure'> {
+interface PassResult extends Omit<RunOutcome, 'failure'> {
   /** Up to then its sources count as read. */
   sourceCheckedAt: string
   /** The time for research was over before the answer. */

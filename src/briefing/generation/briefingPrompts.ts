@@ -165,7 +165,7 @@ const exampleAnswer = {
   partialReason: null,
 }
 
-export const briefingResponseShape = `Return only one JSON object:
+const briefingResponseShape = `Return only one JSON object:
 ${JSON.stringify(exampleAnswer)}
 Narrative wording and Markdown structure are flexible. Stable identity, timing, and evidence references must remain accurate. Include evidenceIds on every meeting: list the exact evidence IDs cited in briefMarkdown, including the supplied calendar reference. Inline citations alone do not replace this array.`
 

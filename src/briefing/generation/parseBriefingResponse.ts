@@ -14,7 +14,7 @@ import { cleanBriefingText, cleanBriefingTexts, joinReasons } from './cleanBrief
 const mostEvidence = 200
 const mostMeetings = 50
 
-export interface BriefingResponse {
+interface BriefingResponse {
   evidence: BriefingEvidence[]
   meetings: BriefingMeeting[]
   partialReason: string | null

@@ -8,7 +8,7 @@ import {
 } from '../calendar/calendarCoverage.ts'
 
 /** What becomes of a date in this run. */
-export type DateState = 'completed' | 'failed' | 'blocked' | 'retry'
+type DateState = 'completed' | 'failed' | 'blocked' | 'retry'
 
 /** What all turns of a run have settled so far: dates, and the calendar accounts of each. */
 export class BriefingProgress {
