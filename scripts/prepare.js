@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { accessSync, constants, existsSync, readFileSync } from 'node:fs'
+import { accessSync, constants, existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
@@ -20,12 +20,17 @@ export function preparePackages(busy = () => {}) {
   if (major < 20 || (major === 20 && minor < 19)) {
     giveUp(`Tavrin needs Node.js 20.19 or newer; this is ${process.versions.node}.`)
   }
-  if (packagesAreInstalled()) return
+  const areInstalled = packagesAreInstalled()
+  if (areInstalled && areBuiltForThisNode()) return
   busy()
-  console.log('Installing the packages…')
+  console.log(areInstalled ? 'Building the database for this Node.js…' : 'Installing the packages…')
   const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm'
-  const { status } = spawnSync(npm, ['ci'], { stdio: 'inherit', shell: npm.endsWith('.cmd') })
-  if (status === 0) return
+  const command = areInstalled ? 'rebuild' : 'ci'
+  const { status } = spawnSync(npm, [command], { stdio: 'inherit', shell: npm.endsWith('.cmd') })
+  if (status === 0) {
+    writeFileSync(builtFor, process.versions.modules)
+    return
+  }
   const missing = ['python3', 'make', 'g++'].filter((command) => !findCommand(command))
   giveUp(
     missing.length > 0 && process.platform === 'linux'
@@ -50,6 +55,16 @@ export function installCommand(packages) {
 }
 
 // npm notes in node_modules what it has installed, last of all.
+/** Says for which version of Node.js the packages with native parts were built. */
+const builtFor = join('node_modules', '.built-for-node')
+
+/** After an update of Node.js, the database can't be loaded any more. */
+function areBuiltForThisNode() {
+  if (existsSync(builtFor)) return readFileSync(builtFor, 'utf8') === process.versions.modules
+  writeFileSync(builtFor, process.versions.modules)
+  return true
+}
+
 function packagesAreInstalled() {
   const note = join('node_modules', '.package-lock.json')
   if (!existsSync(note)) return false

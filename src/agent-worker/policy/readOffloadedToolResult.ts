@@ -18,7 +18,7 @@ interface Options {
 export async function readOffloadedToolResult(
   output: unknown,
   {
-    allowedProjectRoots = [join(homedir(), '.claude', 'projects')],
+    allowedProjectRoots = [join(agentFolder(), 'projects')],
     maximumBytes = 2_097_152,
   }: Options = {},
 ): Promise<{ output: unknown; offloaded: boolean; error: string | null }> {
@@ -30,6 +30,11 @@ export async function readOffloadedToolResult(
   } catch {
     return { output, offloaded: false, error: 'The oversized connector result is unavailable.' }
   }
+}
+
+/** Where the agent program keeps its files; the user may have chosen another place. */
+function agentFolder() {
+  return process.env.CLAUDE_CONFIG_DIR || join(homedir(), '.claude')
 }
 
 /** The notice is a connector's text, which may lie: only the program's own result files count. */

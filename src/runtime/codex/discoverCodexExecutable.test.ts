@@ -23,4 +23,9 @@ test('the first program that says it is Codex is taken, unless the user has chos
   const found = await discoverCodexExecutable(null)
   expect(found).toMatchObject({ code: 'ready', executablePath: first, version: '0.150.0' })
   expect(await discoverCodexExecutable(other)).toMatchObject({ code: 'missing-executable' })
+  await writeFile(first, '#!/bin/sh\nexit 3\n')
+  expect(await discoverCodexExecutable(first)).toMatchObject({
+    code: 'provider',
+    executablePath: first,
+  })
 })

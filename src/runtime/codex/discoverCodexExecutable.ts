@@ -13,12 +13,25 @@ export async function discoverCodexExecutable(
   identity = codexIdentity(),
 ): Promise<RuntimeHealth> {
   const checkedAt = new Date().toISOString()
+  let silent: string | undefined
   for (const executablePath of configuredPath ? [configuredPath] : candidatePaths()) {
     const answer = await identity.ask(executablePath)
     const version = answer && readVersion(answer)
+    // It is there, but slow or broken: to install it once more would help nobody.
+    if (answer?.failure && answer.failure.code !== 'not-found') silent ??= executablePath
     if (!version) continue
     const message = 'Codex is installed.'
     return { status: 'healthy', code: 'ready', message, executablePath, version, checkedAt }
+  }
+  if (silent) {
+    return {
+      status: 'unavailable',
+      code: 'provider',
+      message: `Codex could not be checked: ${silent}`,
+      executablePath: silent,
+      version: null,
+      checkedAt,
+    }
   }
   return {
     status: 'unavailable',

@@ -157,7 +157,9 @@ class StageAnswer {
         return
       }
       case 'assistant':
-        if (!event.partial && event.assistantPhase !== 'commentary') this.text = event.text
+        if (event.partial || event.assistantPhase === 'commentary') return
+        // A judgment in words may be followed by a last remark.
+        this.text = this.#acceptsWords ? `${this.text}\n${event.text}`.trim() : event.text
         return
       case 'structured-output':
         this.structured = event.value
