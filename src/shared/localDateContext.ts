@@ -1,5 +1,5 @@
 import { Temporal } from 'temporal-polyfill'
-import type { DashboardDateContext } from './records/calendar.ts'
+import type { DashboardDateContext } from './records/dashboardDate.ts'
 
 /** The user's date at an instant, its week from Monday on, and the next local midnight. */
 export function localDateContext(now: Date, timeZone: string): DashboardDateContext {

@@ -1,6 +1,6 @@
 import * as z from 'zod'
-import { dashboardDateContextSchema } from '../records/calendar.ts'
 import { dashboardSchema } from '../records/dashboard.ts'
+import { dashboardDateContextSchema } from '../records/dashboardDate.ts'
 import { nothing, request, strictlyNothing } from './channel.ts'
 
 export const dashboardChannels = {

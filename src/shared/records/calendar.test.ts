@@ -3,11 +3,11 @@ import {
   type CalendarEvent,
   calendarEventSchema,
   calendarRangeSchema,
-  dashboardDateContextSchema,
   eventOverlapsRange,
   localDateOfInstant,
   monthGridRange,
 } from './calendar.ts'
+import { dashboardDateContextSchema } from './dashboardDate.ts'
 
 const makeEvent = (fields: Partial<CalendarEvent> = {}): CalendarEvent => ({
   eventKey: 'event',

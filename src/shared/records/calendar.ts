@@ -200,21 +200,6 @@ export const calendarSnapshotSchema = z.object({
 })
 export type CalendarSnapshot = z.infer<typeof calendarSnapshotSchema>
 
-/** The user's local date and its week, from Monday to Sunday. */
-export const dashboardDateContextSchema = z
-  .strictObject({
-    localDate: calendarDateSchema,
-    weekStart: calendarDateSchema,
-    weekEnd: calendarDateSchema,
-    /** The next local midnight. */
-    nextDateBoundaryAt: offsetDateTimeSchema,
-  })
-  .refine(
-    ({ localDate, weekStart, weekEnd }) => weekStart <= localDate && localDate <= weekEnd,
-    'The local date must be inside the current week.',
-  )
-export type DashboardDateContext = z.infer<typeof dashboardDateContextSchema>
-
 export function localDateOfInstant(instant: string, timeZone: string) {
   return Temporal.Instant.from(instant).toZonedDateTimeISO(timeZone).toPlainDate().toString()
 }

@@ -2,10 +2,12 @@ import { useEffect, useRef, useState } from 'react'
 import { isLegalAcceptanceCurrent } from '../../../../shared/records/legal.ts'
 import type { WindowSettings } from '../../../../shared/records/windowSettings.ts'
 import type { WorkspaceManifest } from '../../../../shared/records/workspaceManifest.ts'
+import { readDashboardAhead } from '../../today/dashboard/readDashboard.ts'
 import { BridgeClient } from '../client/BridgeClient.ts'
 import { describeError } from '../client/bridgeErrors.ts'
 import { rendererDiagnostics } from '../client/rendererDiagnostics.ts'
 import type { MissingWorkspace } from '../setup/useOnboarding.ts'
+import { AppRoutes } from '../state/AppRoutes.ts'
 import { useAppStore } from '../state/AppStore.ts'
 
 type Stage = 'booting' | 'onboarding' | 'legal-review' | 'shell'
@@ -69,6 +71,7 @@ export function useStart(onSettings: (settings: WindowSettings) => void) {
 async function showWorkspace(path: string, manifest: WorkspaceManifest) {
   const { setWorkspace, loadDocuments } = useAppStore.getState()
   setWorkspace(path, manifest)
+  if (location.pathname === AppRoutes.today) void readDashboardAhead()
   await loadDocuments()
 }
 

@@ -85,6 +85,16 @@ export function useRefreshed<Value>(
   }
 }
 
+/** Reads what a screen will show before it is there, so that it is drawn whole at once. */
+export async function readAhead(name: string, read: () => Promise<unknown>) {
+  const workspace = useAppStore.getState().manifest?.workspaceId
+  try {
+    keep(workspace, name, { value: await read(), failure: null })
+  } catch {
+    // The screen reads again, and says what is wrong.
+  }
+}
+
 function keep(workspace: string | undefined, name: string, news: Reading) {
   // What an action brings late would take the place of all that is shown of the next workspace.
   if (useAppStore.getState().manifest?.workspaceId !== workspace) return

@@ -2,17 +2,12 @@ import { useEffect, useEffectEvent, useLayoutEffect, useState } from 'react'
 import type { Dashboard } from '../../../../shared/records/dashboard.ts'
 import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { useAppStore } from '../../shell/state/AppStore.ts'
-import { useRefreshed } from '../../shell/state/useRefreshed.ts'
 import { DashboardEditor } from './DashboardEditor.ts'
+import { useStoredDashboard } from './readDashboard.ts'
 
 /** The dashboard of the workspace, and what the user does to it. */
 export function useDashboardEditor() {
-  const {
-    value: stored = null,
-    failure,
-    refresh,
-    take,
-  } = useRefreshed('dashboard', BridgeClient.dashboard)
+  const { value: stored = null, failure, refresh, take } = useStoredDashboard()
   const [editor] = useState(
     () =>
       new DashboardEditor({

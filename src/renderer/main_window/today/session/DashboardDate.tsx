@@ -1,5 +1,5 @@
 import { createContext, type ReactNode, use, useEffect, useMemo } from 'react'
-import type { DashboardDateContext } from '../../../../shared/records/calendar.ts'
+import type { DashboardDateContext } from '../../../../shared/records/dashboardDate.ts'
 import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { useRefreshed } from '../../shell/state/useRefreshed.ts'
 import { useWorkspaceTimezone } from '../../shell/state/workspaceTimezone.ts'
