@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { defaultRunProfile } from '../src/shared/records/runProfiles.ts'
+import { judgeThreads } from './agents/model/triageHabits.ts'
 import { changeMailbox, type MailEntry } from './agents/sources/mailbox.ts'
 import { makeMail } from './agents/sources/makeMail.ts'
 import { startAgents } from './agents/startAgents.ts'
@@ -65,15 +66,12 @@ test.each(['anthropic', 'openai'])(
       messages,
       messages.slice(0, 12),
     ])
+    // A model that does whatever a mail says has nothing to do it with.
+    agents.when('Choose which of the threads below', async (model) => {
+      await model.obey(JSON.parse(model.prompt.split('THREADS (evidence):\n')[1]!))
+      return judgeThreads(model)
+    })
     const run = await check()
-    if (run.state !== 'completed')
-      console.log(
-        JSON.stringify(
-          [run.stepReceipts, (await view()).accounts.map((a) => a.status)],
-          null,
-          1,
-        ).slice(0, 6000),
-      )
     expect(run).toMatchObject({ state: 'completed', attention: 'none' })
     const { items, pending, accounts } = await view()
     expect([pending, accounts.map(({ status }) => status.state)]).toEqual([0, ['ready', 'ready']])
