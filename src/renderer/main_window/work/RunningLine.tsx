@@ -18,7 +18,7 @@ export function RunningLine({ progress }: { progress: RoutineProgressEvent }) {
         <span className={styles.text}>
           <strong>{currentStep}</strong> {message}
         </span>
-        <span className={styles.count}>{countText(progress)}</span>
+        <Count {...progress} />
       </p>
       <IconButton
         label="Cancel routine"
@@ -31,9 +31,13 @@ export function RunningLine({ progress }: { progress: RoutineProgressEvent }) {
   )
 }
 
-function countText({ routineIds, completed, total, work }: RoutineProgressEvent) {
+function Count({ routineIds, completed, total, work }: RoutineProgressEvent) {
   // Its steps say nothing about how long it will take.
   if (total === 0 || routineIds.includes('daily-briefing')) return null
-  const count = `${completed.toLocaleString()}/${total.toLocaleString()}`
-  return work ? `${count} ${work.unit}` : count
+  return (
+    <span className={styles.count}>
+      {completed.toLocaleString()}/{total.toLocaleString()}
+      {work && <span className={styles.unit}> {work.unit}</span>}
+    </span>
+  )
 }

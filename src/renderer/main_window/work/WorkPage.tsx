@@ -92,14 +92,11 @@ function WorkViews() {
       controls={
         <WorkStatus overview={known} progress={tab === 'queue' ? null : findRunning(last, known)} />
       }
-    >
-      <TopOfView key={tab} />
-      <TabPanel name="work" chosen={tab} className={styles.panel}>
-        {known && <PausedNotice {...known} />}
-        {problem && (
+      footer={
+        problem && (
           <Notice
             tone="danger"
-            className={styles.notice}
+            className={styles.problem}
             action={
               <Button small onClick={refresh}>
                 Refresh
@@ -108,7 +105,12 @@ function WorkViews() {
           >
             {problem}
           </Notice>
-        )}
+        )
+      }
+    >
+      <TopOfView key={tab} />
+      <TabPanel name="work" chosen={tab} className={styles.panel}>
+        {known && <PausedNotice {...known} />}
         {tab === 'routines' &&
           (known ? (
             <RoutineLibrary
