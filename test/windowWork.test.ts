@@ -1,15 +1,17 @@
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { Locator } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import type { MaintenanceDecision } from '../src/shared/records/maintenanceDecisions.ts'
 import type { RoutineOccurrence } from '../src/shared/records/routineOccurrence.ts'
+import { startAgents } from './agents/startAgents.ts'
 import { AnswerTable } from './support/AnswerTable.ts'
 import { dayAnswers } from './support/day/dayAnswers.ts'
 import { decisions, history } from './support/day/routines.ts'
 import { findAccessProblems } from './support/findAccessProblems.ts'
+import { asksForJudgments, judgeFindings, patch } from './support/judgeFindings.ts'
 import { makeHome } from './support/makeHome.ts'
-import { openWorkspaceWindow } from './support/openWindow.ts'
+import { openWindow, openWorkspaceWindow } from './support/openWindow.ts'
 
 const run = (index: number): RoutineOccurrence => {
   const [example] = history
@@ -180,4 +182,71 @@ test('all recommendations are applied and taken back, except where the user has 
   expect(await readFile(file('Ferry'), 'utf8')).toBe(note('Ferry'))
   expect(await readFile(file('Harbor'), 'utf8')).toBe(note('Harbor'))
   expect(await readFile(file('Quay'), 'utf8')).toBe(edited)
+})
+
+test('after a sign-in the work goes on, and what it has changed is undone one by one', async () => {
+  const agents = await startAgents({ claude: { account: null } })
+  agents.when(asksForJudgments, ({ prompt }) =>
+    JSON.stringify(
+      judgeFindings(prompt, (finding) => ({ operations: [patch(finding, { status: 'closed' })] })),
+    ),
+  )
+  const home = await makeHome()
+  const { page, invoke, path, quit } = await openWorkspaceWindow(home, { agents })
+  const names = ['Ferry', 'Harbor', 'Quay']
+  const file = (name: string) => join(path, 'vault/Notes', `${name}.md`)
+  await writeFile(
+    file('Hub'),
+    `---\nid: hub\n---\n\n${names.map((name) => `[[${name}]]`).join(' ')}\n`,
+  )
+  const endedNote = (name: string) =>
+    `---\nstatus: active\n---\n\n# ${name}\n\n## Status\n\nThis project is closed.\n\nSee [[Hub]].\n`
+  for (const name of names) await writeFile(file(name), endedNote(name))
+  await expect.poll(async () => (await invoke('memory.list', {})).length).toBeGreaterThan(8)
+
+  await page.getByRole('link', { name: 'Work' }).click()
+  const tidy = page.getByRole('listitem').filter({ hasText: 'Daily Memory Tidy' })
+  await tidy.getByRole('button', { name: 'Run now' }).click()
+  await tidy.getByRole('button', { name: 'Review issue' }).click()
+  await page.getByText('Daily Memory Tidy needs Claude sign-in').waitFor()
+  await page.getByRole('button', { name: 'Connect Claude' }).click()
+  agents.signIn('claude')
+  await page.getByText('Scheduling active').waitFor()
+  await page.getByText('Daily Memory Tidy needs Claude sign-in').waitFor({ state: 'detached' })
+
+  // It would wait until nobody is at the computer.
+  await page.getByRole('tab', { name: 'Queue' }).click()
+  await page.getByText('Waiting until your computer is idle').waitFor()
+  await page.getByRole('button', { name: 'Cancel Daily Memory Tidy' }).click()
+  await page.getByText('No longer in the queue').waitFor()
+  await page.getByRole('tab', { name: 'Routines' }).click()
+  await tidy.getByRole('button', { name: 'Run now' }).click()
+  await tidy.getByText('Completed').waitFor()
+  for (const name of names) expect(await readFile(file(name), 'utf8')).toContain('status: closed')
+
+  const openChanges = async (page: Page) => {
+    await page.getByRole('button', { name: 'View Daily Memory Tidy run details' }).click()
+    await page.getByText('Saved changes and earlier batches').click()
+    await page.getByText('Changes', { exact: true }).click()
+  }
+  await openChanges(page)
+  await page.getByRole('button', { name: 'Undo Updated Notes/Harbor.md' }).click()
+  await expect.poll(() => readFile(file('Harbor'), 'utf8')).toContain('status: active')
+  await quit()
+
+  const again = await openWindow(home, { agents })
+  await again.page.getByRole('link', { name: 'Work' }).click()
+  await openChanges(again.page)
+  const undoQuay = again.page.getByRole('button', { name: 'Undo Updated Notes/Quay.md' })
+  await undoQuay.waitFor()
+  const edited = `${await readFile(file('Quay'), 'utf8')}\nWritten since.\n`
+  await writeFile(file('Quay'), edited)
+  await undoQuay.click()
+  await again.page
+    .getByRole('alert')
+    .filter({ hasText: /changed/ })
+    .waitFor()
+  expect(await readFile(file('Quay'), 'utf8')).toBe(edited)
+  await again.page.getByRole('button', { name: 'Undo Updated Notes/Ferry.md' }).click()
+  await expect.poll(() => readFile(file('Ferry'), 'utf8')).toBe(endedNote('Ferry'))
 })

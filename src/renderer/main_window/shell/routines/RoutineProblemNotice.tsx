@@ -7,7 +7,7 @@ import { Button } from '../elements/Button.tsx'
 import { Disclosure } from '../elements/Disclosure.tsx'
 import { openFeedback } from '../service/feedback/openFeedback.ts'
 import styles from './RoutineProblemNotice.module.css'
-import { routineProblemAction } from './routineProblemAction.ts'
+import { routineProblemAction, routineProblemDescription } from './routineProblemAction.ts'
 
 interface Props {
   problem: RoutineProblem
@@ -80,15 +80,15 @@ function recoveryHeading({ problem, automaticRetryAt, recovering }: Props) {
 
 function ProblemView(props: Props) {
   const { problem, automaticAttempts = 0 } = props
-  const { title, description, kind } = routineProblemAction(problem)
+  const { kind } = routineProblemAction(problem)
   const isGivenUp =
     kind !== 'report' && !problem.supervision && automaticAttempts >= RetrySchedule.length
   return (
     <section aria-label="What happened" className={styles.notice}>
       <div className={styles.text}>
-        <strong>{title}</strong>
+        <strong>{problem.summary}</strong>
         {isGivenUp && <p>Automatic recovery tried three times without finishing.</p>}
-        <p>{description}</p>
+        <p>{routineProblemDescription(problem)}</p>
       </div>
       <div className={styles.actions}>
         <ProblemActions {...props} />
