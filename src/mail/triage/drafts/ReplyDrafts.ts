@@ -31,7 +31,7 @@ interface Needs extends TriageContext {
 }
 
 /** For whatever needs the mailbox or the AI. */
-export interface DraftWork {
+interface DraftWork {
   signal: AbortSignal
   runProfile: RunProfile
 }

@@ -41,9 +41,10 @@ function withOutcome(
   { state, draftId, revision }: MailboxDraftSaveResult,
 ): ReplyDraft {
   const isEdited = draft.revision !== draft.operationRevision
-  if (state === 'failed') {
-    // The user may have sent or deleted what was to be replaced: the next save begins anew.
-    return { ...draft, saveState: 'failed', mailboxDraftId: null, mailboxRevision: null }
+  // The user may have sent or deleted what was to be replaced: the next save begins anew. Without a
+  // record, the mailbox was never asked.
+  if (state === 'failed' && revision !== null) {
+    return { ...draft, saveState: state, mailboxDraftId: null, mailboxRevision: null }
   }
   return {
     ...draft,

@@ -22,7 +22,7 @@ interface Needs {
 }
 
 /** From the first moment until just before the second one. */
-export interface EvidenceWindow {
+interface EvidenceWindow {
   from: string
   through: string
 }

@@ -12,7 +12,7 @@ import { assertCurrent } from './assertCurrent.ts'
 import { collectMail } from './collectMail.ts'
 import { reviewThreads, stopsJudging } from './reviewThreads.ts'
 
-export interface AccountResult {
+interface AccountResult {
   remainingTargetIds: string[]
   completedTargetIds: string[]
   failures: Map<string, MailSourceFailure>

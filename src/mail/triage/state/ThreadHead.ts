@@ -13,14 +13,11 @@ export interface ThreadHead {
   contextRevision: string
   /** By which memories are chosen for it. */
   keywords: string[]
-  /** Every message is there and was read. */
-  isWhollyRead: boolean
 }
 
 export function headOf(record: EmailTriageRecord): ThreadHead {
-  const { thread, classification, readMessageIds } = record
+  const { thread, classification } = record
   const { classifiedRevision, classifiedAt, contextRevision } = record
-  const read = new Set(readMessageIds)
   return {
     threadId: thread.threadId,
     accountIdentity: thread.accountIdentity,
@@ -29,7 +26,6 @@ export function headOf(record: EmailTriageRecord): ThreadHead {
     disposition: classification?.disposition ?? null,
     ...{ classifiedRevision, classifiedAt, contextRevision },
     keywords: threadKeywords([thread]),
-    isWhollyRead: thread.complete && thread.messages.every(({ messageId }) => read.has(messageId)),
   }
 }
 

@@ -39,11 +39,7 @@ export function reviewItemId(accountIdentity: string, threadId: string) {
   return sha256Hex(JSON.stringify([accountIdentity, 'classification', threadId]))
 }
 
-/** The work of judging a thread that has only not had its turn yet. */
-export function waitingReview(accountIdentity: string, threadId: string) {
-  return emailRecoveryItem(accountIdentity, 'classification', waitsForReview, { threadId })
-}
-
+/** Nothing is wrong with the thread: it only had no turn yet. */
 export const waitsForReview: SourceFailure = {
   ...{ stage: 'classification', code: 'incomplete', count: 1 },
   issue: 'batch-incomplete',
