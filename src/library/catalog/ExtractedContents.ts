@@ -3,10 +3,13 @@ import { join } from 'node:path'
 import * as z from 'zod'
 import { LongWork } from '../../shared/node/LongWork.ts'
 import { writeFileAtomically } from '../../shared/node/storage/writeFileAtomically.ts'
-import type { ExtractedContent } from '../../shared/records/library.ts'
+import type { ContentSegment, ExtractedContent } from '../../shared/records/library.ts'
 import { contentSegmentSchema, extractedContentSchema } from '../../shared/records/library.ts'
 
 const headSchema = extractedContentSchema.extend({ segments: z.array(z.unknown()).max(100_000) })
+
+const batchSchema = z.array(contentSegmentSchema)
+const batchSize = 200
 
 /** What documents say, in a file for each revision. The text of a large workbook takes a while. */
 export class ExtractedContents {
@@ -23,15 +26,16 @@ export class ExtractedContents {
     const { segments, ...head } = await checkContent(value)
     const path = pathOf(head.itemId, head.revision)
     const work = new LongWork()
-    const parts: string[] = []
-    for (const segment of segments) {
+    // The beginning without its closing bracket, and then each batch without those of its list.
+    const parts = [Buffer.from(`${JSON.stringify(head, null, 2).slice(0, -2)},\n  "segments": [`)]
+    for (let start = 0; start < segments.length; start += batchSize) {
       if (work.isPauseDue) await work.pause()
-      parts.push(`    ${JSON.stringify(segment, null, 2).replaceAll('\n', '\n    ')}`)
+      const batch = JSON.stringify(segments.slice(start, start + batchSize), null, 2).slice(1, -2)
+      parts.push(Buffer.from((start ? ',' : '') + batch.replaceAll('\n', '\n  ')))
     }
-    const list = parts.length ? `[\n${parts.join(',\n')}\n  ]` : '[]'
-    const start = JSON.stringify(head, null, 2).slice(0, -2)
+    parts.push(Buffer.from(segments.length ? '\n  ]\n}\n' : ']\n}\n'))
     this.#latest = undefined
-    await writeFileAtomically(join(this.#folder, path), `${start},\n  "segments": ${list}\n}\n`)
+    await writeFileAtomically(join(this.#folder, path), Buffer.concat(parts))
     return path
   }
 
@@ -57,10 +61,9 @@ function pathOf(itemId: string, revision: string) {
 async function checkContent(value: unknown): Promise<ExtractedContent> {
   const { segments, ...head } = headSchema.parse(value)
   const work = new LongWork()
-  const checked = []
-  for (const segment of segments) {
+  for (let start = 0; start < segments.length; start += batchSize) {
     if (work.isPauseDue) await work.pause()
-    checked.push(contentSegmentSchema.parse(segment))
+    batchSchema.parse(segments.slice(start, start + batchSize))
   }
-  return { ...head, segments: checked }
+  return { ...head, segments: segments as ContentSegment[] }
 }

@@ -3,7 +3,6 @@ import { join } from 'node:path'
 import type Database from 'better-sqlite3'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { productFolder } from '../../shared/memory/workspaceLayout.ts'
-import { LongWork } from '../../shared/node/LongWork.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import { openDatabase } from '../../shared/node/storage/openDatabase.ts'
 import {
@@ -22,8 +21,9 @@ import {
 import type { WorkspaceManifest } from '../../shared/records/workspaceManifest.ts'
 import { catalogTables } from './catalogTables.ts'
 import { ExtractedContents } from './ExtractedContents.ts'
-import { type ItemRow, libraryItemFromRow, rowOfItem } from './itemRows.ts'
-import { matchExpression, searchableText } from './searchText.ts'
+import { type ItemRow, itemFromRow, libraryItemFromRow, rowOfItem } from './itemRows.ts'
+import { insertSearchRow, rebuildSearch, type SearchRow } from './rebuildSearch.ts'
+import { matchExpression, searchableText, searchableTexts } from './searchText.ts'
 
 export interface LibraryStatuses {
   extractionStatus?: ExtractionStatus
@@ -82,13 +82,19 @@ export class LibraryCatalog {
       analysisStatuses: JSON.stringify(analysisStatuses),
       match: text.trim() && matchExpression(text),
     }
-    const total = this.#value<number>(`SELECT count(*) FROM library_items WHERE ${where}`, values)!
-    const items = this.#items(
-      `WHERE ${where}
-       ORDER BY imported_at DESC NULLS LAST, relative_path COLLATE NOCASE
-       LIMIT @limit OFFSET @offset`,
-      { ...values, limit, offset },
-    )
+    // The words are looked for once, and whole rows are read for one page alone.
+    const rows = this.#statement(
+      `WITH found AS MATERIALIZED (
+         SELECT rowid AS found_id, imported_at, relative_path FROM library_items WHERE ${where})
+       SELECT item.*, total FROM (SELECT count(*) AS total FROM found) LEFT JOIN (
+         SELECT found_id FROM found
+         ORDER BY imported_at DESC NULLS LAST, relative_path COLLATE NOCASE
+         LIMIT @limit OFFSET @offset) ON true
+       LEFT JOIN library_items AS item ON item.rowid = found_id
+       ORDER BY item.imported_at DESC NULLS LAST, item.relative_path COLLATE NOCASE`,
+    ).all({ ...values, limit, offset }) as (ItemRow & { total: number })[]
+    const { total } = rows[0]!
+    const items = rows.filter(({ item_id }) => item_id !== null).map(itemFromRow)
     const end = offset + items.length
     return libraryPageSchema.parse({ items, total, nextOffset: end < total ? end : null })
   }
@@ -165,7 +171,7 @@ export class LibraryCatalog {
       this.#run(upsertItem, rowOfItem(item))
       // Writing a search row takes a thousand times as long as the rest.
       const isSame = before?.relativePath === relativePath && before.displayName === displayName
-      if (!isSame) this.replaceSearchEntry(item, this.#searchText(itemId))
+      if (!isSame) this.#writeSearchRow(item, this.#searchBody(itemId))
     })
   }
 
@@ -209,7 +215,9 @@ export class LibraryCatalog {
   async saveExtractedContent(content: ExtractedContent) {
     const contentPath = await this.#contents.write(content)
     const { itemId, revision, method, segments } = content
-    const searchText = segments.map(({ text }) => text).join('\n')
+    const texts = segments.map(({ text }) => text)
+    const searchText = texts.join('\n')
+    const body = await searchableTexts(texts)
     this.together(() => {
       // The item may be gone by now.
       const item = this.get(itemId)
@@ -220,7 +228,7 @@ export class LibraryCatalog {
         { itemId, revision, method, contentPath, searchText },
       )
       this.setStatuses(itemId, revision, { extractionStatus: 'ready' })
-      this.replaceSearchEntry(item, searchText)
+      this.#writeSearchRow(item, body)
     })
   }
 
@@ -302,43 +310,46 @@ export class LibraryCatalog {
 
   // The search.
 
-  replaceSearchEntry({ itemId, relativePath, displayName }: LibraryItem, text: string) {
+  async replaceSearchEntry(item: LibraryItem, text: string) {
+    this.#writeSearchRow(item, await searchableTexts([text]))
+  }
+
+  /** Takes long with many documents, so a thread writes. Nobody else may use this catalog meanwhile. */
+  async rebuildDerivedSearch() {
+    const sql = 'SELECT rowid, item_id AS itemId, relative_path AS path, display_name AS name'
+    const items = this.#statement(`${sql} FROM library_items`).all() as SearchRow[]
+    const textOf = this.#statement(
+      'SELECT search_text FROM library_extractions WHERE item_id = ?',
+    ).pluck()
+    await rebuildSearch(this.#database.name, items, async ({ itemId }) =>
+      searchableTexts([(textOf.get(itemId) as string | undefined) ?? '']),
+    )
+  }
+
+  /** Older catalogs gave their search rows other numbers, by which nothing would be found. */
+  hasForeignSearch() {
+    const sql = `SELECT count(*) FROM library_items AS item
+      LEFT JOIN library_fts_content AS content ON content.id = item.rowid
+      WHERE content.c0 IS NOT item.item_id`
+    return this.#value<number>(sql, {}) !== 0
+  }
+
+  #writeSearchRow({ itemId, relativePath, displayName }: LibraryItem, body: string) {
     const rowid = this.#value<number>('SELECT rowid FROM library_items WHERE item_id = @itemId', {
       itemId,
     })
     this.#run('DELETE FROM library_fts WHERE rowid = @rowid', { rowid })
-    this.#run(
-      'INSERT INTO library_fts (rowid, item_id, relative_path, display_name, body) VALUES (@rowid, @itemId, @path, @name, @body)',
-      {
-        rowid,
-        itemId,
-        path: searchableText(relativePath),
-        name: searchableText(displayName),
-        body: searchableText(text),
-      },
-    )
+    this.#run(insertSearchRow, {
+      ...{ rowid, itemId, body },
+      path: searchableText(relativePath),
+      name: searchableText(displayName),
+    })
   }
 
-  /** Nobody else may use this catalog meanwhile. */
-  async rebuildDerivedSearch() {
-    const ids = this.#statement('SELECT item_id FROM library_items').pluck().all() as string[]
-    const work = new LongWork()
-    this.#database.exec('BEGIN IMMEDIATE')
-    try {
-      this.#database.exec('DELETE FROM library_fts')
-      for (const itemId of ids) {
-        if (work.isPauseDue) await work.pause()
-        this.replaceSearchEntry(this.get(itemId)!, this.#searchText(itemId))
-      }
-      this.#database.exec('COMMIT')
-    } catch (failure) {
-      if (this.#database.inTransaction) this.#database.exec('ROLLBACK')
-      throw failure
-    }
-  }
-
-  #searchText(itemId: string) {
-    const sql = 'SELECT search_text FROM library_extractions WHERE item_id = @itemId'
+  /** As it stands in the search already. */
+  #searchBody(itemId: string) {
+    const sql = `SELECT body FROM library_fts
+      WHERE rowid = (SELECT rowid FROM library_items WHERE item_id = @itemId)`
     return this.#value<string>(sql, { itemId }) ?? ''
   }
 

@@ -25,7 +25,12 @@ export function rowOfItem(item: LibraryItem) {
 }
 
 export function libraryItemFromRow(row: ItemRow): LibraryItem {
-  return libraryItemSchema.parse({
+  return libraryItemSchema.parse(itemFromRow(row))
+}
+
+/** For whoever checks many together. */
+export function itemFromRow(row: ItemRow) {
+  return {
     schemaVersion: 1,
     itemId: row.item_id,
     workspaceId: row.workspace_id,
@@ -44,5 +49,5 @@ export function libraryItemFromRow(row: ItemRow): LibraryItem {
     updatedAt: row.updated_at,
     missingAt: row.missing_at,
     provenance: JSON.parse(row.provenance_json),
-  })
+  }
 }

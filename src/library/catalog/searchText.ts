@@ -1,6 +1,9 @@
+import { LongWork } from '../../shared/node/LongWork.ts'
+
 /** Of scripts that put nothing between words, as Japanese, Chinese and Thai do. */
 const unspacedRun =
   /(?:(?=[\p{L}\p{M}\p{N}])[\p{scx=Han}\p{scx=Hira}\p{scx=Kana}\p{scx=Thai}\p{scx=Laoo}\p{scx=Khmr}\p{scx=Mymr}])+/gu
+const sliceLength = 65_536
 /** Quickly tells that a text has none of them. */
 const mayBeUnspaced =
   /[\u0e00-\u0eff\u1000-\u109f\u1780-\u17ff\u2e80-\u9fff\uf900-\ufaff\ud840-\ud87f]/
@@ -15,6 +18,24 @@ export function searchableText(text: string) {
     const signs = [...run]
     return ` ${signs.map((sign, index) => sign + (signs[index + 1] ?? '')).join(' ')} `
   })
+}
+
+/** The same for a long text, in small steps. */
+export async function searchableTexts(texts: string[]) {
+  const work = new LongWork()
+  const parts: string[] = []
+  for (const text of texts) {
+    let searchable = ''
+    for (let start = 0, end = 0; start < text.length; start = end) {
+      if (work.isPauseDue) await work.pause()
+      // Cut elsewhere, a word could be lost.
+      const line = text.indexOf('\n', start + sliceLength)
+      end = line < 0 ? text.length : line
+      searchable += searchableText(text.slice(start, end))
+    }
+    parts.push(searchable)
+  }
+  return parts.join('\n')
 }
 
 /** Finds the documents that have, for each word of the text, one that begins with it. */

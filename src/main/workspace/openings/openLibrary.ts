@@ -37,6 +37,7 @@ export async function openLibrary(opening: WorkspaceOpening): Promise<WorkspaceL
   const { memory } = application
   const catalog = new LibraryCatalog(folder, manifest)
   opening.onEnd(() => catalog.close())
+  if (catalog.hasForeignSearch()) await catalog.rebuildDerivedSearch()
   const notes = new LibrarySourceNotes(memory, manifest.sourceMemoryFolder, (item) =>
     catalog.upsert(item),
   )
