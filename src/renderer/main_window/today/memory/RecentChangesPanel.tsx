@@ -1,5 +1,4 @@
 import { History } from 'lucide-react'
-import { useMemo } from 'react'
 import { memoryKindTraits } from '../../../../shared/memory/classifyMemoryDocument.ts'
 import type { MemorySummary } from '../../../../shared/memory/memoryDocument.ts'
 import { VirtualList } from '../../shell/elements/VirtualList.tsx'
@@ -16,7 +15,7 @@ interface Props {
 /** All documents, those changed last first. */
 export function RecentChangesPanel({ documents, onSelectDocument }: Props) {
   const format = useTimeFormat()
-  const changed = useMemo(() => lastChangedFirst(documents), [documents])
+  const changed = lastChangedFirst(documents)
   if (changed.length === 0) return <EmptyPanel icon={History}>No recent changes</EmptyPanel>
   return (
     <VirtualList
@@ -38,11 +37,17 @@ export function RecentChangesPanel({ documents, onSelectDocument }: Props) {
   )
 }
 
-/** Each time is read once, for there may be 10,000 of them. */
+/** There may be 10,000 of them, in the same order each time that the overview is opened. */
+const orders = new WeakMap<readonly MemorySummary[], readonly MemorySummary[]>()
+
 function lastChangedFirst(documents: readonly MemorySummary[]) {
-  return documents
+  const known = orders.get(documents)
+  if (known) return known
+  const order = documents
     .filter(({ updatedAt }) => updatedAt)
     .map((document) => ({ document, time: Date.parse(document.updatedAt!) || 0 }))
     .sort((a, b) => b.time - a.time)
     .map(({ document }) => document)
+  orders.set(documents, order)
+  return order
 }
