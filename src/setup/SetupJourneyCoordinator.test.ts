@@ -18,9 +18,19 @@ beforeEach(async () => {
   workspace = await mkdtemp(join(tmpdir(), 'setup-'))
   store = new SetupStateStore(workspace)
   changes = []
+  const none = () => {
+    throw new Error('Nothing of this test needs it.')
+  }
   setup = new SetupJourneyCoordinator({
     workspaceId: 'workspace-1',
     store,
+    clock: { now: () => new Date() },
+    timezone: () => 'UTC',
+    routines: () => undefined,
+    picture: () => undefined,
+    sources: { pause: none, resume: none, isRunning: none },
+    ...{ scheduler: none, prepareLearning: none, resources: none, taskResults: none },
+    ...{ hasPendingTasks: none, hasEvidence: none, sourceRevision: none },
     changed: (journey) => changes.push(journey),
   })
 })

@@ -55,6 +55,8 @@ export class ConversationImportCoordinator {
   #cancels = new Map<string, AbortController>()
   /** A file that is being read for a source. */
   #selection: Promise<void> | null = null
+  /** The files that were chosen, by their sources: these forget them when the application ends. */
+  #selectedFiles = new Map<string, string>()
   /** Those of this run of the application: no other can be taken back. */
   #batches = new Map<string, Batch>()
 
@@ -76,10 +78,16 @@ export class ConversationImportCoordinator {
     this.#selection = source.selectFile(path)
     try {
       await this.#selection
+      this.#selectedFiles.set(sourceId, path)
     } finally {
       this.#selection = null
     }
     return catalog.listContainers(workspaceId, sourceId)
+  }
+
+  /** Null for a source that needs no file, or has none yet. */
+  selectedFile(sourceId: string) {
+    return this.#selectedFiles.get(sourceId) ?? null
   }
 
   async refresh(workspaceId: string, sourceId: string) {

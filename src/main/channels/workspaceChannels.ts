@@ -41,8 +41,6 @@ export function registerWorkspaceChannels(
     workspace.inTurn(async () => {
       const manifest = await manager.create(path, personalization)
       await switchWorkspace(path, services, { created: true })
-      // What is left of the set-up belongs to the workspace now.
-      await services.setupDraft.clear()
       return manifest
     }),
   )

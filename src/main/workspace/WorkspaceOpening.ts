@@ -10,6 +10,8 @@ interface Given {
   folder: string
   /** The workspace was made a moment ago. */
   created: boolean
+  /** Takes over what the user answered while there was no workspace. */
+  takesDraft?: boolean
   application: ApplicationServices
 }
 
@@ -24,6 +26,7 @@ type OpenSubsystem<Name extends keyof WorkspaceServices> = (
 export class WorkspaceOpening {
   readonly folder: string
   readonly created: boolean
+  readonly takesDraft: boolean
   readonly application: ApplicationServices
   /** Each is missing until it is made, and for good when it could not be opened. */
   readonly services: Partial<WorkspaceServices> = {}
@@ -34,9 +37,10 @@ export class WorkspaceOpening {
   #step: Promise<unknown> = Promise.resolve()
   #end: Promise<void> | null = null
 
-  constructor({ folder, created, application }: Given) {
+  constructor({ folder, created, takesDraft = false, application }: Given) {
     this.folder = folder
     this.created = created
+    this.takesDraft = takesDraft
     this.application = application
   }
 

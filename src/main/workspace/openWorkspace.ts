@@ -21,6 +21,7 @@ import { openSetup } from './openings/openSetup.ts'
 import { openSources } from './openings/openSources.ts'
 import { openTaskCapture } from './openings/openTaskCapture.ts'
 import { openTasks } from './openings/openTasks.ts'
+import { takeUpSetup } from './openings/takeUpSetup.ts'
 import { sendWorkspaceEvent } from './sendWorkspaceEvent.ts'
 import { WorkspaceOpening } from './WorkspaceOpening.ts'
 import { explainWorkspaceFailure } from './workspaceFailure.ts'
@@ -32,7 +33,7 @@ import { explainWorkspaceFailure } from './workspaceFailure.ts'
 export async function openWorkspace(
   folder: string,
   application: ApplicationServices,
-  { created = false } = {},
+  { created = false, takesDraft = created }: { created?: boolean; takesDraft?: boolean } = {},
 ) {
   const { shell, sendToWindow } = application
   const { workspace } = shell
@@ -40,7 +41,7 @@ export async function openWorkspace(
   diagnostics.emit('workspace.open', { outcome: 'started' })
   await workspace.end()
   if (shell.quitting) throw new ProductError('cancelled', 'Tavrin is closing.')
-  const opening = new WorkspaceOpening({ folder, created, application })
+  const opening = new WorkspaceOpening({ folder, created, takesDraft, application })
   workspace.opening = opening
   try {
     await opening.add('memory', openMemory)
@@ -67,6 +68,7 @@ export async function openWorkspace(
     // These begin to work at once, as the user may from now on.
     await opening.add('libraryWatch', openLibraryWatch, 'import.failed')
     await opening.add('routines', openRoutines, 'routine.failed')
+    await takeUpSetup(opening)
     opening.signal.throwIfAborted()
     sendWorkspaceEvent(sendToWindow, { type: 'opened', path: folder })
     diagnostics.emit('workspace.open', { outcome: 'completed' })

@@ -7,7 +7,7 @@ import { openWorkspace } from './openWorkspace.ts'
 export function openLastWorkspace(folder: string, application: ApplicationServices) {
   const { shell } = application
   shell.startupOpening = shell.workspace
-    .inTurn(() => openWorkspace(folder, application))
+    .inTurn(() => openWorkspace(folder, application, { takesDraft: true }))
     .catch((error) => {
       diagnostics.capture('workspace.failed', error)
       shell.startupFailure = describeStorageFailure(error) ?? error.message

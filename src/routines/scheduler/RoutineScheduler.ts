@@ -165,6 +165,18 @@ export class RoutineScheduler {
     )
   }
 
+  /** The user pauses the set-up: its runs are stopped now, and go on from there later. */
+  async pauseSetup(journeyId: string) {
+    const stopTurns = async () => {
+      for (const turn of this.#scheduling.turns.values()) {
+        if (turn.occurrence.setup?.journeyId === journeyId) turn.stop('setup-paused')
+      }
+    }
+    await stopTurns()
+    // One may be just beginning.
+    await this.#request(stopTurns)
+  }
+
   preferences() {
     return this.#scheduling.settings.read()
   }

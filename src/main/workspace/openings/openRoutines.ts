@@ -56,6 +56,12 @@ export async function openRoutines(opening: WorkspaceOpening): Promise<Workspace
     },
   )
   reportOutcomes(opening.application.maker, scheduler, store)
+  opening.onEnd(
+    scheduler.notices.on('progress', (event) => {
+      const followed = opening.services.setup?.journey.observeRoutineProgress(event)
+      if (followed) inBackground(followed, 'setup.failed')
+    }),
+  )
   gates.prepareExecution = async () => {
     // The window shows the settings also while routines are paused or can't run.
     await scheduler.prepareSettings()

@@ -45,7 +45,8 @@ export async function openTaskCapture(opening: WorkspaceOpening): Promise<Worksp
     opening.routineWork.register('task-capture', {
       handler: new TaskCaptureRoutineHandler(capture),
       check: taskCaptureCheck(capture),
-      pendingEvidence: () => capture.pendingEvidenceRevision(),
+      pendingEvidence: async () =>
+        opening.services.setup?.journey.findsTasks ? null : capture.pendingEvidenceRevision(),
     }),
   )
   return {
