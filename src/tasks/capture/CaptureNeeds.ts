@@ -9,6 +9,7 @@ import type { DailyParticipantIndex } from '../DailyParticipantIndex.ts'
 import type { TaskSuggestions } from '../suggestions/TaskSuggestions.ts'
 import type { TaskService } from '../TaskService.ts'
 import type { CaptureFiles } from './CaptureFiles.ts'
+import type { ConnectorReads } from './evidence/ConnectorReads.ts'
 import type { SetupEvidenceProgress } from './evidence/SetupEvidenceProgress.ts'
 import type { TaskCaptureSourceCollector } from './evidence/TaskCaptureSourceCollector.ts'
 
@@ -50,6 +51,7 @@ export interface CaptureNeeds {
   setupProgress: SetupEvidenceProgress
   /** Without it, runs read the sources. */
   collector?: Pick<TaskCaptureSourceCollector, 'collect'>
+  reads: ConnectorReads
   /** The tools by which such runs read. */
   allowedConnectorTools(profile: RunProfile | undefined): Promise<string[]>
   /** A place for a pass that no routine has asked for; null when there is none. */

@@ -1,4 +1,5 @@
 import * as z from 'zod'
+import { RetryAllowance } from '../../runtime/stages/RetryAllowance.ts'
 import { runRoutineStage } from '../../runtime/stages/runRoutineStage.ts'
 import { timeLeft } from '../../runtime/stages/stageBudgets.ts'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
@@ -81,6 +82,18 @@ export class TaskCaptureService {
   /** Another one whenever there is more of it; null without any. */
   pendingEvidenceRevision() {
     return this.#polls.pendingRevision()
+  }
+
+  /** One pass outside a routine, from which nothing is saved for a next one. */
+  async refresh(trigger: string, profile?: RunProfile, signal = new AbortController().signal) {
+    const { clock } = this.#needs
+    const execution: CaptureExecution = {
+      ...{ now: () => clock.now(), deadlineAt: Number.POSITIVE_INFINITY },
+      retries: new RetryAllowance(1),
+    }
+    const scope = { historyRange: null, continuationRange: null, setup: false, isRoutine: false }
+    const request = { ...scope, trigger, ...(profile && { profile }) }
+    return (await this.#start(request, signal, execution)).status
   }
 
   /** Fails with a `TaskCaptureContinuation` when the time is over. */

@@ -7,6 +7,7 @@ import type {
   CaptureUser,
   SetupEvidence,
 } from '../../../tasks/capture/CaptureNeeds.ts'
+import { ConnectorReads } from '../../../tasks/capture/evidence/ConnectorReads.ts'
 import {
   LibraryTranscriptEvidenceSource,
   MeetingNotesEvidenceSource,
@@ -63,10 +64,12 @@ function captureNeeds(opening: WorkspaceOpening, ports: CapturePorts): CaptureNe
   const { desktop, memory, runtime, shell } = application
   const { service: tasks, suggestions, participants } = opening.require('tasks')
   const { clock } = desktop
+  const reads = new ConnectorReads()
+  opening.onEnd(opening.require('policy').governor.watchReads(reads))
   const timezone = () => shell.workspace.timezone()
   return {
     ...{ workspaceId: manifest.workspaceId, workspacePath: folder, clock, timezone },
-    ...{ tasks, suggestions, participants, registry: runtime.registry },
+    ...{ tasks, suggestions, participants, reads, registry: runtime.registry },
     files: new CaptureFiles(folder, suggestions),
     user: (profile) => describeUser(opening, profile),
     async authorityKey(profile) {
