@@ -1,4 +1,7 @@
+import { readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import type { SystemClock } from '../src/shared/SystemClock.ts'
 import { findTasks } from './agents/model/captureHabits.ts'
 import { changeMailbox } from './agents/sources/mailbox.ts'
 import { david, grete, museumAddress } from './agents/story/people.ts'
@@ -86,6 +89,18 @@ test.each(['anthropic', 'openai'])(
   },
   90_000,
 )
+
+/** Lets days pass for the application alone. */
+function passDays(clock: SystemClock, days: () => number) {
+  const now = vi.spyOn(clock, 'now')
+  now.mockImplementation(() => new Date(Date.now() + days() * dayMs))
+  onTestFinished(() => now.mockRestore())
+}
+
+const noEvents = [
+  { service: 'google' as const, address: anna, events: [] },
+  { service: 'outlook' as const, address: museumAddress, events: [] },
+]
 
 const stranger = 'Sam Hill <sam@deals.example>'
 
@@ -208,3 +223,97 @@ test('two weeks, read by both AIs in turn: each promise is on the list once', as
   expect(plans.sort((a, b) => a - b)).toEqual([1, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14])
   expect((await request('obligations.review.all', { cursor: null, limit: 100 })).items).toEqual([])
 }, 300_000)
+
+test('after a long absence all is captured, and what one account could not give follows', async () => {
+  const start = Date.now()
+  const letters = (address: string, service: 'gmail' | 'outlook') => ({
+    ...{ service, address },
+    messages: Array.from({ length: 9 }, (_, day) => ({
+      at: new Date(start + day * dayMs + 60_000).toISOString(),
+      ...{
+        to: [david],
+        subject: `${service} ${day}`,
+        text: `I will post ${service} letter ${day}.`,
+      },
+    })),
+  })
+  const { capture, request, agents, services } = await openCapture('anthropic', {
+    mail: [letters(anna, 'gmail'), letters(museumAddress, 'outlook')],
+    calendar: noEvents,
+  })
+  let days = 0
+  passDays(services.desktop.clock, () => days)
+  const captured = async (service: string) => {
+    const { open } = await request('obligations.week', {})
+    const { items } = await request('obligations.review.all', { cursor: null, limit: 100 })
+    const texts = [...open, ...items.map(({ draft }) => draft)].map(({ text }) => text)
+    return texts.filter((text) => text.includes(service)).length
+  }
+  expect(await capture()).toMatchObject({ state: 'completed' })
+
+  days = 10
+  agents.order('outlook_email', { status: 401, always: true })
+  const run = await capture()
+  expect(run).toMatchObject({ state: 'partial', attention: 'partial' })
+  expect(run.stepReceipts[0]?.problem).toMatchObject({
+    ...{ summary: 'Mail read access needs attention', action: 'connector-settings' },
+    sourceAccess: { connectorId: 'microsoft-mail' },
+  })
+  expect([await captured('gmail'), await captured('outlook')]).toEqual([9, 0])
+
+  days = 14
+  agents.world.change('orders', (orders) => orders.splice(0))
+  await capture()
+  expect([await captured('gmail'), await captured('outlook')]).toEqual([9, 9])
+}, 120_000)
+
+test('whatever other programs do to the notes of tasks, no task is lost and none comes back', async () => {
+  const things = ['chair', 'table', 'lamp', 'shelf']
+  const { capture, request, workspacePath, services, agents } = await openCapture('openai', {
+    mail: [
+      {
+        ...{ service: 'gmail', address: anna },
+        messages: things.map((thing) => ({
+          ...{
+            at: 'today-1 10:00',
+            to: [david],
+            subject: thing,
+            text: `I will paint the ${thing}.`,
+          },
+        })),
+      },
+    ],
+    calendar: noEvents,
+  })
+  await capture()
+  const shown = async () => {
+    await services.memory.rebuildDerivedState()
+    const { open } = await request('obligations.week', {})
+    return open.map(({ text }) => text.replace('Paint the ', '')).sort()
+  }
+  expect(await shown()).toEqual([...things].sort())
+
+  const folder = join(workspacePath, 'vault')
+  const names = await readdir(folder, { recursive: true })
+  const noteOf = async (thing: string) => {
+    for (const name of names.filter((name) => name.endsWith('.md'))) {
+      const text = await readFile(join(folder, name), 'utf8')
+      if (text.includes(`Paint the ${thing}`)) return { file: join(folder, name), text }
+    }
+    throw new Error(`There is no note of the ${thing}.`)
+  }
+  const [chair, table, lamp] = await Promise.all(['chair', 'table', 'lamp'].map(noteOf))
+  await rm(chair!.file)
+  await writeFile(table!.file, table!.text.replace('obligationId:', 'obligationId: ['))
+  await writeFile(lamp!.file.replace('.md', ' (copy).md'), lamp!.text)
+  // Of each promise, the model now speaks in other words.
+  agents.when('Inspect authorized mail and calendar evidence', (model) =>
+    findTasks(model, { word: (text) => `${text} again` }),
+  )
+  expect(await capture()).toMatchObject({ state: 'completed' })
+  expect(await shown()).toEqual(['lamp', 'shelf'])
+  await writeFile(table!.file, table!.text)
+  expect(await shown()).toEqual(['lamp', 'shelf', 'table'])
+  expect(await capture()).toMatchObject({ state: 'completed' })
+  expect(await shown()).toEqual(['lamp', 'shelf', 'table'])
+}, 120_000)
