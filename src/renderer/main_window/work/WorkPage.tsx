@@ -98,7 +98,13 @@ function WorkViews() {
             tone="danger"
             className={styles.problem}
             action={
-              <Button small onClick={refresh}>
+              <Button
+                small
+                onClick={() => {
+                  actions.forgetFailure()
+                  refresh()
+                }}
+              >
                 Refresh
               </Button>
             }

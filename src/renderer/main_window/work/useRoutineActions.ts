@@ -30,6 +30,10 @@ export function useRoutineActions(
     starting: runs.running,
     isSwitching: switches.running !== null,
     failure: runs.failure ?? switches.failure,
+    forgetFailure() {
+      runs.setFailure(null)
+      switches.setFailure(null)
+    },
 
     runNow: (routineId: RoutineId) =>
       runs.run(routineId, async () => show(await BridgeClient.runRoutineNow(routineId))),

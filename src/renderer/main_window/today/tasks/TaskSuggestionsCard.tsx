@@ -2,7 +2,7 @@ import { useState } from 'react'
 import type { ObligationCandidate } from '../../../../shared/records/tasks.ts'
 import { PageLink } from '../../shell/elements/PageLink.tsx'
 import { useSteadyRows } from '../../shell/elements/useSteadyRows.ts'
-import { ReviewInWorkLink } from '../../shell/routines/ReviewInWorkLink.tsx'
+import { ReviewInWorkLink, reviewPath } from '../../shell/routines/ReviewInWorkLink.tsx'
 import { AppRoutes } from '../../shell/state/AppRoutes.ts'
 import { type SettledAs, TaskSuggestionRow } from './TaskSuggestionRow.tsx'
 import styles from './TaskSuggestionsCard.module.css'
@@ -101,7 +101,7 @@ function ReviewStatus({ suggestions, settledAs }: StatusProps) {
     const label = issue.recovering ? 'Task review recovery queued' : 'Task review incomplete'
     return (
       <span className={styles.status}>
-        <ReviewInWorkLink label={label} />
+        <ReviewInWorkLink label={label} target={reviewPath([issue])} />
       </span>
     )
   }
