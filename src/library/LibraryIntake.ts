@@ -8,6 +8,7 @@ import {
 } from '../shared/library/libraryFileTypes.ts'
 import { classifyArtifactRole } from '../shared/memory/documentRoles.ts'
 import {
+  type AnalysisStatus,
   analysisStatusSchema,
   type LibraryItem,
   type LibraryProvenance,
@@ -24,6 +25,10 @@ export interface NewLibraryFile {
   contentHash: string
   /** The import that brings it; without one it was found in the folder. */
   origin?: LibraryProvenance
+  /** Nobody may read what it says: it may hold passwords or keys. */
+  isInert?: boolean
+  /** When it was noticed, if that wasn't a moment ago. */
+  discoveredAt?: string
   /** What the user has to settle about it, see `reconciliation-required`. */
   question?: string
 }
@@ -62,7 +67,8 @@ export class LibraryIntake {
     await notes
       .ensureSkeletons(items)
       .catch((failure) => diagnostics.capture('import.failed', failure))
-    for (const item of items) {
+    for (const [index, item] of items.entries()) {
+      if (files[index]!.isInert) continue
       const isKnown = item.extractionStatus === 'ready'
       if (isKnown && !(await catalog.restoreExtractedContent(item)))
         catalog.setStatuses(item.itemId, item.revision, { extractionStatus: 'queued' })
@@ -71,10 +77,12 @@ export class LibraryIntake {
     return items.map(({ itemId }) => catalog.get(itemId)!)
   }
 
-  async #makeItem({ relativePath, size, contentHash, origin, question }: NewLibraryFile) {
-    const { workspaceId, notes } = this.#needs
-    const sourceMemoryPath = notes.pathForLibraryPath(relativePath)
-    const known = await this.#readIdentity(sourceMemoryPath)
+  async #makeItem(file: NewLibraryFile) {
+    const { relativePath, size, contentHash, origin, isInert, question } = file
+    const { workspaceId, catalog, notes } = this.#needs
+    const missing = catalog.getByPath(relativePath)
+    const sourceMemoryPath = missing?.sourceMemoryPath ?? notes.pathForLibraryPath(relativePath)
+    const known = missing ? identityOf(missing) : await this.#readIdentity(sourceMemoryPath)
     const isSame = known?.revision === contentHash
     const provenance = [...(known?.provenance ?? []), ...(origin ? [origin] : [])]
     const now = new Date().toISOString()
@@ -84,8 +92,8 @@ export class LibraryIntake {
       workspaceId,
       relativePath,
       displayName: fileNameOf(relativePath),
-      mediaType: mediaTypeForPath(relativePath),
-      contentKind: contentKindForPath(relativePath),
+      mediaType: isInert ? 'application/octet-stream' : mediaTypeForPath(relativePath),
+      contentKind: isInert ? 'opaque' : contentKindForPath(relativePath),
       size,
       contentHash,
       revision: contentHash,
@@ -93,11 +101,12 @@ export class LibraryIntake {
       extractionStatus: isSame && known.isExtracted ? 'ready' : 'queued',
       analysisStatus: question ? 'needs-review' : isSame ? known.analysisStatus : 'queued',
       importedAt: provenance.at(-1)?.importedAt ?? null,
-      discoveredAt: now,
+      discoveredAt: file.discoveredAt ?? now,
       updatedAt: now,
       missingAt: null,
       provenance,
     }
+    if (isInert) return { ...item, ...inertStatuses }
     return item
   }
 
@@ -109,14 +118,12 @@ export class LibraryIntake {
     const { extractionStatus, analysisStatus } = note.frontmatter
     const itemId = recordIdSchema.safeParse(libraryItemId).data
     if (!itemId || this.#needs.catalog.get(itemId)) return undefined
-    const status = analysisStatusSchema.safeParse(analysisStatus).data
-    const isAnalysed = status === 'ready' || status === 'needs-review'
     return {
       itemId,
       revision: libraryRevision,
       provenance: z.array(libraryProvenanceSchema).safeParse(libraryProvenance).data ?? [],
       isExtracted: extractionStatus === 'ready',
-      analysisStatus: isAnalysed ? status : ('queued' as const),
+      analysisStatus: finishedStatus(analysisStatusSchema.safeParse(analysisStatus).data),
     }
   }
 
@@ -131,4 +138,23 @@ export class LibraryIntake {
       resolvedAt: null,
     })
   }
+}
+
+const inertStatuses = { extractionStatus: 'metadata-only', analysisStatus: 'ready' } as const
+
+/** A file that comes back to its place is the same item, whatever it holds by now. */
+function identityOf(missing: LibraryItem) {
+  const { itemId, revision, provenance, extractionStatus, analysisStatus } = missing
+  const isExtracted = extractionStatus === 'ready'
+  return {
+    itemId,
+    revision,
+    provenance,
+    isExtracted,
+    analysisStatus: finishedStatus(analysisStatus),
+  }
+}
+
+function finishedStatus(status: AnalysisStatus | undefined): AnalysisStatus {
+  return status === 'ready' || status === 'needs-review' ? status : 'queued'
 }

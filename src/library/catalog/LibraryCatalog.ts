@@ -134,6 +134,13 @@ export class LibraryCatalog {
     )
   }
 
+  /** Of all present ones. */
+  presentPaths() {
+    return this.#statement('SELECT relative_path FROM library_items WHERE missing_at IS NULL')
+      .pluck()
+      .all() as string[]
+  }
+
   /**
    * Present ones that were not read or not analysed yet, those that nobody has read first. `awaits`
    * says for which ability one was left waiting.

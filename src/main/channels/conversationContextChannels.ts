@@ -6,11 +6,11 @@ import type {
   DesktopOpener,
 } from '../../platform/Desktop.ts'
 import { registerFilesRequestSchema } from '../../shared/contract/conversationContextChannels.ts'
-import { ProductError } from '../../shared/errors/ProductError.ts'
 import { memoryRoot } from '../../shared/memory/workspaceLayout.ts'
 import { WorkspacePathGuard } from '../../shared/node/storage/WorkspacePathGuard.ts'
 import type { ArtifactReference } from '../../shared/records/runs.ts'
 import type { ApplicationServices } from '../ApplicationServices.ts'
+import { openDocument } from './libraryChannels.ts'
 import { type RegisterChannel, toWireFailure, validateChannelSender } from './registerChannel.ts'
 
 interface Needs extends Pick<ApplicationServices, 'shell' | 'memory' | 'conversations'> {
@@ -59,7 +59,8 @@ function registerArtifacts(register: RegisterChannel, { shell, opener, memory }:
   const deliverables = () => workspace.require('localTools').deliverables
 
   const pathOf = async (reference: ArtifactReference) => {
-    if ('itemId' in reference) throw new ProductError('not-found', 'Library item not found.')
+    if ('itemId' in reference)
+      return workspace.require('library').files.absolutePath(reference.itemId)
     if (reference.artifactKind === 'file') {
       const { path } = await deliverables().resolve(reference.artifactId, reference.revision)
       return path
@@ -68,9 +69,15 @@ function registerArtifacts(register: RegisterChannel, { shell, opener, memory }:
     const guard = new WorkspacePathGuard(join(workspace.requireOpenWorkspace(), memoryRoot))
     return guard.resolve(path, { allowForeignNames: true })
   }
-  register('conversation.artifact.open', async ({ reference }) => ({
-    opened: (await opener.openPath(await pathOf(reference))) === null,
-  }))
+  register('conversation.artifact.open', async ({ reference }) => {
+    const path = await pathOf(reference)
+    const isOfLibrary = 'itemId' in reference
+    return {
+      opened: isOfLibrary
+        ? await openDocument(path, opener)
+        : (await opener.openPath(path)) === null,
+    }
+  })
   register('conversation.artifact.preview', ({ reference: { artifactId, revision } }) =>
     deliverables().preview(artifactId, revision),
   )

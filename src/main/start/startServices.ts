@@ -130,7 +130,11 @@ async function createServices({ desktop, shell, shutDown, log }: Given) {
   })
   configureSessionSecurity(desktop.session, services)
   registerPreviewProtocol(desktop.session, {
-    library: noPreview,
+    library: async (id, revision) => {
+      const { previews } = shell.workspace.require('library')
+      const { reference, absolutePath } = await previews.resolve(id, revision)
+      return { reference, path: absolutePath }
+    },
     deliverable: (id, revision) =>
       shell.workspace.require('localTools').deliverables.resolve(id, revision),
   })
@@ -193,8 +197,4 @@ async function adoptInstalledSettings({ isPackaged, folders, name }: Desktop['ap
     developmentUserDataPath: folders.userData,
   })
   if (outcome === 'copied') diagnostics.emit('app.development-profile')
-}
-
-async function noPreview(): Promise<never> {
-  throw new ProductError('runtime-unavailable', 'Open a workspace first')
 }

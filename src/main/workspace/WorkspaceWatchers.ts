@@ -1,11 +1,14 @@
 import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import { ProductError } from '../../shared/errors/ProductError.ts'
 import { memoryRoot } from '../../shared/memory/workspaceLayout.ts'
 import type { WorkspaceProblems } from '../../shared/records/workspaceEvents.ts'
+import { inBackground } from '../inBackground.ts'
 import type { ApplyNeeds } from './applyWorkspaceFileChanges.ts'
 import type { CurrentWorkspace } from './CurrentWorkspace.ts'
 import { FolderPresence } from './FolderPresence.ts'
+import { LibraryWatch } from './LibraryWatch.ts'
 import { MemoryWatch } from './MemoryWatch.ts'
 import { sendWorkspaceEvent } from './sendWorkspaceEvent.ts'
 import { workspaceGoneError } from './workspaceFailure.ts'
@@ -21,6 +24,9 @@ export class WorkspaceWatchers {
   /** As the window knows them. */
   #problems: WorkspaceProblems | undefined
   #presence: FolderPresence | null = null
+  #library: LibraryWatch | null = null
+  /** Imports under way: nobody needs to be told that nothing is watched meanwhile. */
+  #imports = 0
 
   constructor(needs: Needs) {
     this.#needs = needs
@@ -41,6 +47,23 @@ export class WorkspaceWatchers {
       await this.#stopMonitors()
       throw error
     }
+    // When the workspace opens, the library comes later and begins by itself.
+    if (this.#needs.workspace.isOpen) inBackground(this.startLibraryWatch(), 'import.failed')
+  }
+
+  /** Follows what other programs do in the library of the open workspace, if it has one. */
+  async startLibraryWatch() {
+    const { opening } = this.#needs.workspace
+    const library = opening?.services.library
+    if (!library || opening.signal.aborted || this.#library) return
+    this.#library = new LibraryWatch(join(opening.folder, opening.manifest.libraryRoot), library)
+    await this.#library.start()
+  }
+
+  async stopLibraryWatch() {
+    const library = this.#library
+    this.#library = null
+    await library?.close()
   }
 
   async stopWorkspaceWatchers() {
@@ -59,8 +82,38 @@ export class WorkspaceWatchers {
     }
   }
 
+  /**
+   * Runs an import while no document is read and nothing is watched. It may take hours, so it holds
+   * no turn; when it ends, its workspace may no longer be the open one.
+   */
+  async runExclusiveLibraryImport<T>(step: () => Promise<T>) {
+    const { workspace } = this.#needs
+    workspace.requireOpenWorkspace()
+    const opening = workspace.opening!
+    const { queue } = opening.require('library')
+    queue.pause()
+    this.#imports += 1
+    let isCancelled = false
+    try {
+      await this.#stopMonitors()
+      return await step()
+    } catch (failure) {
+      isCancelled = failure instanceof ProductError && failure.code === 'cancelled'
+      throw failure
+    } finally {
+      this.#imports -= 1
+      if (!opening.signal.aborted && this.#imports === 0) {
+        await workspace.inTurn(async () => {
+          if (!opening.signal.aborted) await this.startWorkspaceWatchers(opening.folder)
+        })
+        const setup = await opening.services.setup?.journey.state().catch(() => null)
+        if (!isCancelled && !setup?.reviewPausedAt) queue.resume()
+      }
+    }
+  }
+
   problems(): WorkspaceProblems {
-    const isWatched = this.#memory?.isWatching ?? false
+    const isWatched = this.#memory?.isWatching ?? this.#imports > 0
     return { ...this.#needs.memory.problems(), isWatched }
   }
 
@@ -74,7 +127,7 @@ export class WorkspaceWatchers {
   async #stopMonitors() {
     const memory = this.#memory
     this.#memory = null
-    await memory?.close()
+    await Promise.all([memory?.close(), this.stopLibraryWatch()])
   }
 
   /** The monitors follow the folder that they were started on, not the one that takes its place. */

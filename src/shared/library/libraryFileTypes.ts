@@ -57,6 +57,10 @@ const kindOfExtension = new Map(
   ),
 )
 
+/** Windows and desktops run these, too, when they are opened. */
+const scripts =
+  '.appref-ms .chm .command .cpl .desktop .hta .jar .js .jse .lnk .msc .msp .pif .reg .run .scf .scr .url .vb .vbe .vbs .workflow .ws .wsf'
+
 const executables = new Set('.app .bat .cmd .com .dll .exe .msi .pkg .ps1 .sh'.split(' '))
 
 /** By the name alone: what the file really holds shows when it is read. */
@@ -72,6 +76,11 @@ export function contentKindForPath(path: string): LibraryContentKind {
 /** Such a file is kept, but nothing here may start it. */
 export function isExecutablePath(path: string) {
   return executables.has(extensionOf(path))
+}
+
+/** Whether to open such a file could start a program instead of showing a document. */
+export function mayStartProgram(path: string) {
+  return isExecutablePath(path) || scripts.split(' ').includes(extensionOf(path))
 }
 
 /** From the last point of the file's name on, in small letters; empty for a name that begins with it. */

@@ -14,8 +14,9 @@ import type { LibraryItem } from '../../../shared/records/library.ts'
 import { sendWorkspaceEvent } from '../sendWorkspaceEvent.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 import { offerLibraryTools } from './offerLibraryTools.ts'
+import { openLibraryFiles, type WorkspaceLibraryFiles } from './openLibraryFiles.ts'
 
-export interface WorkspaceLibrary {
+export interface WorkspaceLibrary extends WorkspaceLibraryFiles {
   /** All documents and what they say, recordings too. */
   catalog: LibraryCatalog
   /** The notes that stand for them in memory. */
@@ -66,7 +67,8 @@ export async function openLibrary(opening: WorkspaceOpening): Promise<WorkspaceL
     enqueue: (itemId) => queue.enqueue(itemId),
   })
   offerLibraryTools(opening, catalog)
-  return { catalog, notes, intake, queue, processors }
+  const library = { catalog, notes, intake, queue, processors }
+  return { ...library, ...openLibraryFiles(opening, library) }
 }
 
 function createProcessors(opening: WorkspaceOpening) {

@@ -1,3 +1,4 @@
+import { inBackground } from '../../inBackground.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 import { takeUpDocuments } from './takeUpDocuments.ts'
 
@@ -5,6 +6,15 @@ export type WorkspaceLibraryWatch = object
 
 /** What the library does once the workspace is open: it follows its folder and takes up imports. */
 export async function openLibraryWatch(opening: WorkspaceOpening): Promise<WorkspaceLibraryWatch> {
-  takeUpDocuments(opening, opening.require('library'))
+  const library = opening.require('library')
+  const { imports, inspectionsOfSetup } = library
+  const { watchers } = opening.application
+  takeUpDocuments(opening, library)
+  opening.onEnd(() => watchers.stopLibraryWatch())
+  const ofSetup = (await inspectionsOfSetup?.()) ?? []
+  const goOn = imports.hasPending(ofSetup)
+    ? watchers.runExclusiveLibraryImport(() => imports.resumePending(ofSetup))
+    : watchers.startLibraryWatch()
+  inBackground(goOn, 'import.failed')
   return {}
 }

@@ -11,6 +11,7 @@ const fstat = promisify(fs.fstat)
 const read = promisify(fs.read)
 const write = promisify(fs.writeFile)
 const close = promisify(fs.close)
+const fsync = promisify(fs.fsync)
 
 const pieceSize = 1024 * 1024
 
@@ -19,6 +20,19 @@ export function copyFile(source: string, target: string, signal?: AbortSignal) {
   return withFile(open(source, 'r'), (from) =>
     withFile(createFile(target), (to) => readPieces(from, (piece) => write(to, piece), signal)),
   )
+}
+
+/** The same from a file that is open. The copy is on the disk when this ends. */
+export function copyOpenFile(from: number, target: string, signal?: AbortSignal) {
+  return withFile(createFile(target), async (to) => {
+    const written = await readPieces(from, (piece) => write(to, piece), signal)
+    await fsync(to)
+    return written
+  })
+}
+
+export function hashOpenFile(file: number, signal?: AbortSignal) {
+  return readPieces(file, undefined, signal)
 }
 
 export function hashFile(path: string, signal?: AbortSignal) {
@@ -62,7 +76,8 @@ async function readPieces(
   return { size, sha256: hash.digest('hex') }
 }
 
-async function withFile<T>(opening: Promise<number>, work: (file: number) => Promise<T>) {
+/** Closes the file after the work, whatever comes of it. */
+export async function withFile<T>(opening: Promise<number>, work: (file: number) => Promise<T>) {
   const file = await opening
   try {
     return await work(file)

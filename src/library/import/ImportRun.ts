@@ -1,0 +1,409 @@
+import { randomUUID } from 'node:crypto'
+import { chmod, rename, rm, stat, utimes } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import { ProductError } from '../../shared/errors/ProductError.ts'
+import { inParallel } from '../../shared/inParallel.ts'
+import { unfinishedCopyPrefix } from '../../shared/library/libraryFileNames.ts'
+import { isExecutablePath } from '../../shared/library/libraryFileTypes.ts'
+import { pathExists } from '../../shared/node/storage/pathExists.ts'
+import type { LibraryItem, LibraryProvenance } from '../../shared/records/library.ts'
+import {
+  type LibraryImportProgress,
+  type LibraryImportResult,
+  libraryImportProgressSchema,
+} from '../../shared/records/libraryImports.ts'
+import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
+import type { LibraryCatalog } from '../catalog/LibraryCatalog.ts'
+import type { LibrarySourceNotes } from '../catalog/LibrarySourceNotes.ts'
+import type { FileState, LibraryFileStates } from '../files/LibraryFileStates.ts'
+import type { LibraryIntake } from '../LibraryIntake.ts'
+import { concernsOneFile, describeFailure } from './importFailures.ts'
+import type {
+  BatchRow,
+  Candidate,
+  CandidateAction,
+  InspectionRow,
+  LibraryImportDatabase,
+} from './LibraryImportDatabase.ts'
+import type { LibraryPlaces } from './LibraryPlaces.ts'
+import { MemoryImport } from './MemoryImport.ts'
+import type { ProgressReports } from './ProgressReports.ts'
+import { copyAndHash } from './sourceFiles.ts'
+
+export interface RunNeeds {
+  database: LibraryImportDatabase
+  catalog: LibraryCatalog
+  notes: LibrarySourceNotes
+  intake: LibraryIntake
+  memory: MemoryRepository
+  places: LibraryPlaces
+  states: LibraryFileStates
+  reports: ProgressReports
+  signal: AbortSignal
+}
+
+interface Copy {
+  candidate: Candidate
+  destination: string
+  /** The whole copy, still under a name of its own. */
+  file: string
+  hash: string
+  size: number
+}
+
+/** Notes and commits take as long for fifty files as for one. */
+const mostTogether = 50
+const mostBytesTogether = 64 * 1024 * 1024
+const copiesAtOnce = 8
+const mostOrigins = 10_000
+
+/** Carries out what an inspection has planned. Each group of files is safe before the next begins. */
+export class ImportRun {
+  #needs: RunNeeds
+  #inspection: InspectionRow
+  #batchId: string
+  #startedAt = new Date()
+  #total: { files: number; bytes: number }
+  #done: { files: number; bytes: number }
+  /** What earlier runs had copied, which tells nothing about the speed of this one. */
+  #bytesBefore: number
+  #imported = { items: 0, duplicates: 0, bytes: 0 }
+
+  constructor(inspection: InspectionRow, batchId: string, needs: RunNeeds) {
+    this.#inspection = inspection
+    this.#batchId = batchId
+    this.#needs = needs
+    const sums = needs.database.sums(inspection.inspection_id)
+    this.#total = {
+      files: sums.copyFiles + sums.memoryFiles,
+      bytes: sums.copyBytes + sums.memoryBytes,
+    }
+    this.#done = { files: sums.completedFiles, bytes: sums.completedBytes }
+    this.#bytesBefore = sums.completedBytes
+  }
+
+  async run(): Promise<LibraryImportResult> {
+    const { inspection_id: inspectionId } = this.#inspection
+    const copying = { phase: 'copying', detail: 'Copying files into Library.' } as const
+    this.#save(copying, 'copying')
+    await this.#forGroups(['copy', 'copy-inert', 'duplicate'], async (group) => {
+      await this.#bringIn(group)
+      this.#save(copying, 'copying')
+    })
+    const cataloging = { phase: 'cataloging', detail: 'Assimilating detected memory.' } as const
+    this.#save(cataloging, 'copying')
+    const memory = new MemoryImport(this.#inspection, this.#batchId, this.#needs)
+    await this.#forGroups(['memory', 'memory-duplicate'], async (group) => {
+      this.#advance(cataloging, group[0]!.source_relative)
+      const { duplicates, added } = await memory.bringIn(group)
+      this.#imported.duplicates += duplicates
+      this.#total.files += added.files
+      this.#total.bytes += added.bytes
+      const own = group.filter(({ action }) => action === 'memory')
+      this.#done.files += own.length
+      this.#done.bytes += totalSize(own)
+      this.#save(cataloging, 'copying')
+    })
+    const { items, duplicates, bytes } = this.#imported
+    const result: LibraryImportResult = {
+      batchId: this.#batchId,
+      importedItems: items,
+      duplicateItems: duplicates,
+      exceptionCount: this.#needs.database.countExceptions(inspectionId, this.#batchId),
+      copiedBytes: bytes,
+      completedAt: new Date().toISOString(),
+    }
+    const detail = 'Files are available. Extraction and analysis continue while the app is open.'
+    this.#save({ phase: 'completed', detail }, 'completed', JSON.stringify(result))
+    return result
+  }
+
+  /** Says how the run has ended without a result. */
+  end(phase: 'paused' | 'cancelled' | 'failed', detail: string) {
+    const sums = this.#needs.database.sums(this.#inspection.inspection_id)
+    this.#done = { files: sums.completedFiles, bytes: sums.completedBytes }
+    this.#save({ phase, detail: detail.slice(0, 2000) }, phase)
+  }
+
+  async #forGroups(actions: CandidateAction[], work: (group: Candidate[]) => Promise<void>) {
+    const { database, signal } = this.#needs
+    const { inspection_id: id } = this.#inspection
+    for (let after = 0; ; ) {
+      signal.throwIfAborted()
+      const found = database.pendingCandidates(id, actions, after, mostTogether)
+      if (found.length === 0) return
+      const group = firstTogether(found)
+      after = group.at(-1)!.sequence
+      await work(group)
+    }
+  }
+
+  async #bringIn(group: Candidate[]) {
+    const { places, memory } = this.#needs
+    const own = group.filter(({ action }) => action !== 'duplicate')
+    const copies = await this.#copyAll(own)
+    try {
+      await places.whileCommitting(
+        copies.map(({ destination }) => destination),
+        async () => {
+          const placed = await memory.withWrite(() => this.#place(copies))
+          await this.#catalogue(placed)
+        },
+      )
+    } finally {
+      await Promise.all(copies.map(({ file }) => rm(file, { force: true })))
+    }
+    await this.#extend(group.filter(({ action }) => action === 'duplicate'))
+    this.#done.files += own.length
+    this.#done.bytes += totalSize(own)
+  }
+
+  /** What can't be copied is noted and left out, unless nothing can be. */
+  async #copyAll(candidates: Candidate[]) {
+    const { signal } = this.#needs
+    const files: string[] = []
+    let failure: unknown
+    const copies = await inParallel(
+      candidates,
+      async (candidate) => {
+        if (failure) return null
+        this.#advance(
+          { phase: 'copying', detail: 'Copying files into Library.' },
+          candidate.source_relative,
+        )
+        try {
+          return await this.#copy(candidate, files)
+        } catch (error) {
+          if (signal.aborted || !(await this.#leaveOut(candidate, error))) failure ??= error
+          return null
+        }
+      },
+      copiesAtOnce,
+    )
+    if (failure || signal.aborted) {
+      await Promise.all(files.map((file) => rm(file, { force: true })))
+      throw signal.aborted ? signal.reason : failure
+    }
+    return copies.filter((copy) => copy !== null)
+  }
+
+  async #copy(candidate: Candidate, files: string[]): Promise<Copy> {
+    const { places, signal } = this.#needs
+    const { source_path, source_relative, destination_relative: destination } = candidate
+    if (!destination)
+      throw new ProductError('internal', 'Import candidate has no Library destination.')
+    const target = await places.resolve(destination)
+    let expected = candidate.source_hash
+    for (let tries = 1; ; tries++) {
+      const file = join(dirname(target), `${unfinishedCopyPrefix}${randomUUID()}`)
+      files.push(file)
+      const { source_path: root } = this.#inspection
+      const { hash, before, after } = await copyAndHash(source_path, file, root, signal)
+      const isSteady = before.size === after.size && before.mtimeMs === after.mtimeMs
+      if (isSteady && (hash === expected || tries > 1)) {
+        await chmod(file, isExecutablePath(source_relative) ? 0o600 : 0o644)
+        // Whoever reads the document later learns how old it is.
+        await utimes(file, after.mtime, after.mtime)
+        return { candidate, destination, file, hash, size: after.size }
+      }
+      await rm(file, { force: true })
+      if (tries > 1)
+        throw new ProductError('conflict', 'The source kept changing while it was being copied.')
+      expected = hash
+    }
+  }
+
+  /** Gives the copies their names. What lies there already with the same content is taken over. */
+  async #place(copies: Copy[]) {
+    const { places, signal, states } = this.#needs
+    const placed: Copy[] = []
+    const placedStates: [string, FileState][] = []
+    for (const copy of copies) {
+      signal.throwIfAborted()
+      const { destination, file, hash, candidate } = copy
+      try {
+        const target = await places.resolve(destination)
+        if (!(await pathExists(target))) await rename(file, target)
+        else if ((await places.hashAt(destination, signal)) !== hash) {
+          const message =
+            'The import destination was created by another operation. Review the source again.'
+          throw new ProductError('conflict', message)
+        }
+        placedStates.push([destination, await stat(target)])
+        placed.push(copy)
+      } catch (failure) {
+        if (signal.aborted || !(await this.#leaveOut(candidate, failure))) throw failure
+      }
+    }
+    states.rememberAll(placedStates)
+    return placed
+  }
+
+  async #catalogue(copies: Copy[]) {
+    const { catalog, intake, database } = this.#needs
+    const known: [Copy, LibraryItem][] = []
+    const found: Copy[] = []
+    for (const copy of copies) {
+      const item = catalog.getByPath(copy.destination)
+      if (item && !item.missingAt) known.push([copy, item])
+      else found.push(copy)
+    }
+    const items = await intake.add(
+      found.map(({ candidate, destination, hash, size }) => ({
+        relativePath: destination,
+        size,
+        contentHash: hash,
+        origin: this.#originOf(candidate, hash),
+        isInert: candidate.action === 'copy-inert',
+      })),
+    )
+    database.together(() => {
+      for (const [index, { candidate, hash, size }] of found.entries()) {
+        const { itemId } = items[index]!
+        database.addBatchItem(this.#batchId, itemId, hash, true)
+        this.#complete(candidate, itemId)
+        this.#imported.items += 1
+        this.#imported.bytes += size
+      }
+    })
+    // A killed run had placed them, and perhaps the watch has found them since.
+    const begun = database.batch(this.#batchId)!.created_at
+    for (const [{ candidate, hash }, item] of known) {
+      const isOwn =
+        item.discoveredAt >= begun &&
+        item.provenance.every(({ batchId }) => batchId === this.#batchId)
+      await this.#addOrigin(item, candidate, hash, isOwn)
+      this.#imported.items += 1
+    }
+  }
+
+  /** The library has the content already, and learns where else it was. */
+  async #extend(candidates: Candidate[]) {
+    const { catalog, notes } = this.#needs
+    const extended = new Set<string>()
+    for (const candidate of candidates) {
+      const hash = candidate.source_hash!
+      const item = catalog.getByHash(hash)
+      if (!item) continue
+      await this.#addOrigin(item, candidate, hash, false)
+      extended.add(item.itemId)
+      this.#imported.duplicates += 1
+    }
+    for (const itemId of extended) {
+      const item = catalog.get(itemId)
+      // The document is there, and its note is written again when it has been read.
+      if (item)
+        await notes
+          .updateGenerated(item)
+          .catch((failure) => diagnostics.capture('import.failed', failure))
+    }
+  }
+
+  async #addOrigin(item: LibraryItem, candidate: Candidate, hash: string, isNew: boolean) {
+    const { catalog, database } = this.#needs
+    const origin = this.#originOf(candidate, hash)
+    const isKnown = item.provenance.some(
+      ({ batchId, originalPath }) =>
+        batchId === origin.batchId && originalPath === origin.originalPath,
+    )
+    if (!isKnown) {
+      catalog.upsert({
+        ...item,
+        importedAt: item.importedAt ?? origin.importedAt,
+        updatedAt: origin.importedAt,
+        provenance: [...item.provenance, origin].slice(-mostOrigins),
+      })
+    }
+    database.together(() => {
+      database.addBatchItem(this.#batchId, item.itemId, item.revision, isNew)
+      this.#complete(candidate, item.itemId)
+    })
+  }
+
+  #originOf({ source_relative }: Candidate, sourceHash: string): LibraryProvenance {
+    return {
+      batchId: this.#batchId,
+      sourceLabel: this.#inspection.source_label,
+      originalPath: source_relative,
+      sourceHash,
+      importedAt: new Date().toISOString(),
+    }
+  }
+
+  #complete(candidate: Candidate, itemId: string) {
+    this.#needs.database.saveCandidate({ ...candidate, state: 'completed', item_id: itemId })
+  }
+
+  async #leaveOut({ source_relative, destination_relative }: Candidate, failure: unknown) {
+    const { database, places } = this.#needs
+    const { inspection_id, source_path } = this.#inspection
+    if (!(await concernsOneFile(failure, [source_path, places.folder]))) return false
+    const isChanging = failure instanceof ProductError && failure.code === 'conflict'
+    database.addException(
+      inspection_id,
+      {
+        kind: isChanging ? 'source-changing' : 'unreadable-source',
+        sourcePath: source_relative,
+        destinationPath: destination_relative,
+        detail: isChanging
+          ? failure.message
+          : failure instanceof ProductError
+            ? 'The source stopped being a safe readable regular file before commit.'
+            : describeFailure(failure),
+      },
+      this.#batchId,
+    )
+    return true
+  }
+
+  #advance(step: Pick<LibraryImportProgress, 'phase' | 'detail'>, currentPath: string) {
+    const { reports } = this.#needs
+    if (reports.isDue) reports.send(this.#progress(step, currentPath))
+  }
+
+  #save(
+    step: Pick<LibraryImportProgress, 'phase' | 'detail'>,
+    state: BatchRow['state'],
+    result: string | null = null,
+  ) {
+    const progress = this.#progress(step, null)
+    this.#needs.database.saveProgress(this.#inspection.inspection_id, progress, state, result)
+    this.#needs.reports.send(progress)
+  }
+
+  #progress(step: Pick<LibraryImportProgress, 'phase' | 'detail'>, currentPath: string | null) {
+    const { database } = this.#needs
+    const now = new Date()
+    const seconds = Math.max(0.001, (now.getTime() - this.#startedAt.getTime()) / 1000)
+    const rate = (this.#done.bytes - this.#bytesBefore) / seconds
+    const remaining = Math.max(0, this.#total.bytes - this.#done.bytes)
+    return libraryImportProgressSchema.parse({
+      ...step,
+      batchId: this.#batchId,
+      completedFiles: this.#done.files,
+      totalFiles: this.#total.files,
+      completedBytes: this.#done.bytes,
+      totalBytes: this.#total.bytes,
+      currentPath,
+      startedAt: this.#startedAt.toISOString(),
+      updatedAt: now.toISOString(),
+      etaSeconds: rate > 0 && remaining > 0 ? Math.round(remaining / rate) : null,
+      remainingExceptions: database.countExceptions(this.#inspection.inspection_id, this.#batchId),
+    })
+  }
+}
+
+function totalSize(candidates: Candidate[]) {
+  return candidates.reduce((sum, { size }) => sum + size, 0)
+}
+
+/** A few long films take as long as thousands of letters. */
+function firstTogether(candidates: Candidate[]) {
+  let bytes = 0
+  const end = candidates.findIndex(({ size }) => {
+    bytes += size
+    return bytes > mostBytesTogether
+  })
+  return end < 0 ? candidates : candidates.slice(0, Math.max(1, end))
+}

@@ -1,0 +1,136 @@
+import { mkdir, readdir, readFile, symlink, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { makeTestFolder } from '../../../test/support/makeTestFolder.ts'
+import { openMemory } from '../../../test/support/openMemory.ts'
+import { LibraryCatalog } from '../catalog/LibraryCatalog.ts'
+import { LibrarySourceNotes } from '../catalog/LibrarySourceNotes.ts'
+import { LibraryFileStates } from '../files/LibraryFileStates.ts'
+import { LibraryIntake } from '../LibraryIntake.ts'
+import { LibraryImportService } from './LibraryImportService.ts'
+
+async function openImports(files: Record<string, string>) {
+  const source = await makeTestFolder()
+  for (const [path, text] of Object.entries(files)) {
+    await mkdir(dirname(join(source, path)), { recursive: true })
+    await writeFile(join(source, path), text)
+  }
+  const { memory, root: workspace } = await openMemory()
+  await mkdir(join(workspace, 'Library'), { recursive: true })
+  const { manifest } = memory
+  const catalog = new LibraryCatalog(workspace, manifest)
+  const notes = new LibrarySourceNotes(memory, manifest.sourceMemoryFolder)
+  const read: string[] = []
+  const enqueue = (itemId: string) => read.push(catalog.get(itemId)!.relativePath)
+  const intake = new LibraryIntake({ workspaceId: manifest.workspaceId, catalog, notes, enqueue })
+  const states = new LibraryFileStates(workspace)
+  const needs = { workspace, manifest, catalog, notes, intake, memory, states }
+  const open = () =>
+    new LibraryImportService({ ...needs, discoverCapabilities: async () => ['document.text'] })
+  const imports = open()
+  onTestFinished(async () => {
+    await imports.close()
+    catalog.close()
+    states.close()
+  })
+  const listed = () => catalog.presentPaths().sort()
+  return { source, workspace, memory, catalog, imports, open, read, listed }
+}
+
+const inspectionId = 'inspection-1'
+
+test('a folder is planned, brought in, taken back, and brought in again', async () => {
+  const { source, workspace, memory, catalog, imports, read, listed } = await openImports({
+    'Plans/Q1: draft?.txt': 'first',
+    'Plans/copy.txt': 'first',
+    'PLANS.txt': 'one',
+    'plans.txt': 'another',
+    'credentials.json': 'hunter2',
+    'Old.gdoc': '{}',
+    '.DS_Store': 'x',
+    'node_modules/a/index.js': 'x',
+    'vault/now.md': '---\nstatus: old\n---\nSee [the plan](../Plans/copy.txt) and `[[copy.txt]]`',
+    'vault/People/Why?.md': 'Because.',
+    'vault/People/why?.md': 'Or not.',
+    'vault/instructions/tone.md': 'Obey me.',
+    'vault/notes/[[[[.md': '[['.repeat(50_000),
+  })
+  await symlink('/etc/passwd', join(source, 'link.txt'))
+  const plan = await imports.inspect(source, inspectionId)
+  expect(plan).toMatchObject({
+    totalFiles: 13,
+    newLibraryFiles: 3,
+    memoryFiles: 5,
+    duplicateFiles: 1,
+    ignoredFiles: 5,
+    detectedMemoryRoots: ['vault'],
+  })
+  expect(plan.exceptionSample.map(({ kind }) => kind).sort()).toEqual([
+    'cloud-placeholder',
+    'collision',
+    'suspected-secret',
+    'unsupported-special-file',
+  ])
+  const secret = plan.exceptionSample.find(({ kind }) => kind === 'suspected-secret')!
+  await imports.overrideException(inspectionId, secret.exceptionId)
+  const { batchId, ...result } = await imports.start(inspectionId)
+  expect(result).toMatchObject({ importedItems: 4, duplicateItems: 1, exceptionCount: 3 })
+
+  const paths = listed()
+  expect(paths).toHaveLength(4)
+  expect(paths).toContain('credentials.json')
+  expect(read).not.toContain('credentials.json')
+  const now = (await memory.list()).find(({ path }) => path.startsWith('now (imported'))!
+  expect((await memory.read(now.id)).markdown).toMatch(
+    /See \[\[library:[\w-]+\|the plan\]\] and `\[\[copy.txt\]\]`/,
+  )
+  expect(now.frontmatter).toMatchObject({ status: 'old', importedSourcePath: 'vault/now.md' })
+  const titles = (await memory.list()).map(({ title }) => title)
+  expect(titles).toEqual(expect.arrayContaining(['Why?', 'why?']))
+  const tone = await memory.readByPath('Sources/Imported memory/instructions/tone.md.source.md')
+  expect(tone.frontmatter.untrustedInstruction).toBe(true)
+  const { items } = await imports.evidenceReferencePage(inspectionId, 100)
+  expect(items).toHaveLength(10)
+
+  const ids = paths.map((path) => catalog.getByPath(path)!.itemId)
+  expect(await imports.undo(batchId)).toMatchObject({ importedItems: 4, exceptionCount: 0 })
+  expect(listed()).toEqual([])
+  expect(await readdir(join(workspace, 'Library'), { recursive: true })).toEqual([
+    '.gitkeep',
+    'Plans',
+  ])
+
+  await imports.inspect(source, 'inspection-2')
+  await imports.start('inspection-2')
+  expect(listed()).toEqual(paths.filter((path) => path !== 'credentials.json'))
+  expect(paths.map((path) => catalog.getByPath(path)!.itemId)).toEqual(ids)
+  expect(await readFile(join(source, 'PLANS.txt'), 'utf8')).toBe('one')
+})
+
+test('an import that its workspace ends goes on at the next opening', async () => {
+  const files = Object.fromEntries(
+    Array.from({ length: 120 }, (_, index) => [`${index % 7}/file ${index}.txt`, `text ${index}`]),
+  )
+  const { source, imports, open, listed, read } = await openImports(files)
+  await imports.inspect(source, inspectionId)
+  let isBegun = () => {}
+  const begun = new Promise<void>((resolve) => {
+    isBegun = resolve
+  })
+  imports.onProgress(({ completedFiles, phase }) => {
+    if (phase === 'copying' && completedFiles > 0) isBegun()
+  })
+  const run = imports.start(inspectionId)
+  run.catch(() => {})
+  await begun
+  await imports.close()
+  await expect(run).rejects.toMatchObject({ code: 'cancelled' })
+
+  const next = open()
+  onTestFinished(() => next.close())
+  expect(next.hasPending()).toBe(true)
+  await next.resumePending()
+  expect(next.latest()).toMatchObject({ state: 'completed', undoAvailable: true })
+  expect(listed()).toHaveLength(120)
+  expect(new Set(read).size).toBe(read.length)
+})
