@@ -1,5 +1,5 @@
-import { Calendar, ChevronLeft, ChevronRight } from 'lucide-react'
-import { Button } from '../../shell/elements/Button.tsx'
+import { Calendar, ChevronLeft, ChevronRight, Undo2 } from 'lucide-react'
+import { HeadButton } from '../../shell/elements/HeadButton.tsx'
 import { IconButton } from '../../shell/elements/IconButton.tsx'
 import { formatTime } from '../../shell/helpers/formatTime.ts'
 import styles from './DateNavigator.module.css'
@@ -20,9 +20,14 @@ export function DateNavigator({ label, today, selectedDate, first, last, onSelec
   return (
     <fieldset className={styles.navigator} aria-label={label}>
       {selectedDate !== today && (
-        <Button kind="quiet" small aria-label="Back to today" onClick={() => onSelectDate(today)}>
-          Today
-        </Button>
+        <HeadButton
+          label="Today"
+          aria-label="Back to today"
+          title="Back to today"
+          icon={<Undo2 size={15} aria-hidden />}
+          small
+          onClick={() => onSelectDate(today)}
+        />
       )}
       <IconButton
         label="Previous day"

@@ -1,4 +1,5 @@
-import { type FormEvent, useState } from 'react'
+import type { FormEvent } from 'react'
+import { create } from 'zustand'
 import type {
   NewObligation,
   ObligationScope,
@@ -32,6 +33,19 @@ const directions = [
 ] as const
 type OwedDirection = (typeof directions)[number]['value']
 
+interface Draft {
+  text: string
+  scope: ObligationScope
+  /** The person or the project. */
+  name: string
+  direction: OwedDirection
+}
+
+const nothingTyped: Draft = { text: '', scope: 'personal', name: '', direction: 'owed_by_user' }
+
+/** Outlives the form: who looks something up meanwhile finds the words again. */
+const useDraft = create<Draft>()(() => nothingTyped)
+
 /** A new task in one line, and who or what it is for. */
 export function QuickAddTask({ localDate, onAdded }: Props) {
   const { value: preferences } = useRefreshed(
@@ -39,10 +53,7 @@ export function QuickAddTask({ localDate, onAdded }: Props) {
     BridgeClient.obligationPreferences,
   )
   const offered = scopes.filter(({ value }) => preferences?.[value] ?? true)
-  const [text, setText] = useState('')
-  const [chosenScope, setScope] = useState<ObligationScope>('personal')
-  const [name, setName] = useState('')
-  const [direction, setDirection] = useState<OwedDirection>('owed_by_user')
+  const { text, scope: chosenScope, name, direction } = useDraft()
   const { run, running, failure } = useAction<'add'>()
   const isOffered = offered.some(({ value }) => value === chosenScope)
   const scope = isOffered ? chosenScope : (offered[0]?.value ?? 'personal')
@@ -52,7 +63,11 @@ export function QuickAddTask({ localDate, onAdded }: Props) {
     const task = buildTask(text, scope, name, direction, localDate)
     run(
       'add',
-      async () => onAdded((await BridgeClient.createObligation(task)).obligation),
+      async () => {
+        const { obligation } = await BridgeClient.createObligation(task)
+        useDraft.setState(nothingTyped)
+        onAdded(obligation)
+      },
       (error) => describeBridgeError(error, 'Task was not added.'),
     )
   }
@@ -67,14 +82,14 @@ export function QuickAddTask({ localDate, onAdded }: Props) {
         maxLength={500}
         autoFocus
         value={text}
-        onChange={({ target }) => setText(target.value)}
+        onChange={({ target }) => useDraft.setState({ text: target.value })}
       />
       <Picker
         label="Task type"
         hiddenLabel
         options={offered}
         value={scope}
-        onChange={(value) => setScope(value)}
+        onChange={(value) => useDraft.setState({ scope: value })}
       />
       {scope !== 'personal' && (
         <TextField
@@ -85,7 +100,7 @@ export function QuickAddTask({ localDate, onAdded }: Props) {
           required
           maxLength={200}
           value={name}
-          onChange={({ target }) => setName(target.value)}
+          onChange={({ target }) => useDraft.setState({ name: target.value })}
         />
       )}
       {scope === 'interpersonal' && (
@@ -94,7 +109,7 @@ export function QuickAddTask({ localDate, onAdded }: Props) {
           hiddenLabel
           options={directions}
           value={direction}
-          onChange={(value) => setDirection(value)}
+          onChange={(value) => useDraft.setState({ direction: value })}
         />
       )}
       <Button type="submit" disabled={running !== null}>

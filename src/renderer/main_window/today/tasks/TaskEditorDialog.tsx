@@ -15,6 +15,7 @@ import {
   DialogHeader,
 } from '../../shell/elements/AppDialog.tsx'
 import { Button } from '../../shell/elements/Button.tsx'
+import { ConfirmDialog } from '../../shell/elements/ConfirmDialog.tsx'
 import { IconButton } from '../../shell/elements/IconButton.tsx'
 import { LoadingPanel } from '../../shell/elements/LoadingPanel.tsx'
 import { Notice } from '../../shell/elements/Notice.tsx'
@@ -33,21 +34,18 @@ interface Props {
 export function TaskEditorDialog({ taskId, onClose, onSaved }: Props) {
   const { task, failure, load } = useLoadedTask(taskId)
   const [isSaving, setSaving] = useState(false)
+  const [isChanged, setChanged] = useState(false)
+  const [isLeaving, setLeaving] = useState(false)
+  const close = () => (isChanged ? setLeaving(true) : onClose())
   return (
-    <AppDialog
-      ariaLabel="Edit task"
-      size="small"
-      closeDisabled={isSaving}
-      // A press beside it must not cost what was typed.
-      closeOnBackdrop={false}
-      onRequestClose={onClose}
-    >
-      <DialogHeader title="Edit task" closeDisabled={isSaving} onClose={onClose} />
+    <AppDialog ariaLabel="Edit task" size="small" closeDisabled={isSaving} onRequestClose={close}>
+      <DialogHeader title="Edit task" closeDisabled={isSaving} onClose={close} />
       {task ? (
         <TaskEditorForm
           key={`${task.obligationId} ${task.revision}`}
           task={task}
           onSaving={setSaving}
+          onChanged={setChanged}
           onReload={load}
           onSaved={onSaved}
         />
@@ -61,6 +59,16 @@ export function TaskEditorDialog({ taskId, onClose, onSaved }: Props) {
             <LoadingPanel>Loading task…</LoadingPanel>
           )}
         </DialogBody>
+      )}
+      {isLeaving && (
+        <ConfirmDialog
+          title="Discard your unsaved changes?"
+          actionLabel="Discard changes"
+          onConfirm={async () => onClose()}
+          onClose={() => setLeaving(false)}
+        >
+          The task stays as it was saved last.
+        </ConfirmDialog>
       )}
     </AppDialog>
   )
@@ -85,6 +93,8 @@ function useLoadedTask(taskId: string) {
 interface FormProps {
   task: ObligationView
   onSaving: (isSaving: boolean) => void
+  /** Something was typed that isn't saved. */
+  onChanged: (isChanged: boolean) => void
   /** Reads the task again, for which the fields are given up. */
   onReload: () => void
   onSaved: () => unknown
@@ -92,7 +102,7 @@ interface FormProps {
 
 const mostNotes = 50
 
-function TaskEditorForm({ task, onSaving, onReload, onSaved }: FormProps) {
+function TaskEditorForm({ task, onSaving, onChanged, onReload, onSaved }: FormProps) {
   const [saved, setSaved] = useState(task)
   const [fields, setFields] = useState(() => fieldsOf(task))
   const [message, setMessage] = useState<{ text: string; isFailure: boolean } | null>(null)
@@ -100,6 +110,7 @@ function TaskEditorForm({ task, onSaving, onReload, onSaved }: FormProps) {
   const { run, running } = useAction<'save'>()
   const { text, date, notes } = fields
   const isChanged = !isSameJson({ ...fields, text: text.trim() }, fieldsOf(saved))
+  useEffect(() => onChanged(isChanged), [onChanged, isChanged])
   const change = (change: Partial<typeof fields>) => setFields({ ...fields, ...change })
   const changeNote = (index: number, note: string) => change({ notes: notes.with(index, note) })
 
