@@ -147,7 +147,7 @@ export class LibraryCatalog {
    */
   unfinished() {
     return this.#statement(
-      `SELECT item_id AS itemId, CASE
+      `SELECT item_id AS itemId, media_type AS mediaType, CASE
          WHEN extraction_status IN ('ready', 'metadata-only')
            THEN CASE analysis_status WHEN 'awaiting-capability' THEN 'analysed' END
          WHEN extraction_status <> 'awaiting-capability' THEN NULL
@@ -160,7 +160,11 @@ export class LibraryCatalog {
            AND analysis_status IN ('queued', 'analyzing', 'awaiting-capability'))
        ORDER BY extraction_status IN ('ready', 'metadata-only'),
          imported_at DESC NULLS LAST, relative_path`,
-    ).all() as { itemId: string; awaits: 'analysed' | 'heard' | 'seen' | null }[]
+    ).all() as {
+      itemId: string
+      mediaType: string
+      awaits: 'analysed' | 'heard' | 'seen' | null
+    }[]
   }
 
   // Changing items.

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { stat } from 'node:fs/promises'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { WorkspacePathGuard } from '../../shared/node/storage/WorkspacePathGuard.ts'
@@ -7,7 +8,6 @@ import type {
   ExtractedContent,
   LibraryItem,
   ProcessingException,
-  ProcessorCapability,
   PromotionOutcome,
 } from '../../shared/records/library.ts'
 import type { RunProfile } from '../../shared/records/runProfiles.ts'
@@ -138,19 +138,20 @@ export class LibraryProcessingQueue {
       this.#account += 1
     }
     this.#rest.end()
-    const processors = await this.#needs.registry.discover()
-    if (this.#isStopped) return
-    const canDo = (capability: ProcessorCapability) =>
-      processors.some(
-        ({ capabilities, available }) => available && capabilities.includes(capability),
-      )
-    const isWorthTrying = {
-      seen: canDo('document.vision'),
-      heard: canDo('media.transcribe'),
-      analysed: canDo('semantic.analyze'),
+    const { catalog, registry } = this.#needs
+    const processors = {
+      seen: (mediaType: string) => registry.visual(mediaType),
+      heard: (mediaType: string) => registry.transcription(mediaType),
+      analysed: () => registry.semantic(),
     }
-    for (const item of this.#needs.catalog.unfinished())
-      if (!item.awaits || isWorthTrying[item.awaits]) this.enqueue(item.itemId)
+    const answers = new Map<string, boolean>()
+    for (const { itemId, mediaType, awaits } of catalog.unfinished()) {
+      const question = `${awaits} ${mediaType}`
+      if (awaits && !answers.has(question))
+        answers.set(question, (await processors[awaits](mediaType)) !== null)
+      if (this.#isStopped) return
+      if (answers.get(question) !== false) this.enqueue(itemId)
+    }
   }
 
   async #forgetProfiles() {
@@ -226,6 +227,12 @@ export class LibraryProcessingQueue {
       return
     }
     const path = await this.#guard.resolve(relativePath, { allowForeignNames: true })
+    // Away with its drive or folder, it isn't to blame, and comes back as it was.
+    const isFile = await stat(path).then(
+      (status) => status.isFile(),
+      () => false,
+    )
+    if (!isFile) return
     const input = { item, path, signal: AbortSignal.any([this.#stop.signal]) }
     let content: ExtractedContent | null = null
     try {

@@ -65,7 +65,8 @@ function beginningOf(segments: ContentSegment[]) {
     if (room <= 0) break
     const part = text.slice(0, Math.min(longestSegment, room))
     beginning.push({ segmentId, locator, text: part })
-    room -= part.length
+    // Signs such as quotation marks take more room in the prompt.
+    room -= JSON.stringify(part).length
   }
   return beginning
 }

@@ -1,0 +1,73 @@
+import { writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { openLibraryParts } from '../../../test/support/openLibraryParts.ts'
+import { ProductError } from '../../shared/errors/ProductError.ts'
+import { sha256Hex } from '../../shared/node/sha256Hex.ts'
+
+const nothingFound = { summary: '', topics: [], entities: [], relationships: [], proposals: [] }
+
+test('two documents are analysed at a time, and none begins in a pause', async () => {
+  const waiting: (() => void)[] = []
+  const { add, queue, catalog } = await openLibraryParts(async () => {
+    await new Promise<void>((resolve) => waiting.push(resolve))
+    return nothingFound
+  })
+  const items = await add({ 'a.txt': 'A', 'b.txt': 'B', 'c.txt': 'C' })
+  const ready = () =>
+    items.filter(({ itemId }) => catalog.get(itemId)!.analysisStatus === 'ready').length
+  await expect.poll(() => waiting.length).toBe(2)
+  queue.pause()
+  for (const end of waiting.splice(0)) end()
+  await expect.poll(() => queue.isRunning()).toBe(false)
+  expect([ready(), waiting.length]).toEqual([2, 0])
+  queue.resume()
+  await expect.poll(() => waiting.length).toBe(1)
+  waiting[0]!()
+  await expect.poll(ready).toBe(3)
+})
+
+test('a document that changes meanwhile is read again, and what it said before counts for nothing', async () => {
+  const read: string[] = []
+  const { add, root, catalog, queue } = await openLibraryParts(async ({ itemId }, { segments }) => {
+    read.push(segments[0]!.text)
+    if (read.length === 1) {
+      await writeFile(join(root, 'Library/a.txt'), 'New')
+      const [contentHash, extractionStatus] = [sha256Hex('New'), 'queued' as const]
+      const item = { ...catalog.get(itemId)!, contentHash, revision: contentHash, extractionStatus }
+      catalog.upsert({ ...item, relativePath: 'a.txt' })
+    }
+    return { ...nothingFound, summary: segments[0]!.text }
+  })
+  const [item] = await add({ 'a.txt': 'Old' })
+  await expect.poll(() => queue.isRunning()).toBe(false)
+  expect(read).toEqual(['Old', 'New'])
+  expect((await catalog.read(item!.itemId, 0, 1)).segments).toMatchObject([{ text: 'New' }])
+})
+
+test('an analysis that fails leaves the text, and one that the network stops is no failure', async () => {
+  const failures: Record<string, Error> = {
+    Bad: new ProductError('validation-failed', 'No answer.'),
+    Late: new ProductError('runtime-unavailable', 'No network.'),
+  }
+  const { add, catalog, queue, noteOf } = await openLibraryParts(async (_, { segments }) => {
+    throw failures[segments[0]!.text]!
+  })
+  const items = []
+  for (const text of ['Bad', 'Late', 'Bad']) {
+    items.push(...(await add({ [`${items.length}.txt`]: text })))
+    await expect.poll(() => queue.isRunning()).toBe(false)
+  }
+  const states = items.map(({ itemId }) => {
+    const { extractionStatus, analysisStatus } = catalog.get(itemId)!
+    const [exception] = catalog.processingExceptions(itemId)
+    return [extractionStatus, analysisStatus, exception?.kind]
+  })
+  expect(states).toEqual([
+    ['ready', 'failed', 'extraction-failed'],
+    ['ready', 'awaiting-capability', 'provider-unavailable'],
+    // Nobody asks an AI that can't be reached.
+    ['ready', 'awaiting-capability', 'provider-unavailable'],
+  ])
+  expect((await noteOf(items[0]!.itemId)).markdown).toContain('1 located segment')
+})
