@@ -120,11 +120,15 @@ describe.each([
     },
     {
       name: 'the program changes',
-      end: ({ request }: Started) =>
-        request('settings.update', {
-          claudeExecutablePath: null,
-          runtimeExecutablePaths: { openai: null },
-        }),
+      async end({ request, shell }: Started) {
+        const chosen = { claudeExecutablePath: null, runtimeExecutablePaths: { openai: null } }
+        await request('settings.update', chosen)
+        // As if it were found without being chosen: there is none on this computer.
+        const { claude: claudeExecutablePath, codex: openai } = agents
+        Object.assign(shell.aiDefaults, {
+          ...{ claudeExecutablePath, runtimeExecutablePaths: { openai } },
+        })
+      },
     },
   ])('all that waits ends when $name, and no program is left', async ({ end }) => {
     const started = await startWithWorkspace(profile)
