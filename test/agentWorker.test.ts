@@ -310,6 +310,18 @@ test('a cancelled run ends its agent, even one that does not listen, and leaves 
   await expect.poll(() => existsSync(dirname(staged))).toBe(false)
 })
 
+test('no agent outlives the process that drives it, whatever it ignores', async () => {
+  const other = await AgentWorkerHost.start()
+  const run = await other.startRun([text('Listening'), { hang: 'deaf' }])
+  await other.next('run-event', ({ event }) => event.type === 'assistant')
+  const { pid } = run.notes()
+  const ended = new Promise((resolve) => other.process.on('exit', resolve))
+  other.process.kill()
+  await ended
+  await expect.poll(() => isProcessAlive(pid)).toBe(false)
+  await other.agents.close()
+})
+
 test('a stopped answer frees the user at once, and its conversation when the agent has left', async () => {
   const run = await host.startRun((model) => (model.resumed ? 'Again' : model.take({ hang: true })))
   const isSession = ({ event }: { event: RunEvent }) => event.type === 'session'

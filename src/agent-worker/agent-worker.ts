@@ -3,6 +3,7 @@ import { agentWorkerInboundMessageSchema } from '../shared/records/agentWorkerPr
 import { readModelCatalog } from './catalogs/readModelCatalog.ts'
 import { readSkillCatalog } from './catalogs/readSkillCatalog.ts'
 import { readUsage } from './catalogs/readUsage.ts'
+import { endChildren } from './endChildren.ts'
 import { MainProcess } from './MainProcess.ts'
 import { type ActiveRuns, abandonRuns, cancelRun, runAgent } from './run/runAgent.ts'
 
@@ -11,9 +12,12 @@ import { type ActiveRuns, abandonRuns, cancelRun, runAgent } from './run/runAgen
 const main = new MainProcess()
 const activeRuns: ActiveRuns = new Map()
 
-// Ended by a signal alone, the process would leave its agents at work: the SDK stops them at 'exit'.
+// Ended by a signal alone, the process would leave its agents at work.
 process.on('SIGTERM', () => process.exit())
-process.on('exit', () => abandonRuns(activeRuns))
+process.on('exit', () => {
+  endChildren()
+  abandonRuns(activeRuns)
+})
 
 connectMainProcess('agent', {
   connected: (port) => main.connect(port),

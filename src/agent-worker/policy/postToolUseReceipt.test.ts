@@ -88,6 +88,7 @@ test('the model and the receipt get a result whole that was saved to a file', as
   const home = await mkdtemp(join(tmpdir(), 'home-'))
   vi.stubEnv('HOME', home)
   vi.stubEnv('USERPROFILE', home)
+  vi.stubEnv('CLAUDE_CONFIG_DIR', undefined)
   try {
     const folder = join(home, '.claude', 'projects', 'work', 'tool-results')
     await mkdir(folder, { recursive: true })

@@ -31,6 +31,13 @@ test.each([
     message: 'The Claude Code command-line runtime is installed but needs its own sign-in.',
   },
   {
+    name: 'is signed in with a key, for which no subscription pays',
+    account: 'echo \'{"loggedIn":true,"authMethod":"api_key"}\'',
+    code: 'unauthenticated',
+    message:
+      'Claude Code is signed in without a Claude subscription. Connecting replaces that sign-in.',
+  },
+  {
     name: 'can not tell its account',
     account: 'exit 1',
     code: 'provider',

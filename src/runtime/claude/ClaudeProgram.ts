@@ -3,7 +3,7 @@ import type { SourceFailure } from '../../shared/errors/sourceFailure.ts'
 import type { RuntimeHealth } from '../../shared/records/runtimeStatus.ts'
 import { ProgramIdentity } from '../ProgramIdentity.ts'
 import { runAgentCommand } from '../runAgentCommand.ts'
-import { type ClaudeAccount, readClaudeAccount } from './claudeAccount.ts'
+import { type ClaudeAccount, isWithoutSubscription, readClaudeAccount } from './claudeAccount.ts'
 import { claudeCandidates } from './claudeCandidates.ts'
 import { discoveryEnvironment } from './claudeFolders.ts'
 
@@ -105,6 +105,14 @@ async function readSignIn(path: string, version: string | null) {
   const command = await runAgentCommand(path, ['auth', 'status', '--json'], limits)
   // A program that is signed out may also say so by failing.
   const account = readClaudeAccount(`${command.stdout}\n${command.stderr}`)
+  if (account && isWithoutSubscription(account)) {
+    const message =
+      'Claude Code is signed in without a Claude subscription. Connecting replaces that sign-in.'
+    return statusOf(path, version, 'unauthenticated', message, {
+      account,
+      failure: failed('authentication'),
+    })
+  }
   if (account?.loggedIn) {
     const message = 'Claude Code is installed and signed in.'
     return statusOf(path, version, 'ready', message, { account })

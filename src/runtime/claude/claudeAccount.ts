@@ -18,6 +18,11 @@ export function readClaudeAccount(output: string): ClaudeAccount | null {
   return distinct.size === 1 ? accounts[0]! : null
 }
 
+/** Signed in with a key or another cloud, where no subscription pays. Older programs don't tell how. */
+export function isWithoutSubscription({ loggedIn, authMethod }: ClaudeAccount) {
+  return loggedIn && typeof authMethod === 'string' && authMethod !== claudeWebHost
+}
+
 /** Stands for the account; null for one that doesn't belong to a subscription of Claude. */
 export function claudeAccountScope({ authMethod, email, orgId }: ClaudeAccount) {
   const address = typeof email === 'string' ? email.trim().toLowerCase() : ''

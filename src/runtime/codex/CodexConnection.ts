@@ -85,9 +85,10 @@ export class CodexConnection {
 
   async #launch(period: AbortSignal) {
     try {
-      const { executablePath, message } = await this.findInstallation()
+      const { executablePath, code, message } = await this.findInstallation()
       period.throwIfAborted()
-      if (!executablePath) throw new ProductError('runtime-unavailable', message)
+      if (!executablePath || code !== 'ready')
+        throw new ProductError('runtime-unavailable', message)
       await mkdir(this.#needs.stateDirectory, { recursive: true, mode: 0o700 })
       period.throwIfAborted()
       const client = this.#startClient(executablePath)

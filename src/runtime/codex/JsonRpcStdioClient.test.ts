@@ -68,6 +68,16 @@ test('a request that takes too long fails alone', async () => {
   expect(await client.request('write', { pieces: ['{"id":1}\n{"id":ID,"result":2}\n'] })).toBe(2)
 })
 
+test('a program that says nothing at all is given up, so that the next use starts another', async () => {
+  const { client } = open()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const late = expect(client.request('write', { pieces: [] })).rejects.toThrow('in time')
+  vi.advanceTimersByTime(45_000)
+  await late
+  expect(client.isClosed).toBe(true)
+})
+
 test('what the program asks is answered under its own number', async () => {
   const { client, read } = open({ jsonRpc: true })
   const ask = (id: string) =>

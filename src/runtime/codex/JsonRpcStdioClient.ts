@@ -38,6 +38,8 @@ export class JsonRpcStdioClient extends EventEmitter<Notices> {
   #pending = new Map<number, PendingRequest>()
   #answer: RpcRequestHandler | null = null
   #closed = false
+  /** How many pieces have come. */
+  #heard = 0
   #drainTimer: NodeJS.Timeout | undefined
 
   constructor(child: ChildProcessWithoutNullStreams, { jsonRpc = false } = {}) {
@@ -61,9 +63,12 @@ export class JsonRpcStdioClient extends EventEmitter<Notices> {
     return new Promise<unknown>((resolve, reject) => {
       if (this.#closed) throw stoppedError()
       const id = ++this.#sequence
+      const heard = this.#heard
       const timer = setTimeout(() => {
         this.#pending.delete(id)
         reject(unavailable('The ChatGPT runtime did not respond in time.'))
+        // One that says nothing at all hangs: the next use starts another.
+        if (timeoutMs >= requestLimit && this.#heard === heard) this.dispose()
       }, timeoutMs)
       this.#pending.set(id, { method, resolve, reject, timer })
       this.#send({ id, method, params: parameters })
@@ -106,6 +111,7 @@ export class JsonRpcStdioClient extends EventEmitter<Notices> {
 
   #read(piece: Buffer) {
     if (this.#closed) return
+    this.#heard++
     try {
       for (const line of this.#lines.read(piece)) {
         if (/\S/.test(line)) this.#receive(asMap(JSON.parse(line)) ?? {})
