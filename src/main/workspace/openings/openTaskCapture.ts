@@ -11,7 +11,6 @@ import { ConnectorReads } from '../../../tasks/capture/evidence/ConnectorReads.t
 import {
   LibraryTranscriptEvidenceSource,
   MeetingNotesEvidenceSource,
-  type TranscriptCatalog,
 } from '../../../tasks/capture/evidence/localSources.ts'
 import { SetupEvidenceProgress } from '../../../tasks/capture/evidence/SetupEvidenceProgress.ts'
 import { TaskCaptureSourceCollector } from '../../../tasks/capture/evidence/TaskCaptureSourceCollector.ts'
@@ -34,8 +33,6 @@ export interface WorkspaceTaskCapture
 interface CapturePorts {
   /** What the set-up has gathered of earlier times. Without it, the history has no tasks. */
   setupEvidence?: SetupEvidence
-  /** The Library. Without it, no transcripts are looked through. */
-  transcripts?: TranscriptCatalog
 }
 
 /** Finds tasks in what mail and calendar bring, so it comes after both. */
@@ -82,7 +79,7 @@ function captureNeeds(opening: WorkspaceOpening, ports: CapturePorts): CaptureNe
     },
     localSources: [
       new MeetingNotesEvidenceSource(memory),
-      new LibraryTranscriptEvidenceSource(() => ports.transcripts),
+      new LibraryTranscriptEvidenceSource(() => opening.services.library?.catalog),
     ],
     setupEvidence: () => ports.setupEvidence,
     setupProgress: new SetupEvidenceProgress(folder),

@@ -5,10 +5,9 @@ import type { WorkspaceLibrary } from './openLibrary.ts'
 /** Goes on reading the library now, after each sleep, and with each new account. */
 export function takeUpDocuments(opening: WorkspaceOpening, { queue }: WorkspaceLibrary) {
   const { desktop, runtime } = opening.application
-  const takeUp = (isNewAccount = false) => {
-    queue.resume()
+  // A pause is the user's own, and outlasts all of these.
+  const takeUp = (isNewAccount = false) =>
     inBackground(queue.takeUpUnfinished({ isNewAccount }), 'import.failed')
-  }
   opening.onEnd(desktop.activity.onResume(() => takeUp()))
   opening.onEnd(runtime.notices.on('accountChanged', () => takeUp(true)))
   takeUp()
