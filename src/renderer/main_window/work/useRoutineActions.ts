@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import type { RoutineOccurrence } from '../../../shared/records/routineOccurrence.ts'
 import type { RoutineId } from '../../../shared/records/routines.ts'
 import { BridgeClient } from '../shell/client/BridgeClient.ts'
@@ -7,20 +8,26 @@ import type { SharedRoutineOverview } from '../shell/state/useRoutineOverview.ts
 
 export type RoutineActions = ReturnType<typeof useRoutineActions>
 
+interface Switching {
+  routineId: RoutineId
+  enabled: boolean
+}
+
 /** What the user asks of routines, from whichever view. */
 export function useRoutineActions(
-  { value: overview, take, refresh }: SharedRoutineOverview,
+  { amend, refresh }: SharedRoutineOverview,
   onStarted: (occurrenceId: string) => void,
 ) {
   const runs = useAction<RoutineId>()
   const switches = useAction<RoutineId>()
+  const [switching, setSwitching] = useState<Switching | null>(null)
 
   /** Shows a new run before the next reading does. */
   const show = (run: RoutineOccurrence) => {
-    if (overview) {
+    amend((overview) => {
       const others = overview.active.filter(({ occurrenceId }) => occurrenceId !== run.occurrenceId)
-      take({ ...overview, active: [...others, run] })
-    }
+      return { ...overview, active: [...others, run] }
+    })
     refresh()
     onStarted(run.occurrenceId)
   }
@@ -28,7 +35,8 @@ export function useRoutineActions(
   return {
     /** The routine whose run is being asked for. */
     starting: runs.running,
-    isSwitching: switches.running !== null,
+    /** The switch that is being saved, as the user wants it. */
+    switching: switches.running && switching,
     failure: runs.failure ?? switches.failure,
     forgetFailure() {
       runs.setFailure(null)
@@ -46,16 +54,18 @@ export function useRoutineActions(
           refresh()
         }
       }),
-    setEnabled: (routineId: RoutineId, enabled: boolean) =>
-      switches.run(routineId, async () => {
+    setEnabled(routineId: RoutineId, enabled: boolean) {
+      setSwitching({ routineId, enabled })
+      return switches.run(routineId, async () => {
         const saved = await BridgeClient.updateRoutinePreference({ routineId, enabled })
-        if (overview) {
-          const preferences = overview.preferences.map((preference) =>
+        amend((overview) => ({
+          ...overview,
+          preferences: overview.preferences.map((preference) =>
             preference.routineId === routineId ? saved : preference,
-          )
-          take({ ...overview, preferences })
-        }
+          ),
+        }))
         refresh()
-      }),
+      })
+    },
   }
 }

@@ -158,13 +158,15 @@ function useRunsToOpen(workspaceId: string | undefined) {
   }, [workspaceId, navigate])
 }
 
-/** Whether the first page is on the screen, so that less urgent questions no longer delay it. */
+/** Whether the documents are on the screen, so that less urgent questions no longer delay them. */
 function useIdle() {
+  const hasDocuments = useAppStore(({ documents }) => documents.length > 0)
   const [isIdle, setIdle] = useState(false)
   useEffect(() => {
+    if (!hasDocuments) return
     const request = requestIdleCallback(() => setIdle(true), { timeout: 2000 })
     return () => cancelIdleCallback(request)
-  }, [])
+  }, [hasDocuments])
   return isIdle
 }
 

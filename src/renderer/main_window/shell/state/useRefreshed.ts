@@ -68,6 +68,14 @@ export function useRefreshed<Value>(
     return scheduler.current.dispose
   }, [workspace, name, stateIntervalMs, revision])
 
+  const take = useCallback(
+    (value: Value) => {
+      taken.current++
+      if (name !== null) keep(workspace, name, { value, failure: null })
+    },
+    [workspace, name],
+  )
+
   return {
     ...((reading ?? nothingYet) as Reading & { value?: Value }),
     /** Reads again at once. */
@@ -75,12 +83,14 @@ export function useRefreshed<Value>(
     /** What is shown has changed: reads again as soon as the schedule allows. */
     changed: useCallback(() => scheduler.current?.changed(), []),
     /** Shows the answer that an action brought. */
-    take: useCallback(
-      (value: Value) => {
-        taken.current++
-        if (name !== null) keep(workspace, name, { value, failure: null })
+    take,
+    /** Shows what an action has changed of the answer, as that is by now. */
+    amend: useCallback(
+      (change: (value: Value) => Value) => {
+        const { value } = (name !== null && useReadings.getState().readings[name]) || {}
+        if (value !== undefined) take(change(value as Value))
       },
-      [workspace, name],
+      [name, take],
     ),
   }
 }

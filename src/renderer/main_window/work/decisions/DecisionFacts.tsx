@@ -27,36 +27,33 @@ export function DecisionFacts({ decision, item, isOutdated, isBusy, onUndo }: Pr
     disposition === 'accepted' &&
     (undoTokens.length > 0 || decision.resolutionTaskDismissal || decision.resolutionTaskUpdate)
   return (
-    <>
-      <Disclosure title="Details">
-        <div className={styles.facts}>
-          {lastRefresh && <p>{describeRecheckOutcome(lastRefresh)}</p>}
-          {item?.reason && <p>{item.reason}</p>}
-          {proposedOperations.length > 0 && isOutdated && (
-            <p>Why it was suggested: {recommendation}</p>
-          )}
-          {proposedOperations.map((operation, index) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: a proposal never changes.
-            <p key={index}>{describeDecisionOperation(operation, decision)}</p>
-          ))}
-          <p>Raised {formatTime(createdAt, 'dateTime')}</p>
-          <p>
-            Rule: {ruleId} · Version {ruleVersion} · {evidenceRevisions.length} evidence revisions
-          </p>
-          {nowRegenerationAction(decision) && <p>Review note: {recommendation}</p>}
-        </div>
-      </Disclosure>
-      {canUndo && (
-        <Button
-          kind="quiet"
-          className={styles.undo}
-          icon={<Undo2 size={16} aria-hidden />}
-          disabled={isBusy}
-          onClick={onUndo}
-        >
-          Undo change
-        </Button>
-      )}
-    </>
+    <Disclosure title="Details">
+      <div className={styles.facts}>
+        {lastRefresh && <p>{describeRecheckOutcome(lastRefresh)}</p>}
+        {item?.reason && <p>{item.reason}</p>}
+        {proposedOperations.length > 0 && isOutdated && (
+          <p>Why it was suggested: {recommendation}</p>
+        )}
+        {proposedOperations.map((operation, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: a proposal never changes.
+          <p key={index}>{describeDecisionOperation(operation, decision)}</p>
+        ))}
+        <p>Raised {formatTime(createdAt, 'dateTime')}</p>
+        <p>
+          Rule: {ruleId} · Version {ruleVersion} · {evidenceRevisions.length} evidence revisions
+        </p>
+        {nowRegenerationAction(decision) && <p>Review note: {recommendation}</p>}
+        {canUndo && (
+          <Button
+            kind="quiet"
+            icon={<Undo2 size={16} aria-hidden />}
+            disabled={isBusy}
+            onClick={onUndo}
+          >
+            Undo change
+          </Button>
+        )}
+      </div>
+    </Disclosure>
   )
 }

@@ -143,12 +143,7 @@ export function MaintenanceDecisionInbox({ active, batch, onOpenQueue }: Props) 
 function useDecisions(name: string | null, dispositions: MaintenanceDecision['disposition'][]) {
   return useGrowingList<MaintenanceDecision>(
     name,
-    (cursor, limit) =>
-      BridgeClient.maintenanceDecisions({
-        dispositions: dispositions as never,
-        cursor,
-        limit,
-      }),
+    (cursor, limit) => BridgeClient.maintenanceDecisions({ dispositions, cursor, limit }),
     50,
   )
 }

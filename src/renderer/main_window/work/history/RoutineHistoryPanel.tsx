@@ -52,7 +52,7 @@ export function RoutineHistoryPanel(props: Props) {
 
   /** What stays is still at work. */
   const forget = (isKept: (run: RoutineOccurrence) => boolean) => {
-    history.take({ items: history.rows.filter(isKept), nextCursor: null })
+    history.amend(({ items }) => ({ items: items.filter(isKept), nextCursor: null }))
     history.refresh()
     if (run && !isKept(run)) onForgetRun()
     onCleared()

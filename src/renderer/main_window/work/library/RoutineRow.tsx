@@ -43,6 +43,7 @@ export function RoutineRow({ entry, actions, onOpen, onOpenRun, onReview }: Prop
   const formatTime = useTimeFormat()
   const { definition, preference, nextOccurrence } = entry
   const { id, title } = definition
+  const { switching } = actions
   const { enabled, schedule } = preference
   const category = routineCategory(definition)
   const Icon = icons[category]!
@@ -69,8 +70,8 @@ export function RoutineRow({ entry, actions, onOpen, onOpenRun, onReview }: Prop
         className={styles.switch}
         label={<span className="visuallyHidden">Enable {title}</span>}
         title={enabled ? 'Pause schedule' : 'Enable schedule'}
-        checked={enabled}
-        disabled={actions.isSwitching}
+        checked={switching?.routineId === id ? switching.enabled : enabled}
+        disabled={switching !== null}
         onChange={({ target }) => actions.setEnabled(id, target.checked)}
       />
       <RunButton entry={entry} actions={actions} onReview={onReview} />
