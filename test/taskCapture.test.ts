@@ -317,3 +317,32 @@ test('whatever other programs do to the notes of tasks, no task is lost and none
   expect(await capture()).toMatchObject({ state: 'completed' })
   expect(await shown()).toEqual(['lamp', 'shelf', 'table'])
 }, 120_000)
+
+test('a busy morning is captured in several batches, while the user goes on', async () => {
+  const { capture, request, agents } = await openCapture('anthropic', {
+    mail: [
+      {
+        ...{ service: 'gmail', address: anna },
+        messages: Array.from({ length: 40 }, (_, index) => ({
+          ...{ at: 'today-1 10:00', to: [david], subject: `Letter ${index}` },
+          text: `I will post letter ${index}.`,
+        })),
+      },
+      { service: 'outlook', address: museumAddress, messages: [] },
+    ],
+    calendar: noEvents,
+  })
+  let asked = 0
+  agents.when('Inspect authorized mail and calendar evidence', async (model) => {
+    const [first] = (await request('obligations.week', {})).open
+    if (first) {
+      const { obligationId, revision: expectedRevision } = first
+      await request('obligations.complete', { obligationId, expectedRevision })
+    }
+    asked++
+    return findTasks(model)
+  })
+  expect(await capture()).toMatchObject({ state: 'completed', attention: 'none' })
+  const { open, completed } = await request('obligations.week', {})
+  expect([open.length, completed.length]).toEqual([40 - asked + 1, asked - 1])
+}, 180_000)

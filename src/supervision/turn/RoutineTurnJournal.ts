@@ -24,6 +24,8 @@ interface PlacementOwner {
 export class RoutineTurnJournal implements MutationJournal {
   #owner: TurnOwner
   #stepId: string
+  /** Changes that are made together would refuse each other, since each names the work's revision. */
+  #queue = new KeyedSerialQueue()
   readonly acquisitionScopes: AdmittedSources
   /** Results of the AI's work, for a later turn of the same work. */
   readonly stages: SavedStages
@@ -35,7 +37,7 @@ export class RoutineTurnJournal implements MutationJournal {
   constructor(context: TurnContext, run: RoutineOccurrence, routineId?: string, stepId?: string) {
     this.#owner = new TurnOwner(context, run, routineId)
     this.#stepId = stepId ?? routineId ?? run.routineIds[0]!
-    const queue = new KeyedSerialQueue()
+    const queue = this.#queue
     this.acquisitionScopes = new AdmittedSources(this.#owner, queue)
     this.stages = new SavedStages(this.#owner, queue, 'analysis')
     this.acquisitionStages = new SavedStages(this.#owner, queue, 'acquisition')
@@ -49,14 +51,18 @@ export class RoutineTurnJournal implements MutationJournal {
 
   /** Before a document changes: a crash then leaves nothing that nobody knows of. */
   async prepare(effect: MemoryEffect) {
-    await this.#owner.save((work) => ({ ...pinned(work), stage: 'commit' }), refusal, {
-      action: 'prepare',
-      effect: { ...effect, stepId: this.#stepId },
-    })
+    await this.#queue.run('work', () =>
+      this.#owner.save((work) => ({ ...pinned(work), stage: 'commit' }), refusal, {
+        action: 'prepare',
+        effect: { ...effect, stepId: this.#stepId },
+      }),
+    )
   }
 
   async committed(mutation: MemoryMutation) {
-    await this.#owner.save(pinned, refusal, { action: 'commit', mutation })
+    await this.#queue.run('work', () =>
+      this.#owner.save(pinned, refusal, { action: 'commit', mutation }),
+    )
   }
 
   sourceTargets() {
