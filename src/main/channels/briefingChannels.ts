@@ -15,7 +15,7 @@ export function registerBriefingChannels(register: RegisterChannel, { shell, mak
     briefing().service.evidenceDetail(localDate, evidenceId),
   )
   register('briefing.viewed', async ({ localDate, revision }) => {
-    const { service, ports } = briefing()
+    const { service, countView } = briefing()
     const { snapshot } = await service.get(localDate)
     // Another one has come since: the user hasn't seen that.
     if (snapshot?.revision !== revision) return { recorded: false }
@@ -23,6 +23,6 @@ export function registerBriefingChannels(register: RegisterChannel, { shell, mak
       const feature = { feature: 'briefings.daily', mode: 'interactive' } as const
       maker.recordUsageEvent({ name: 'result.viewed', ...feature })
     }
-    return { recorded: (await ports.countView?.(snapshot)) ?? false }
+    return { recorded: (await countView?.(snapshot)) ?? false }
   })
 }

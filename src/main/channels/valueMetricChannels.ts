@@ -1,13 +1,15 @@
 import type { ShellState } from '../ShellState.ts'
 import type { RegisterChannel } from './registerChannel.ts'
-import { noWorkspace, registerWaiting } from './waiting.ts'
 
 export function registerValueMetricChannels(
   register: RegisterChannel,
   { shell }: { shell: ShellState },
 ) {
-  registerWaiting(register, shell, {
-    'value-metrics.catalog': noWorkspace,
-    'value-metrics.query': noWorkspace,
-  })
+  const metrics = () => {
+    shell.workspace.requireWorkspaceId()
+    return shell.workspace.require('metrics').service
+  }
+
+  register('value-metrics.catalog', () => metrics().catalog())
+  register('value-metrics.query', ({ metricId, period }) => metrics().query(metricId, period))
 }

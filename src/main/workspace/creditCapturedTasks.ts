@@ -11,7 +11,7 @@ export function creditCapturedTasks(
   capture: CaptureMode,
 ) {
   const { metrics } = services
-  if (!ids.length || !metrics?.recordSafely) return
+  if (!ids.length || !metrics) return
   const kind = 'obligation.commitment.captured'
   const occurredAt = application.desktop.clock.now().toISOString()
   const outcomes = ids.map((id) =>

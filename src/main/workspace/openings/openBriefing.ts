@@ -18,12 +18,8 @@ import { offerBriefingTools } from './offerBriefingTools.ts'
 export interface WorkspaceBriefing {
   /** The first of its `targetDates` is the current one, and `get` has the briefing of a date. */
   service: Pick<DailyBriefingService, 'get' | 'evidenceDetail' | 'targetDates'>
-  ports: BriefingPorts
-}
-
-interface BriefingPorts {
   /** Counts the time that a briefing has saved the user who looks at it; answers whether it did. */
-  countView?(briefing: BriefingSnapshot): Promise<boolean>
+  countView?: (briefing: BriefingSnapshot) => Promise<boolean>
 }
 
 /** The briefing of the day. Without it Today shows the rest. */
@@ -53,7 +49,7 @@ export async function openBriefing(opening: WorkspaceOpening): Promise<Workspace
   )
   inBackground(service.maintainRetention(), 'briefing.retention-issue')
   offerBriefingTools(opening, service)
-  return { service, ports: {} }
+  return { service, countView: opening.services.metrics?.countView }
 }
 
 function openEvidence(opening: WorkspaceOpening) {

@@ -3,7 +3,6 @@ import { defaultRunProfile } from '../../../shared/records/runProfiles.ts'
 import type { WorkspaceManifest } from '../../../shared/records/workspaceManifest.ts'
 import { TimezoneResolver } from '../../../shared/TimezoneResolver.ts'
 import { readManifest } from '../../../workspace/readManifest.ts'
-import type { ApplicationServices } from '../../ApplicationServices.ts'
 import type { SendToWindow } from '../../channels/registerChannel.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 
@@ -22,15 +21,20 @@ export async function openMemory(opening: WorkspaceOpening): Promise<WorkspaceMe
   const fallback = defaultRunProfile(shell.aiDefaults.providerId)
   shell.aiDefaults.adoptWorkspace(await settings.aiProfiles(manifest.workspaceId, fallback))
   diagnosticLog.setWorkspace(manifest.workspaceId)
-  opening.onEnd(offerMemory(application))
+  opening.onEnd(offerMemory(opening))
   return { manifest, timezones: resolveTimezones(manifest.timezone, sendToWindow) }
 }
 
 /** The library offers its own tools, if it opens. */
-function offerMemory({ runtime, memoryTools }: ApplicationServices) {
+function offerMemory({ application, services }: WorkspaceOpening) {
+  const { runtime, memoryTools } = application
   return runtime.tools.add({
     names: memoryTools.names.filter((name) => name.startsWith('memory_')),
-    execute: (name, input, context) => memoryTools.execute(name, input, context),
+    async execute(name, input, context) {
+      const answer = await memoryTools.execute(name, input, context)
+      services.metrics?.recall.recordSuccessfulTool(context.runId, context.mode, name)
+      return answer
+    },
   })
 }
 
