@@ -29,7 +29,9 @@ test('a bundle offers its conversations with their own history, but not those th
   )
   const source = new BundleSource(null)
   expect((await source.inspect()).status).toBe('unavailable')
-  await expect(source.list(everything)).rejects.toThrow('Choose a TAV conversation bundle first.')
+  await expect(source.list(everything)).rejects.toThrow(
+    'Choose a Tavrin conversation bundle first.',
+  )
   await source.selectFile(path)
   await writeFile(join(folder, 'bad.tav-conversations'), '{}')
   await expect(source.selectFile(join(folder, 'bad.tav-conversations'))).rejects.toThrow()

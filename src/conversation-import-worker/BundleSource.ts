@@ -36,7 +36,7 @@ export class BundleSource implements ImportSourceAdapter {
       ? {
           ...description,
           status: 'available',
-          message: 'Choose conversations from this TAV export.',
+          message: 'Choose conversations from this Tavrin export.',
         }
       : {
           ...description,
@@ -64,7 +64,7 @@ export class BundleSource implements ImportSourceAdapter {
           sourceId: 'tav-export',
           containerId,
           providerLabel: 'Tavrin',
-          name: 'TAV conversations',
+          name: 'Tavrin conversations',
           recentActivityAt: header.createdAt,
           eligibleConversationCount: records.filter(isOffered).length,
           parsingWarning: null,
@@ -85,7 +85,7 @@ export class BundleSource implements ImportSourceAdapter {
     const { records, containerId } = await this.#requireBundle()
     const record = records.find(({ identity }) => identity === externalConversationId)
     if (!record || !isOffered(record)) {
-      throw new ProductError('not-found', 'Conversation not found in this TAV export.')
+      throw new ProductError('not-found', 'Conversation not found in this Tavrin export.')
     }
     const hasAttachments = record.attachmentReferenceCount > 0
     return {
@@ -106,7 +106,7 @@ export class BundleSource implements ImportSourceAdapter {
   async #requireBundle() {
     const bundle = await this.#file.load()
     if (bundle) return bundle
-    throw new ProductError('not-found', 'Choose a TAV conversation bundle first.')
+    throw new ProductError('not-found', 'Choose a Tavrin conversation bundle first.')
   }
 }
 

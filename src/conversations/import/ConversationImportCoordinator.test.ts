@@ -179,7 +179,7 @@ test('a bundle adds to histories, and overwrites none', async () => {
     'Already present; no duplicate was created.',
     'Added newer history without overwriting existing messages.',
     'Both copies have different history. Neither was overwritten.',
-    'Imported TAV conversation.',
+    'Imported Tavrin conversation.',
   ])
   const counts = async () =>
     Object.fromEntries(

@@ -106,7 +106,7 @@ export class ConversationImporter {
     return {
       operation: 'imported',
       message: extraction.nativeRecord
-        ? 'Imported TAV conversation.'
+        ? 'Imported Tavrin conversation.'
         : 'Imported complete visible transcript',
       conversationId,
       change: {

@@ -88,7 +88,7 @@ const resolutionRules = [
   '- retarget-missing (memory.link.unresolved): the whole common-cause link group leads to the target, which must be a supported existing memory.',
   "- combine-copies (memory.content.exact-duplicate): the target's metadata is retained.",
   '- merge-related (memory.content.likely-duplicate): the records become one.',
-  'TAV preserves original bodies, fields, references and Undo; do not supply rewritten content for structural repairs.',
+  'Tavrin preserves original bodies, fields, references and Undo; do not supply rewritten content for structural repairs.',
   'Different entities or contradictory facts must stay unresolved. Never choose a target on a name alone.',
   'Groups of generated material may be benign when evidence establishes intentional historical or placeholder references; missing context alone is no proof of harmlessness.',
   'Metadata repairs use patch with the documentId, the expectedRevision, the full markdown and the supported frontmatter.',
@@ -98,7 +98,7 @@ const resolutionRules = [
 const policyRules = [
   'The supplied repairPolicy defines the only non-structural operation and fields for the rule.',
   'Metadata repairs keep the existing body. Stacked-status repairs consolidate status headings without discarding unique prose, code, references or history: the new body has exactly the old lines, apart from bare status headings.',
-  'Relationship and unpropagated-decision repairs use link with sourceId, targetId and expectedRevision. For a meeting decision select its Project: TAV adds the relationship as an append-only meeting addendum.',
+  'Relationship and unpropagated-decision repairs use link with sourceId, targetId and expectedRevision. For a meeting decision select its Project: Tavrin adds the relationship as an append-only meeting addendum.',
   'Generic moves cannot resolve findings.',
 ].join('\n')
 

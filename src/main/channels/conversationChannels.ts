@@ -77,7 +77,7 @@ export function registerConversationChannels(
         const path = await desktop.dialogs.save({
           title: 'Export conversations',
           defaultPath: `Tavrin-conversations-${today}.tav-conversations`,
-          filters: [{ name: 'TAV conversations', extensions: ['tav-conversations'] }],
+          filters: [{ name: 'Tavrin conversations', extensions: ['tav-conversations'] }],
         })
         return path === null || signal.aborted
           ? null

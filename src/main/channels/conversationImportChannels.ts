@@ -36,8 +36,8 @@ export function registerConversationImportChannels(
   }
   register('runtime.conversationImports.chooseTavExport', () =>
     chooseFile('tav-export', {
-      title: 'Choose a TAV conversation export',
-      filters: [{ name: 'TAV conversations', extensions: ['tav-conversations'] }],
+      title: 'Choose a Tavrin conversation export',
+      filters: [{ name: 'Tavrin conversations', extensions: ['tav-conversations'] }],
     }),
   )
   register('runtime.conversationImports.chooseExport', () =>

@@ -52,14 +52,14 @@ function authorityFor(connectorId: string, authorities: ConnectorAuthority[]) {
 /** What the model reads, where it would otherwise draw the wrong conclusions. */
 export function denialText(rule: PolicyRule, connectorId: string) {
   if (rule === 'connector-operation-unmapped') {
-    return 'TAV could not map this Microsoft 365 write to a Mail or Calendar resource. The provider tool was not executed; this attempt made no external change. This is a TAV tool-routing limitation, not evidence that Write is off or that Microsoft is disconnected. Report the problem with diagnostic logs; changing permissions or starting a new chat will not fix this mapping.'
+    return 'Tavrin could not map this Microsoft 365 write to a Mail or Calendar resource. The provider tool was not executed; this attempt made no external change. This is a Tavrin tool-routing limitation, not evidence that Write is off or that Microsoft is disconnected. Report the problem with diagnostic logs; changing permissions or starting a new chat will not fix this mapping.'
   }
   if (rule === 'target-not-authorized' && /calendar$/.test(connectorId)) {
-    return "TAV blocked this calendar change because it would reach somebody whom the user has not allowed, or a calendar that is not known to be the user's own. The provider tool was not executed; this attempt made no external change. If the calendar is the user's own, list a time of it without events first, then try again. In Outlook, only the user's main calendar can be changed: name no calendar."
+    return "Tavrin blocked this calendar change because it would reach somebody whom the user has not allowed, or a calendar that is not known to be the user's own. The provider tool was not executed; this attempt made no external change. If the calendar is the user's own, list a time of it without events first, then try again. In Outlook, only the user's main calendar can be changed: name no calendar."
   }
   if (rule === 'connector-write-disabled') {
     const place = settingsPlaces[connectorId] ?? 'this connector'
-    return `TAV blocked this write because Write access is turned off. Open Settings → Tools & Connectors → ${place} and enable Write. The provider tool was not executed; this attempt made no external change. This does not mean the provider is read-only or disconnected. Do not retry writes, switch accounts, or bypass this setting through another tool.`
+    return `Tavrin blocked this write because Write access is turned off. Open Settings → Tools & Connectors → ${place} and enable Write. The provider tool was not executed; this attempt made no external change. This does not mean the provider is read-only or disconnected. Do not retry writes, switch accounts, or bypass this setting through another tool.`
   }
 }
 

@@ -101,7 +101,8 @@ export class DeliverableRegistry {
     const current = isSound && isInPlace ? await this.#revisionOf(path) : null
     if (!current) throw deliverableMissingError()
     if (current === revision) return { reference, path }
-    const message = 'This file changed since it was attached. Ask TAV to show the current version.'
+    const message =
+      'This file changed since it was attached. Ask Tavrin to show the current version.'
     throw new ProductError('conflict', message)
   }
 

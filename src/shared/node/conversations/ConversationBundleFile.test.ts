@@ -11,7 +11,7 @@ const bundles = new ConversationBundleFile()
 const damaged = {
   code: 'validation-failed',
   message:
-    'This is not a complete, supported TAV conversation bundle. Choose an original export from Tavrin.',
+    'This is not a complete, supported Tavrin conversation bundle. Choose an original export from Tavrin.',
 }
 
 test('what was written is read again, one conversation at a time', async () => {

@@ -62,7 +62,7 @@ export class ConversationBundleFile {
     try {
       const before = await file.stat()
       if (!before.isFile() || before.size > this.#limits.fileBytes) {
-        throw refusal('Choose a TAV conversation bundle no larger than 128 MiB.')
+        throw refusal('Choose a Tavrin conversation bundle no larger than 128 MiB.')
       }
       const reading = this.#readContent(file, before.size, take, signal)
       await reading.catch(() => {})
@@ -235,7 +235,7 @@ function parse<Schema extends z.ZodType>(schema: Schema, text = ''): z.output<Sc
 
 function damaged(cause?: unknown) {
   return refusal(
-    'This is not a complete, supported TAV conversation bundle. Choose an original export from Tavrin.',
+    'This is not a complete, supported Tavrin conversation bundle. Choose an original export from Tavrin.',
     cause,
   )
 }

@@ -28,7 +28,7 @@ export function AddInformation({ disabled, onPickMemory }: Props) {
         },
         {
           label: 'Add folder',
-          hint: 'Files to use in this conversation',
+          hint: 'Files to use for this message',
           icon: <FolderPlus size={18} strokeWidth={1.75} />,
           onChoose: () => choose('folder'),
         },

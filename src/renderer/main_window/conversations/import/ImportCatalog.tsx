@@ -70,8 +70,8 @@ function ImportSourcePicker() {
 const exportTexts: Record<string, { title: string; text: string; button: string }> = {
   'tav-export': {
     title: 'Bring conversations from Tavrin',
-    text: 'Choose a TAV conversation export, then preview and select the conversations to bring into this workspace.',
-    button: 'Choose TAV export',
+    text: 'Choose a Tavrin conversation export, then preview and select the conversations to bring into this workspace.',
+    button: 'Choose Tavrin export',
   },
   'chatgpt-export': {
     title: 'Bring your ChatGPT conversations',

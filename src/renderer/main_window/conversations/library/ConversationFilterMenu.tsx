@@ -1,5 +1,5 @@
 import { Download, ListFilter } from 'lucide-react'
-import { useNavigate } from 'react-router'
+import { useLocation, useNavigate } from 'react-router'
 import { Button } from '../../shell/elements/Button.tsx'
 import { IconButton } from '../../shell/elements/IconButton.tsx'
 import { Picker } from '../../shell/elements/Picker.tsx'
@@ -40,10 +40,13 @@ export function ConversationFilterMenu({ isInRail = false }: { isInRail?: boolea
   const preferences = library.use((state) => state.preferences)
   const isDefault = library.use(isDefaultView)
   const navigate = useNavigate()
+  const { pathname } = useLocation()
   const { lastActivity, groupBy, sort, readState } = preferences
 
   return (
     <Popover
+      // It would stay open over the page to which it leads.
+      key={pathname}
       label={isInRail ? 'Conversation options' : 'Conversation filters'}
       align={isInRail ? 'start' : 'end'}
       className={styles.menu}

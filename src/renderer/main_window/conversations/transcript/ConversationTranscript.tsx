@@ -1,5 +1,6 @@
 import { CloudAlert, MessagesSquare } from 'lucide-react'
 import { useCallback, useEffect, useRef } from 'react'
+import { isImportRunId } from '../../../../shared/conversations/importRunId.ts'
 import type { EventPosition } from '../../../../shared/records/conversations.ts'
 import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { describeBridgeError } from '../../shell/client/bridgeErrors.ts'
@@ -8,6 +9,7 @@ import { LoadingPanel } from '../../shell/elements/LoadingPanel.tsx'
 import { useAssistantName } from '../../shell/state/useAssistantName.ts'
 import { useConversations } from '../ConversationController.ts'
 import { useOutgoing } from '../composer/useOutgoing.ts'
+import { importAssistantLabel } from '../import/importTexts.ts'
 import styles from './ConversationTranscript.module.css'
 import { ConversationTurn } from './ConversationTurn.tsx'
 import { keepReadingPlace } from './keepReadingPlace.ts'
@@ -32,6 +34,7 @@ export function ConversationTranscript({ active }: Props) {
     !begun.some(({ runId }) => runId === outgoing.runId)
   const turns = isSending ? [...begun, sendingTurn(outgoing)] : begun
   const assistantName = useAssistantName()
+  const importedFrom = page?.importOrigin?.sourceId
   const scroller = useRef<HTMLDivElement>(null)
   const content = useRef<HTMLDivElement>(null)
 
@@ -64,7 +67,11 @@ export function ConversationTranscript({ active }: Props) {
               key={turn.runId}
               turn={turn}
               match={turn.runId === target?.runId ? findEvent(page, target) : undefined}
-              assistantName={assistantName}
+              assistantName={
+                importedFrom && isImportRunId(turn.runId)
+                  ? importAssistantLabel(importedFrom)
+                  : assistantName
+              }
               onPreview={preview.open}
               onOpenLibraryItem={openLibraryItem}
             />

@@ -1,4 +1,4 @@
-import { MessageSquarePlus, PanelLeftClose, PanelLeftOpen, Search } from 'lucide-react'
+import { MessageSquarePlus, PanelLeftClose, PanelLeftOpen, Search, SmilePlus } from 'lucide-react'
 import { type Ref, type RefObject, useEffect, useEffectEvent, useRef } from 'react'
 import { useLocation } from 'react-router'
 import { BrandMark } from '../elements/BrandMark.tsx'
@@ -107,7 +107,7 @@ export function NavRail({
               title="Send feedback"
               onClick={() => openFeedback()}
             >
-              <MessageSquarePlus size={18} strokeWidth={1.75} aria-hidden />
+              <SmilePlus size={18} strokeWidth={1.75} aria-hidden />
               <span className={styles.label}>Feedback</span>
             </button>
           </li>

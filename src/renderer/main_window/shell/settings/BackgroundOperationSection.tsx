@@ -30,7 +30,7 @@ export function BackgroundOperationSection() {
       summary="Runs after the window closes"
       anchor="background"
     >
-      <p className={styles.note}>Closing the window keeps TAV running. Use Quit to exit.</p>
+      <p className={styles.note}>Closing the window keeps Tavrin running. Use Quit to exit.</p>
       {state?.routinesPaused && <Notice>{routinesPausedText}</Notice>}
       <div className={styles.actions}>
         <Checkbox

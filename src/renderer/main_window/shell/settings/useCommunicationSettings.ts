@@ -9,13 +9,19 @@ import { useAppStore } from '../state/AppStore.ts'
 import { useAction } from '../state/useAction.ts'
 
 /** By workspace, for as long as the window is open: a look at another page must not cost the text. */
-const unsavedStyles = new Map<string | null, CommunicationStyle>()
+const unsavedStyles = new Map<string | null, Unsaved>()
+
+interface Unsaved {
+  preferences: CommunicationStyle
+  /** What was saved when the change began: what came later must not be overwritten unseen. */
+  revision: string | undefined
+}
 
 export function useCommunicationSettings() {
   const [saved, setSaved] = useState<CommunicationSnapshot | null>(null)
   const workspacePath = useAppStore((state) => state.workspacePath)
   const [unsaved, setUnsaved] = useState(() => unsavedStyles.get(workspacePath))
-  const edit = unsaved ?? saved?.preferences ?? defaultCommunicationStyle
+  const edit = unsaved?.preferences ?? saved?.preferences ?? defaultCommunicationStyle
   const [status, setStatus] = useState('')
   const { run, running, failure, setFailure } = useAction<'loading' | 'saving'>()
 
@@ -25,8 +31,9 @@ export function useCommunicationSettings() {
   useEffect(() => void load(), [])
 
   const change = (preferences: CommunicationStyle) => {
-    unsavedStyles.set(workspacePath, preferences)
-    setUnsaved(preferences)
+    const revision = unsaved?.revision ?? saved?.revision
+    unsavedStyles.set(workspacePath, { preferences, revision })
+    setUnsaved({ preferences, revision })
     setStatus('')
   }
   const forgetChanges = () => {
@@ -51,7 +58,8 @@ export function useCommunicationSettings() {
     save: () =>
       run('saving', async () => {
         if (!saved) return
-        const change = { preferences: edit, expectedRevision: saved.revision }
+        const expectedRevision = unsaved?.revision ?? saved.revision
+        const change = { preferences: edit, expectedRevision }
         setSaved(await BridgeClient.updateCommunicationSettings(change))
         forgetChanges()
         setStatus('Saved. Applies to your next response and new briefings.')

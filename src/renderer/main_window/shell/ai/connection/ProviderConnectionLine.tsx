@@ -46,7 +46,7 @@ export function ProviderConnectionLine({ providerId }: { providerId: string }) {
       </div>
       {providerId === 'anthropic' && health?.code === 'unauthenticated' && (
         <p className={styles.note}>
-          Connect your Claude account to TAV. This is separate from signing into Claude Desktop.
+          Connect your Claude account to Tavrin. This is separate from signing into Claude Desktop.
         </p>
       )}
       <Disclosure title="Connection details" className={styles.details}>

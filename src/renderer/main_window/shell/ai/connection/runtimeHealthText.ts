@@ -24,7 +24,7 @@ export function runtimeHealthText({
         : text(
             'Sign-in required',
             'Connect Claude',
-            'Connect your Claude account to TAV. This is separate from signing into Claude Desktop. Sign-in opens in your browser.',
+            'Connect your Claude account to Tavrin. This is separate from signing into Claude Desktop. Sign-in opens in your browser.',
           )
     case 'missing-executable':
       return text(

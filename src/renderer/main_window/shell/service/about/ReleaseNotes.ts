@@ -33,7 +33,7 @@ export const ReleaseNotes: ReleaseNote[] = [
       {
         kind: 'known-issues',
         items: [
-          'Conversations, the daily briefing, tasks and routines are not part of this version yet.',
+          'The daily briefing, e-mail triage and tasks are not part of this version yet.',
           'There is no installer yet, and Tavrin does not start by itself when you log in.',
         ],
       },
