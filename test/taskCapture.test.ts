@@ -346,3 +346,19 @@ test('a busy morning is captured in several batches, while the user goes on', as
   const { open, completed } = await request('obligations.week', {})
   expect([open.length, completed.length]).toEqual([40 - asked + 1, asked - 1])
 }, 180_000)
+
+test('a promise in a meeting note is one task, however often the note is edited', async () => {
+  const { capture, request, services } = await openCapture('anthropic', {
+    mail: [{ service: 'gmail', address: anna, messages: [] }],
+    calendar: noEvents,
+  })
+  const markdown = 'With David.\n\n- I will order the oak.\n- Ben comes on Monday.'
+  const note = await services.memory.create({ kind: 'meeting', title: 'Wood', markdown })
+  await capture()
+  await services.memory.append(note.documentId, '- Lunch was good.', note.afterRevision!)
+  await capture()
+  const { open } = await request('obligations.week', {})
+  expect(open.map(({ text, sources }) => [text, sources[0]?.label])).toEqual([
+    ['Order the oak', 'Wood'],
+  ])
+}, 90_000)
