@@ -1,6 +1,11 @@
 import { PDFDocument } from '@cantoo/pdf-lib'
 import { expect, test } from 'vitest'
-import type { PromotionProposal } from '../src/shared/records/library.ts'
+import type {
+  LibraryItemDetail,
+  LibraryPage,
+  LibraryReference,
+  PromotionProposal,
+} from '../src/shared/records/library.ts'
 import { defaultRunProfile } from '../src/shared/records/runProfiles.ts'
 import type { Model } from './agents/model/Model.ts'
 import { makePdf } from './documents/makePdf.ts'
@@ -43,7 +48,11 @@ const nothingFound = { summary: '', topics: [], entities: [], relationships: [],
 test.each(['anthropic', 'openai'])(
   'with %s, documents of every kind are read, and memory knows only what they prove',
   async (providerId) => {
-    const { agents, services, shell, workspacePath } = await startAiShell()
+    const model = { longestPrompt: 100_000 }
+    const { agents, services, shell, workspacePath, run } = await startAiShell({
+      claude: model,
+      codex: model,
+    })
     shell.aiDefaults.backgroundProfile = defaultRunProfile(providerId)
     const library = shell.workspace.require('library')
     agents.when(analyses, (model) => {
@@ -65,6 +74,7 @@ test.each(['anthropic', 'openai'])(
       'lease.txt': 'The lease ends on 31 March 2031.\nAll else is unchanged.',
       'text.pdf': makePdf(['A page of text']),
       'scan.pdf': await scan.save(),
+      'long.txt': 'A line of many.\n'.repeat(30_000),
       'broken.pdf': '%PDF-1.4 nothing',
       'old.zip': 'PK',
     })
@@ -78,6 +88,7 @@ test.each(['anthropic', 'openai'])(
       ['lease.txt', 'ready', 'needs-review'],
       ['text.pdf', 'ready', 'needs-review'],
       ['scan.pdf', 'ready', 'needs-review'],
+      ['long.txt', 'ready', 'needs-review'],
       ['broken.pdf', 'failed', 'failed'],
       ['old.zip', 'metadata-only', 'ready'],
     ])
@@ -96,6 +107,27 @@ test.each(['anthropic', 'openai'])(
         `- The Harbor lease ends on 31 March 2031. [[library:${lease!.itemId}|source]] (lines 1-2, revision \`${lease!.revision.slice(0, 12)}\`)`,
       ],
     ])
+
+    // And conversations find, show and cite them.
+    agents.when('Which contract has a seal?', async (model) => {
+      const { items } = await model.use<LibraryPage>('library_search', { text: 'seal' })
+      const { itemId } = items[0]!
+      const { segments } = await model.use<LibraryItemDetail>('library_read', { itemId })
+      const { locator } = segments[1]!
+      const shown = await model.use<LibraryReference>('library_show', { itemId, locator })
+      const markdown = `The seal is in [[library:${itemId}|${shown.displayName}]].`
+      await model.use('memory_create', { kind: 'note', title: 'Seals', markdown })
+      return `${shown.displayName}, ${JSON.stringify(shown.locator)}`
+    })
+    const events = await run(providerId, 'Which contract has a seal?')
+    expect(events).toContainEqual(
+      expect.objectContaining({
+        type: 'assistant',
+        text: 'scan.pdf, {"kind":"page","page":11}',
+        partial: false,
+      }),
+    )
+    expect((await services.memory.list('note')).map(({ title }) => title)).toContain('Seals')
   },
 )
 

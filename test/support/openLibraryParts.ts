@@ -27,9 +27,7 @@ function openParts(root: string, memory: MemoryRepository, analyze?: SemanticPro
   const { manifest } = memory
   const catalog = new LibraryCatalog(root, manifest)
   onTestFinished(() => catalog.close())
-  const notes = new LibrarySourceNotes(memory, manifest.sourceMemoryFolder, (item) =>
-    catalog.upsert(item),
-  )
+  const notes = new LibrarySourceNotes(memory, manifest.sourceMemoryFolder, catalog)
   const reader = { readText: () => Promise.reject(new Error('Only plain text is read here.')) }
   const capability = { adapterId: 'test', mediaTypes: [], maximumBytes: null }
   const registry = new LibraryProcessorRegistry({

@@ -202,6 +202,14 @@ export class LibraryCatalog {
     return row ? libraryItemFromRow(row as ItemRow) : null
   }
 
+  /** Changes nothing but where its note lies: somebody else may have changed the rest meanwhile. */
+  relink({ itemId, sourceMemoryPath }: Pick<LibraryItem, 'itemId' | 'sourceMemoryPath'>) {
+    this.#run(
+      'UPDATE library_items SET source_memory_path = @sourceMemoryPath WHERE item_id = @itemId',
+      { itemId, sourceMemoryPath },
+    )
+  }
+
   /** What its document said stays on the disk. */
   remove(itemId: string) {
     this.together(() => {

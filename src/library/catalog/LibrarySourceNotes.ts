@@ -7,6 +7,7 @@ import { escapeLibrarySegment } from '../../shared/node/library/libraryDestinati
 import type { LibraryItem } from '../../shared/records/library.ts'
 import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
 import { isIgnoredName } from '../../workspace/repository/memoryPaths.ts'
+import type { LibraryCatalog } from './LibraryCatalog.ts'
 import {
   blockEnd,
   blockStart,
@@ -27,13 +28,13 @@ const mostTries = 5
 export class LibrarySourceNotes {
   #memory: Memory
   #folder: string
-  #relink: (item: LibraryItem) => unknown
+  #catalog: Pick<LibraryCatalog, 'relink'> | undefined
 
-  /** `relink` hears of a note that the user has moved. */
-  constructor(memory: Memory, folder: string, relink: (item: LibraryItem) => unknown = () => {}) {
+  /** The catalog learns where the user has moved a note. */
+  constructor(memory: Memory, folder: string, catalog?: Pick<LibraryCatalog, 'relink'>) {
     this.#memory = memory
     this.#folder = folder
-    this.#relink = relink
+    this.#catalog = catalog
   }
 
   pathForLibraryPath(path: string) {
@@ -139,7 +140,7 @@ export class LibrarySourceNotes {
     const own = sources.filter(({ frontmatter }) => frontmatter.libraryItemId === item.itemId)
     if (own.length !== 1) return null
     item.sourceMemoryPath = own[0]!.path
-    await this.#relink(item)
+    this.#catalog?.relink(item)
     return this.optionalByPath(item.sourceMemoryPath)
   }
 }

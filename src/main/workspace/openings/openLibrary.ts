@@ -39,9 +39,7 @@ export async function openLibrary(opening: WorkspaceOpening): Promise<WorkspaceL
   const catalog = new LibraryCatalog(folder, manifest)
   opening.onEnd(() => catalog.close())
   if (catalog.hasForeignSearch()) await catalog.rebuildDerivedSearch()
-  const notes = new LibrarySourceNotes(memory, manifest.sourceMemoryFolder, (item) =>
-    catalog.upsert(item),
-  )
+  const notes = new LibrarySourceNotes(memory, manifest.sourceMemoryFolder, catalog)
   const processors = createProcessors(opening)
   const { pins } = opening.require('runtime')
   const queue = new LibraryProcessingQueue({
