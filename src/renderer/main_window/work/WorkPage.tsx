@@ -64,7 +64,7 @@ export function WorkPage() {
 
 function WorkViews() {
   const place = useWorkPlace()
-  const overview = useRoutineOverview(1000)
+  const overview = useRoutineOverview({ stateIntervalMs: 1000 })
   const { value: known, failure, refresh } = overview
   const last = useLatestProgress()
   const actions = useRoutineActions(overview, place.keepRun)

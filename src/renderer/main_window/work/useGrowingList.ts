@@ -30,7 +30,8 @@ export function useGrowingList<Row>(
     return page
   }
   const list = useRefreshed<Page<Row>>(name, read, {
-    stateIntervalMs: 1000,
+    // A long list is much to read, and who is far down in it looks at what has long been over.
+    stateIntervalMs: wanted > 2 * pageSize ? 10_000 : 1000,
     revision: String(wanted),
   })
   const shown = list.value?.items.length ?? 0

@@ -43,7 +43,7 @@ export function AppShell(appearance: AppearanceControls) {
   const rail = useRailExpansion()
   const [contextTarget, setContextTarget] = useState<HTMLElement | null>(null)
   const stage = useRef<HTMLElement>(null)
-  const attentionCount = useWorkAttentionCount(useIdle() ? (manifest?.workspaceId ?? null) : null)
+  const attentionCount = useWorkAttentionCount(useIdle())
 
   const collections = manifest?.collections
   const page = useMemo(() => {

@@ -35,10 +35,14 @@ export function RecoveryIssueCard({ issue, others, title, onChanged, onOpenRun }
     routineProblemForFailure(routineId, captureReceipt?.errorCode ?? shown.code, retryable)
 
   const recover = () =>
-    run('recover', async () => {
+    run('recover', async (signal) => {
       try {
         if (retryable) await BridgeClient.retryRoutine(occurrenceId, stepId)
-        else onOpenRun((await BridgeClient.runRoutineNow(routineId)).occurrenceId)
+        else {
+          const started = await BridgeClient.runRoutineNow(routineId)
+          // Whoever has gone on to something else isn't led back.
+          if (!signal.aborted) onOpenRun(started.occurrenceId)
+        }
       } catch (error) {
         if (!isAlreadyRecoveredConflict(error)) throw error
       }

@@ -4,11 +4,15 @@ import { useWorkAttentionChanges } from './workAttention.ts'
 
 export type SharedRoutineOverview = ReturnType<typeof useRoutineOverview>
 
+interface Options {
+  stateIntervalMs?: number
+  isWanted?: boolean
+}
+
 /** All routines of the open workspace; screens that show them share the last answer. */
-export function useRoutineOverview(stateIntervalMs = 5000) {
-  const overview = useRefreshed('routine overview', BridgeClient.routineOverview, {
-    stateIntervalMs,
-  })
+export function useRoutineOverview({ stateIntervalMs = 5000, isWanted = true }: Options = {}) {
+  const name = isWanted ? 'routine overview' : null
+  const overview = useRefreshed(name, BridgeClient.routineOverview, { stateIntervalMs })
   useWorkAttentionChanges(overview.changed)
   return overview
 }

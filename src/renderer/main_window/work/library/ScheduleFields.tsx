@@ -36,24 +36,6 @@ export function ScheduleFields({ schedule, disabled, onChange }: Props) {
         disabled={disabled}
         onChange={(frequency) => onChange(scheduleForFrequency(frequency))}
       />
-      {'weekOfMonth' in schedule && (
-        <Picker
-          label="Week"
-          options={numbered(weekNames)}
-          value={String(schedule.weekOfMonth)}
-          disabled={disabled}
-          onChange={(week) => onChange({ ...schedule, weekOfMonth: Number(week) })}
-        />
-      )}
-      {'weekday' in schedule && (
-        <Picker
-          label="Day"
-          options={numbered(dayNames)}
-          value={String(schedule.weekday)}
-          disabled={disabled}
-          onChange={(weekday) => onChange({ ...schedule, weekday: Number(weekday) })}
-        />
-      )}
       {schedule.frequency === 'hourly' ? (
         <TextField
           label="Minute"
@@ -72,6 +54,24 @@ export function ScheduleFields({ schedule, disabled, onChange }: Props) {
           type="time"
           value={schedule.localTime}
           onChange={({ target }) => onChange({ ...schedule, localTime: target.value })}
+        />
+      )}
+      {'weekday' in schedule && (
+        <Picker
+          label="Day"
+          options={numbered(dayNames)}
+          value={String(schedule.weekday)}
+          disabled={disabled}
+          onChange={(weekday) => onChange({ ...schedule, weekday: Number(weekday) })}
+        />
+      )}
+      {'weekOfMonth' in schedule && (
+        <Picker
+          label="Week"
+          options={numbered(weekNames)}
+          value={String(schedule.weekOfMonth)}
+          disabled={disabled}
+          onChange={(week) => onChange({ ...schedule, weekOfMonth: Number(week) })}
         />
       )}
     </div>
