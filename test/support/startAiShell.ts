@@ -18,10 +18,12 @@ export async function startAiShell(...world: Parameters<typeof startAgents>) {
     'routine-store-worker': 'src/routine-store-worker/routine-store-worker.ts',
   })
   const services = new Services(agents.folder)
-  const application = await startWorkspaceShell(home, agents, {
-    fork: (program, name) => services.fork(program.replace(/js$/, 'mjs'), name),
-    createPortPair: () => services.createPortPair(),
-  })
+  const start = () =>
+    startWorkspaceShell(home, agents, {
+      fork: (program, name) => services.fork(program.replace(/js$/, 'mjs'), name),
+      createPortPair: () => services.createPortPair(),
+    })
+  const application = await start()
   const workspacePath = join(home, 'Work')
   await application.request('workspace.create', { path: workspacePath, personalization: identity })
 
@@ -29,7 +31,10 @@ export async function startAiShell(...world: Parameters<typeof startAgents>) {
   return {
     ...application,
     agents,
+    home,
     workspacePath,
+    /** After a quit. */
+    startAgain: start,
     /** All events of a run, from its start to its end. */
     async run(providerId: string, prompt: string, changes: Partial<RunRequest> = {}) {
       const profile = defaultRunProfile(providerId)

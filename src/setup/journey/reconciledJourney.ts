@@ -30,21 +30,29 @@ export interface Findings extends JobRuns {
 /** The journey as it is after what its runs have done. */
 export function reconciledJourney(journey: SetupJourney, findings: Findings): SetupJourney {
   const { firstResult } = findings
-  const { lifecycle } = journey
   const isProven = firstResult !== null
   const followed = journey.jobs.map((job) => followRun(journey, job, findings))
 
-  const isOutdated = journey.workingPictureRefreshPending || (lifecycle === 'ready' && !isProven)
+  const taskPreparation =
+    journey.lifecycle === 'completed'
+      ? journey.taskPreparation
+      : prepareSetupTasks(followed, findings.tasks)
+  const lifecycle = nextLifecycle(
+    journey.lifecycle,
+    isSetupReady(journey, taskPreparation, isProven),
+  )
+
+  const isOutdated =
+    journey.workingPictureRefreshPending || (journey.lifecycle === 'ready' && !isProven)
   const renews =
     isOutdated &&
-    !(isProven && isShowingResult(journey)) &&
+    // What the user is about to read must not change before their eyes.
+    !(isProven && isShowingResult({ ...journey, lifecycle })) &&
     followed.some((job) => isPicture(job) && !isSetupJobActive(job))
   const jobs = renews
     ? followed.map((job) => (isPicture(job) ? renewedJob(job, findings.now.toISOString()) : job))
     : followed
 
-  const taskPreparation =
-    lifecycle === 'completed' ? journey.taskPreparation : prepareSetupTasks(jobs, findings.tasks)
   const { handoff } = journey
   const isHandoffCurrent =
     isProven &&
@@ -61,7 +69,7 @@ export function reconciledJourney(journey: SetupJourney, findings: Findings): Se
     extendedStatus: setupPhaseStatusOf(jobs.filter(({ phase }) => phase === 'extended')),
     taskPreparation,
     firstResult,
-    lifecycle: nextLifecycle(lifecycle, isSetupReady(journey, taskPreparation, isProven)),
+    lifecycle,
     handoff: isHandoffCurrent ? handoff : null,
   }
 }

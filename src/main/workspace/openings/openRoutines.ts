@@ -151,7 +151,9 @@ function openStore(opening: WorkspaceOpening) {
     databasePath,
     preferences: new RoutinePreferencesFile(folder, deviceKey),
     changed(status) {
-      if (!signal.aborted) sendToWindow('routines.storage.changed', status)
+      if (signal.aborted) return
+      sendToWindow('routines.storage.changed', status)
+      if (status.state === 'ready') opening.services.setup?.takeUp()
     },
   })
   opening.onEnd(() => {

@@ -1,0 +1,55 @@
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { tellStory } from './agents/story/story.ts'
+import { standInPriorities } from './support/standInPriorities.ts'
+import { startAiShell } from './support/startAiShell.ts'
+
+const patience = { timeout: 90_000, interval: 200 }
+const none = undefined as never
+
+type Application = Pick<Awaited<ReturnType<typeof startAiShell>>, 'request' | 'shell'>
+
+async function untilSetup({ request }: Application, expected: object) {
+  return vi.waitFor(async () => {
+    const journey = await request('setup.get', none)
+    expect(journey).toMatchObject(expected)
+    return journey
+  }, patience)
+}
+
+test('the first day is prepared through a pause, a quit and a weekend, with its own meetings', async () => {
+  const first = await startAiShell(tellStory({ threadsADay: 1 }))
+  standInPriorities(first.shell.workspace.opening!)
+  const { accounts } = await first.request('connectors.catalog', {
+    ...{ refresh: true, providerId: 'anthropic' },
+  })
+  await first.request('setup.historyWindow.update', { days: 30 })
+  await vi.waitFor(() =>
+    first.request('setup.learning.start', {
+      selectedExternalAccountIds: accounts.map(({ externalAccountId }) => externalAccountId),
+    }),
+  )
+  await untilSetup(first, { recentStatus: 'running' })
+  await first.request('setup.pause', none)
+  await untilSetup(first, { reviewPauseSettled: true })
+  await first.quit()
+
+  const later = Date.now() + 3 * 86_400_000
+  vi.useFakeTimers({ toFake: ['Date'], now: later, shouldAdvanceTime: true })
+  onTestFinished(() => void vi.useRealTimers())
+  const again = await first.startAgain()
+  const { request, shell } = again
+  await vi.waitFor(() => expect(shell.workspace.isOpen).toBe(true), patience)
+  const { handler } = standInPriorities(shell.workspace.opening!)
+  await vi.waitFor(() => request('setup.review.resume', none), patience)
+  const { firstResult } = await untilSetup(again, { lifecycle: 'ready', reviewPausedAt: null })
+  const today = new Date(later).toLocaleDateString('sv', { timeZone: 'Europe/Berlin' })
+  expect(firstResult).toMatchObject({ localDate: today })
+  expect(handler.requests).toHaveLength(1)
+
+  const { handoff } = await request('setup.handoff', none)
+  await request('setup.acknowledge', { token: handoff!.token })
+  await untilSetup(again, { lifecycle: 'completed', extendedStatus: 'completed' })
+  const { items } = await request('routines.history', { routineIds: ['calendar-refresh'] })
+  const [current] = items.filter(({ setup }) => setup?.jobKind === 'calendar-current')
+  expect(current).toMatchObject({ state: 'completed', targetIds: [today, expect.anything()] })
+}, 180_000)
