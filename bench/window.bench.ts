@@ -67,6 +67,20 @@ for (const time of ['first', 'second']) {
   await page.getByRole('link', { name: 'Browse' }).click()
   await wait(500)
 }
+const overviews: number[] = []
+for (let time = 0; time < 5; time++) {
+  const today = page.getByRole('link', { name: 'Today', exact: true })
+  overviews.push(await timeInPage(page, 'overview', () => today.click()))
+  await wait(500)
+  await page.getByRole('link', { name: 'Memory', exact: true }).click()
+  await wait(500)
+}
+report(
+  'Opening the day’s overview, against a press that only waits for its frames',
+  middle(overviews),
+  frame,
+  1.5,
+)
 await quit()
 
 /** The median for letters that all change what is shown. */
@@ -92,11 +106,11 @@ async function openPlainPage() {
 
 /**
  * How long the page takes from a key or a press until what it brings has been painted: a change of
- * the list or of the dialog, the whole map, or nothing but the next frame.
+ * the list or of the dialog, the whole map, the day's panels, or nothing but the next frame.
  */
 async function timeInPage(
   page: Page,
-  awaited: 'nothing' | 'list' | 'dialog' | 'map',
+  awaited: 'nothing' | 'list' | 'dialog' | 'map' | 'overview',
   act: () => Promise<unknown>,
 ) {
   await page.evaluate((part) => {
@@ -115,6 +129,9 @@ async function timeInPage(
     }
     const shown = {
       nothing: async () => {},
+      overview: async () => {
+        while (!document.querySelector('[data-panel]')) await nextFrame()
+      },
       list: async () => {
         const before = countOfDocuments()
         while (countOfDocuments() === before) await nextFrame()

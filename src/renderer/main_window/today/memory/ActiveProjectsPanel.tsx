@@ -1,6 +1,7 @@
 import { FolderKanban } from 'lucide-react'
 import { useMemo } from 'react'
 import type { MemorySummary } from '../../../../shared/memory/memoryDocument.ts'
+import { VirtualList } from '../../shell/elements/VirtualList.tsx'
 import { EmptyPanel } from '../panel/EmptyPanel.tsx'
 import { useReportPanelEmpty } from '../panel/PanelFrameContext.ts'
 import styles from './ActiveProjectsPanel.module.css'
@@ -17,17 +18,20 @@ export function ActiveProjectsPanel({ documents, onSelectDocument }: Props) {
   useReportPanelEmpty(projects.length === 0)
   if (projects.length === 0) return <EmptyPanel icon={FolderKanban}>No active projects</EmptyPanel>
   return (
-    <ol className={styles.projects}>
-      {projects.map((project, index) => (
-        <li key={project.id}>
-          <button type="button" onClick={() => onSelectDocument(project.id)}>
-            <span className={styles.position}>{String(index + 1).padStart(2, '0')}</span>
-            <strong dir="auto">{project.title}</strong>
-            <ProjectLine project={project} />
-          </button>
-        </li>
-      ))}
-    </ol>
+    <VirtualList
+      items={projects}
+      rowHeight={52}
+      getKey={({ id }) => id}
+      label="Active projects"
+      className={styles.projects}
+      renderRow={(project, index) => (
+        <button type="button" onClick={() => onSelectDocument(project.id)}>
+          <span className={styles.position}>{String(index + 1).padStart(2, '0')}</span>
+          <strong dir="auto">{project.title}</strong>
+          <ProjectLine project={project} />
+        </button>
+      )}
+    />
   )
 }
 
