@@ -87,6 +87,14 @@ test('whoever reads in Work is not disturbed by runs that end, and stops only th
   expect(await page.getByLabel('Remind me on').inputValue()).toBe('2040-02-03')
   await page.getByRole('heading', { name: decisions[1]!.title }).waitFor()
 
+  // The next recommendation's button then stands in the same place.
+  const rest = { name: decisions[0]!.title }
+  await page.getByRole('button', { name: 'Apply change' }).click()
+  await page.getByRole('heading', rest).waitFor()
+  await page.getByRole('button', { name: 'Apply change' }).click()
+  await page.waitForTimeout(1000)
+  await page.getByRole('heading', rest).waitFor()
+
   // The overview doesn't list this run, but another one.
   progress('just begun', 'generating')
   await page.getByText('Reading mail').waitFor()
