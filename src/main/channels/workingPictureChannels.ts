@@ -1,20 +1,24 @@
 import type { ShellState } from '../ShellState.ts'
 import type { RegisterChannel } from './registerChannel.ts'
-import { noRoutines, refuse, registerWaiting } from './waiting.ts'
-
-const noPriorities = refuse('runtime-unavailable', 'Open your workspace to prepare your day.')
 
 export function registerWorkingPictureChannels(
   register: RegisterChannel,
   { shell }: { shell: ShellState },
 ) {
-  registerWaiting(register, shell, {
-    'workingPicture.get': noPriorities,
-    'workingPicture.evidence': noPriorities,
-    'workingPicture.context': noPriorities,
-    'workingPicture.addContext': noPriorities,
-    'workingPicture.addPriority': noPriorities,
-    'workingPicture.edit': noPriorities,
-    'workingPicture.refresh': noRoutines,
-  })
+  const closed = 'Open your workspace to prepare your day.'
+  const picture = () => shell.workspace.require('priorities', closed).picture
+
+  register('workingPicture.get', () => picture().read())
+  register('workingPicture.evidence', ({ id, pictureRevision }) =>
+    picture().readEvidence(id, pictureRevision),
+  )
+  register('workingPicture.context', ({ responsibilities }) =>
+    picture().setResponsibilities(responsibilities),
+  )
+  register('workingPicture.addContext', ({ text }) => picture().addContext(text))
+  register('workingPicture.addPriority', (priority) => picture().addPriority(priority))
+  register('workingPicture.edit', (edit) => picture().edit(edit))
+  register('workingPicture.refresh', () =>
+    shell.workspace.require('routines', closed).scheduler.runNow('working-picture'),
+  )
 }

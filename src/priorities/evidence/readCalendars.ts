@@ -1,0 +1,47 @@
+import { Temporal } from 'temporal-polyfill'
+import type { CalendarRefreshService } from '../../calendar/refresh/CalendarRefreshService.ts'
+import type { CalendarEvent, CalendarRange } from '../../shared/records/calendar.ts'
+import type { SetupHistorySlice } from '../../shared/setup/setupHistoryWindows.ts'
+
+interface Request {
+  localDate: string
+  slices: SetupHistorySlice[]
+  /** Calendars that count as fresh as long as nobody has read them again. */
+  freshBefore?: readonly string[]
+  /** Also what was read long ago. */
+  anyAge: boolean
+}
+
+/** The events of the coming week and of each part of the history, from calendars that are up to date. */
+export async function readCalendars(
+  calendar: Pick<CalendarRefreshService, 'query'> | undefined,
+  { localDate, slices, freshBefore = [], anyAge }: Request,
+): Promise<{ events: CalendarEvent[][]; fresh: string[] }> {
+  if (!calendar) return { events: [], fresh: [] }
+  const read = async (range: CalendarRange, historical = false) => {
+    const { accounts, events } = await calendar.query(range, { historical })
+    const fresh = accounts
+      .map(({ accountId, freshness, refreshedAt }) => {
+        const key = [accountId, range.from, refreshedAt].join(' ')
+        return { accountId, key, isFresh: freshness === 'current' || freshBefore.includes(key) }
+      })
+      .filter(({ isFresh }) => isFresh)
+    const usable = new Set(fresh.map(({ accountId }) => accountId))
+    return {
+      events: events.filter(({ accountId }) => anyAge || usable.has(accountId)),
+      fresh: fresh.map(({ key }) => key),
+    }
+  }
+  const answers = await Promise.all([
+    read({ from: localDate, to: daysAfter(localDate, 7) }),
+    ...slices.map(({ calendarRange }) => read(calendarRange, true)),
+  ])
+  return {
+    events: answers.map(({ events }) => events),
+    fresh: answers.flatMap(({ fresh }) => fresh),
+  }
+}
+
+export function daysAfter(date: string, days: number) {
+  return Temporal.PlainDate.from(date).add({ days }).toString()
+}
