@@ -1,6 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { tellStory } from './agents/story/story.ts'
-import { standInPriorities } from './support/standInPriorities.ts'
 import { startAiShell } from './support/startAiShell.ts'
 
 const patience = { timeout: 90_000, interval: 200 }
@@ -18,7 +17,6 @@ async function untilSetup({ request }: Application, expected: object) {
 
 test('the first day is prepared through a pause, a quit and a weekend, with its own meetings', async () => {
   const first = await startAiShell(tellStory({ threadsADay: 1 }))
-  standInPriorities(first.shell.workspace.opening!)
   const { accounts } = await first.request('connectors.catalog', {
     ...{ refresh: true, providerId: 'anthropic' },
   })
@@ -39,12 +37,12 @@ test('the first day is prepared through a pause, a quit and a weekend, with its 
   const again = await first.startAgain()
   const { request, shell } = again
   await vi.waitFor(() => expect(shell.workspace.isOpen).toBe(true), patience)
-  const { handler } = standInPriorities(shell.workspace.opening!)
   await vi.waitFor(() => request('setup.review.resume', none), patience)
   const { firstResult } = await untilSetup(again, { lifecycle: 'ready', reviewPausedAt: null })
   const today = new Date(later).toLocaleDateString('sv', { timeZone: 'Europe/Berlin' })
   expect(firstResult).toMatchObject({ localDate: today })
-  expect(handler.requests).toHaveLength(1)
+  const prepared = await request('routines.history', { routineIds: ['working-picture'] })
+  expect(prepared.items).toHaveLength(1)
 
   const { handoff } = await request('setup.handoff', none)
   await request('setup.acknowledge', { token: handoff!.token })
