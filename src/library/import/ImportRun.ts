@@ -96,7 +96,8 @@ export class ImportRun {
     const memory = new MemoryImport(this.#inspection, this.#batchId, this.#needs)
     await this.#forGroups(['memory', 'memory-duplicate'], async (group) => {
       this.#advance(cataloging, group[0]!.source_relative)
-      const { duplicates, added } = await memory.bringIn(group)
+      const { created, duplicates, added } = await memory.bringIn(group)
+      this.#imported.items += created
       this.#imported.duplicates += duplicates
       this.#total.files += added.files
       this.#total.bytes += added.bytes

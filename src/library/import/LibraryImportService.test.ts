@@ -74,7 +74,7 @@ test('a folder is planned, brought in, taken back, and brought in again', async 
   const secret = plan.exceptionSample.find(({ kind }) => kind === 'suspected-secret')!
   await imports.overrideException(inspectionId, secret.exceptionId)
   const { batchId, ...result } = await imports.start(inspectionId)
-  expect(result).toMatchObject({ importedItems: 4, duplicateItems: 1, exceptionCount: 3 })
+  expect(result).toMatchObject({ importedItems: 9, duplicateItems: 1, exceptionCount: 3 })
 
   const paths = listed()
   expect(paths).toHaveLength(4)

@@ -56,14 +56,14 @@ export class MemoryImport {
     }
     const created = prepared.filter(({ request }) => request)
     const known = prepared.filter(({ request }) => !request)
-    await this.#create(created)
+    const createdCount = await this.#create(created)
     this.#complete(known)
-    return { duplicates: known.length, added }
+    return { created: createdCount, duplicates: known.length, added }
   }
 
   /** All together, and if one of them can't be created, each by itself. */
-  async #create(documents: Prepared[]) {
-    if (documents.length === 0) return
+  async #create(documents: Prepared[]): Promise<number> {
+    if (documents.length === 0) return 0
     const { memory, signal } = this.#needs
     const requests = function* () {
       for (const { request } of documents) {
@@ -74,11 +74,14 @@ export class MemoryImport {
     try {
       await memory.createBatchStream(requests())
       this.#complete(documents)
+      return documents.length
     } catch (failure) {
       signal.throwIfAborted()
+      let count = 0
       if (documents.length === 1)
         await this.#attempt(documents[0]!.candidate, () => Promise.reject(failure))
-      else for (const document of documents) await this.#create([document])
+      else for (const document of documents) count += await this.#create([document])
+      return count
     }
   }
 

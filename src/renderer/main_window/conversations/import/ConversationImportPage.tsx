@@ -1,13 +1,9 @@
 import { ArrowLeft, RefreshCw } from 'lucide-react'
 import { useEffect, useState } from 'react'
-import { useNavigate } from 'react-router'
-import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { Button } from '../../shell/elements/Button.tsx'
 import { FullPage } from '../../shell/elements/FullPage.tsx'
 import { Notice } from '../../shell/elements/Notice.tsx'
-import { AppRoutes } from '../../shell/state/AppRoutes.ts'
-import { setSetupJourney, useSetupJourney } from '../../shell/state/setupJourney.ts'
-import { useAction } from '../../shell/state/useAction.ts'
+import { ReturnToSetup } from '../../shell/setup/ReturnToSetup.tsx'
 import styles from './ConversationImportPage.module.css'
 import { ImportCatalog } from './ImportCatalog.tsx'
 import { ImportCollection } from './ImportCollection.tsx'
@@ -97,28 +93,5 @@ function PageTitle({ visit }: { visit: ImportVisit }) {
               : 'Conversation collection'}
       </h1>
     </div>
-  )
-}
-
-/** For whoever came from the set-up's choice of sources. */
-function ReturnToSetup() {
-  const navigate = useNavigate()
-  const isChoosingSources = useSetupJourney()?.currentStep === 'sources'
-  const { run, running } = useAction()
-  if (!isChoosingSources) return null
-  const resume = () =>
-    run('resume', async (signal) => {
-      setSetupJourney(await BridgeClient.resumeSetup())
-      if (!signal.aborted) navigate(AppRoutes.setup)
-    })
-  return (
-    <Button
-      kind="quiet"
-      icon={<ArrowLeft size={16} aria-hidden />}
-      disabled={running !== null}
-      onClick={resume}
-    >
-      Return to Setup
-    </Button>
   )
 }

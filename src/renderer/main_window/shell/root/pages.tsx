@@ -159,10 +159,11 @@ export const pages: Page[] = [
     title: 'Import',
     icon: FileInput,
     nav: 'memory-tools',
-    later: {
-      title: 'Import documents',
-      text: 'Bring in folders of notes and files. This comes with a later version. Markdown documents that you put into the workspace folder yourself appear at once.',
-    },
+    Content: loadLate(
+      async () =>
+        (await import('../../library-import/LibraryImportScreen.tsx')).LibraryImportScreen,
+      'Opening import…',
+    ),
   },
   {
     path: AppRoutes.memoryHealth,

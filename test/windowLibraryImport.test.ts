@@ -1,0 +1,60 @@
+import { mkdir, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { expect, test } from 'vitest'
+import { libraryQuerySchema } from '../src/shared/records/library.ts'
+import { makePdf } from './documents/makePdf.ts'
+import { AnswerTable } from './support/AnswerTable.ts'
+import { findAccessProblems } from './support/findAccessProblems.ts'
+import { makeHome } from './support/makeHome.ts'
+import { openWorkspaceWindow } from './support/openWindow.ts'
+
+async function writeAll(folder: string, files: Record<string, string | Uint8Array>) {
+  for (const [path, content] of Object.entries(files)) {
+    await mkdir(dirname(join(folder, path)), { recursive: true })
+    await writeFile(join(folder, path), content)
+  }
+}
+
+test('a folder is reviewed, brought in and found, and taken back', async () => {
+  const home = await makeHome()
+  const source = join(home, 'Old files')
+  await writeAll(source, {
+    'Harbor/lease.pdf': makePdf(['The lease ends in March']),
+    'Harbor/copy of lease.pdf': makePdf(['The lease ends in March']),
+    'Harbor/What now?.txt': 'Ask Miriam about the quay',
+    'passwords/credentials.txt': 'hunter2',
+    'notes.gdoc': '{}',
+    'vault/People/Miriam.md': 'Knows the [lease](../../Harbor/lease.pdf).',
+    'vault/Now.md': 'Busy.',
+  })
+  const table = new AnswerTable({ 'library.chooseSource': { path: source } })
+  const { page, invoke } = await openWorkspaceWindow(home, { table })
+  const button = (name: string) => page.getByRole('button', { name })
+  await page.getByRole('link', { name: 'Memory', exact: true }).click()
+  await page.getByRole('link', { name: 'Import', exact: true }).click()
+  await button('Choose folder').click()
+  await page.getByRole('dialog').getByText('4 new items').first().waitFor()
+  expect(await findAccessProblems(page)).toEqual([])
+  await button('Include anyway').click()
+  await button('Import 5 items').waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await page.keyboard.press('Enter')
+  await button('Import 4 items').click()
+  await page.getByText('Completed · 4 added · 1 duplicates').waitFor()
+  expect(await findAccessProblems(page)).toEqual([])
+
+  const find = (text: string) => invoke('library.query', libraryQuerySchema.parse({ text }))
+  await expect.poll(async () => (await find('quay')).total).toBe(1)
+  await expect.poll(async () => (await find('march')).total).toBe(1)
+  const [lease] = (await find('march')).items
+  const { revision } = await invoke('library.preview', { itemId: lease!.itemId })
+  expect(revision).toBe(lease!.revision)
+
+  await button('2 exceptions').click()
+  await page.getByText('passwords/credentials.txt').waitFor()
+  await page.keyboard.press('Escape')
+  await button('Undo import').click()
+  await page.getByText('Undone ·').waitFor()
+  expect((await find('')).total).toBe(0)
+})
