@@ -8,9 +8,19 @@ export type ApplicationDocuments = Awaited<ReturnType<typeof startDocuments>>
 
 /** Reads the documents that the user brings, and writes down what recordings say. */
 export async function startDocuments({ desktop, shutDown, userData }: Foundations) {
-  const reader = new DocumentReader(desktop.services, userData('document-reader.json'))
-  shutDown.onEnd(() => reader.dispose())
+  const openReader = (name: string) => {
+    const reader = new DocumentReader(desktop.services, userData(name))
+    shutDown.onEnd(() => reader.dispose())
+    return reader
+  }
+  const reader = openReader('document-reader.json')
   const packaged = join(desktop.application.folders.resources, 'transcription')
   const transcriber = new WhisperTranscriber(process.env.TAVRIN_TRANSCRIPTION ?? packaged)
-  return { reader, officeText: new OfficeTextExtractor(reader), transcriber }
+  return {
+    reader,
+    /** The user waits for no document of the library, which may be thousands, and some damaged. */
+    libraryReader: openReader('library-reader.json'),
+    officeText: new OfficeTextExtractor(reader),
+    transcriber,
+  }
 }

@@ -72,7 +72,7 @@ export async function openLibrary(opening: WorkspaceOpening): Promise<WorkspaceL
 function createProcessors(opening: WorkspaceOpening) {
   const { folder, manifest, application } = opening
   const { documents, runtime } = application
-  const { reader, transcriber } = documents
+  const { libraryReader: reader, transcriber } = documents
   const ai = {
     runtime: runtime.registry,
     workspace: { workspaceId: manifest.workspaceId, workspacePath: folder },
