@@ -1,6 +1,8 @@
 import { readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { sha256Hex } from '../src/shared/node/sha256Hex.ts'
+import type { CaptureEvidence } from '../src/shared/records/captureEvidence.ts'
 import type { SystemClock } from '../src/shared/SystemClock.ts'
 import { findTasks } from './agents/model/captureHabits.ts'
 import { changeMailbox } from './agents/sources/mailbox.ts'
@@ -102,6 +104,11 @@ const noEvents = [
   { service: 'outlook' as const, address: museumAddress, events: [] },
 ]
 
+const noMail = [
+  { service: 'gmail' as const, address: anna, messages: [] },
+  { service: 'outlook' as const, address: museumAddress, messages: [] },
+]
+
 const stranger = 'Sam Hill <sam@deals.example>'
 
 test('mails that lie, order, joke and quote make no task that nobody promised', async () => {
@@ -172,14 +179,8 @@ test('mails that lie, order, joke and quote make no task that nobody promised', 
 
 test('two weeks, read by both AIs in turn: each promise is on the list once', async () => {
   const { capture, request, agents, services, choose } = await openCapture('anthropic', {
-    mail: [
-      { service: 'gmail', address: anna, messages: [] },
-      { service: 'outlook', address: museumAddress, messages: [] },
-    ],
-    calendar: [
-      { service: 'google', address: anna, events: [] },
-      { service: 'outlook', address: museumAddress, events: [] },
-    ],
+    mail: noMail,
+    calendar: noEvents,
   })
   const { clock } = services.desktop
   const start = Date.now()
@@ -349,7 +350,7 @@ test('a busy morning is captured in several batches, while the user goes on', as
 
 test('a promise in a meeting note is one task, however often the note is edited', async () => {
   const { capture, request, services } = await openCapture('anthropic', {
-    mail: [{ service: 'gmail', address: anna, messages: [] }],
+    mail: noMail,
     calendar: noEvents,
   })
   const markdown = 'With David.\n\n- I will order the oak.\n- Ben comes on Monday.'
@@ -361,4 +362,43 @@ test('a promise in a meeting note is one task, however often the note is edited'
   expect(open.map(({ text, sources }) => [text, sources[0]?.label])).toEqual([
     ['Order the oak', 'Wood'],
   ])
+}, 90_000)
+
+test('what the set-up has gathered is looked through once, and only suggested where it has no date', async () => {
+  const { capture, request, shell, agents } = await openCapture('anthropic', {
+    mail: noMail,
+    calendar: noEvents,
+  })
+  const now = new Date().toISOString()
+  const evidence = (id: string, content: string): CaptureEvidence => ({
+    content,
+    evidence: {
+      ...{ sourceId: id, kind: 'meeting', occurredAt: now, quote: content, label: id },
+      ...{ fingerprint: sha256Hex(id), connectorId: null, providerId: null },
+      ...{ providerItemId: null, documentId: id, documentRevision: null },
+    },
+  })
+  const { ports } = shell.workspace.require('taskCapture')
+  ports.setupEvidence = {
+    available: async () => true,
+    collect: async () => [evidence('Old plan', 'I will build a boat.')],
+  }
+  const status = () => request('obligations.capture.status', {})
+  expect(await capture()).toMatchObject({ state: 'completed' })
+  const { items } = await request('obligations.review.all', { cursor: null, limit: 100 })
+  expect(items.map(({ draft, reviewReasons }) => [draft.text, ...reviewReasons])).toEqual([
+    ['Build a boat', 'historical-backfill'],
+  ])
+  // The mail of this time is still to be read.
+  expect(await status()).toMatchObject({ lastSucceededAt: null })
+
+  // The user wants no tasks about others.
+  const wanted = { schemaVersion: 1, interpersonal: false, personal: true, project: true } as const
+  await request('obligations.preferences.update', wanted)
+  changeMailbox(agents.world, { service: 'gmail', address: anna }, (messages) => {
+    messages.push({ at: 'today-1 10:00', to: [david], subject: 'Ship', text: 'I will buy a ship.' })
+  })
+  expect(await capture()).toMatchObject({ state: 'completed' })
+  expect((await status()).lastSucceededAt).not.toBeNull()
+  expect((await request('obligations.week', {})).open).toEqual([])
 }, 90_000)

@@ -109,6 +109,11 @@ export class CapturePass {
     throw new RoutineStageError('timeout', 'Task Capture reached its admitted deadline.')
   }
 
+  /** Between two small steps of long work. */
+  async rest() {
+    if (this.#work.isPauseDue) await this.#work.pause()
+  }
+
   /** Leaves the rest to the next turn when the time is too short for a stage, or even to save. */
   reserve(stage?: keyof typeof AgentRunBudgets) {
     const timeoutMs = stage ? AgentRunBudgets[stage].timeoutMs : 0

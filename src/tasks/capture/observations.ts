@@ -1,4 +1,5 @@
-import { findQuote } from '../../shared/findQuote.ts'
+import { findQuote, foldQuote } from '../../shared/findQuote.ts'
+import { restoreOutsideText } from '../../shared/outsideText.ts'
 import type { CaptureEvidence } from '../../shared/records/captureEvidence.ts'
 import type { ObligationSource } from '../../shared/records/tasks.ts'
 import { normalizeMatchText } from '../identityKeys.ts'
@@ -66,9 +67,12 @@ export function sourceIdentity(observation: CaptureObservation) {
 
 /** The quote as it stands in the evidence; nothing when it isn't there. */
 export function quotedWords(quote: string, observation: CaptureObservation) {
+  const words = foldQuote(restoreOutsideText(quote)).split(/[ "']/)
   for (const text of textsOf(observation)) {
-    const words = findQuote(text, quote)
-    if (words) return words
+    // Most texts don't hold the words at all, and this is soon seen.
+    if (!words.every((word) => text.includes(word))) continue
+    const found = findQuote(text, quote)
+    if (found) return found
   }
   return undefined
 }

@@ -1,7 +1,7 @@
 import * as z from 'zod'
 import { claimRetryOrYield } from '../../../runtime/stages/stageBudgets.ts'
 import type { CapturePass } from '../CapturePass.ts'
-import type { CaptureProposal } from '../captureRecords.ts'
+import type { CaptureObservation, CaptureProposal } from '../captureRecords.ts'
 import { matchingObservations, quotedWords, timestampMatches } from '../observations.ts'
 import {
   type ReviewPage,
@@ -15,15 +15,17 @@ import { renderUntrustedEvidence } from './renderUntrustedEvidence.ts'
 const longestPrevious = 65_536
 
 /** Takes out what another part of a long source shows to be done, and marks what is unclear. */
-export function reviewContext(
+export async function reviewContext(
   pass: CapturePass,
   batch: EvidenceBatch,
   proposals: CaptureProposal[],
 ) {
   const { observations, fragments, plan, keyOf } = batch
-  const supporting = new Map(
-    proposals.map((proposal) => [proposal, matchingObservations(proposal, observations)]),
-  )
+  const supporting = new Map<CaptureProposal, CaptureObservation[]>()
+  for (const proposal of proposals) {
+    await pass.rest()
+    supporting.set(proposal, matchingObservations(proposal, observations))
+  }
   const timezone = pass.needs.timezone()
   return reviewSourceThreads({
     ...{ proposals, selected: observations, fragments, revision: plan, stages: pass.stages },

@@ -20,9 +20,9 @@ test.each([
   ['I will send it on 3 June.', '2030-06-03', true],
   ['I will send it 2030-07-01.', '2030-07-01', true],
   ['I will send it.', '2030-05-02', false],
-])('%s means %s: %s', (quote, date, isNamed, at = '2030-05-01T08:00:00Z') => {
+])('%s means %s: %s', async (quote, date, isNamed, at = '2030-05-01T08:00:00Z') => {
   const due = { date, time: null, timezone: null }
-  expect(quoteNamesDate(quote, due, { at, timezone: 'Europe/Berlin' })).toBe(isNamed)
+  expect(await quoteNamesDate(quote, due, { at, timezone: 'Europe/Berlin' })).toBe(isNamed)
 })
 
 const ben = { address: 'ben@ortiz.example', name: 'Ben Ortiz', isUser: false }

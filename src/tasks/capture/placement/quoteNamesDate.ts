@@ -1,5 +1,6 @@
 import * as chrono from 'chrono-node'
 import { Temporal } from 'temporal-polyfill'
+import { LongWork } from '../../../shared/node/LongWork.ts'
 import type { ObligationDue } from '../../../shared/records/tasks.ts'
 
 const languages = [
@@ -11,7 +12,7 @@ const languages = [
  * Whether a quote means this day, said at that time and place. A date that somebody else has found in it
  * is only compared: some ordinary words look like weekdays.
  */
-export function quoteNamesDate(
+export async function quoteNamesDate(
   quote: string,
   { date }: ObligationDue,
   said: { at: string; timezone: string },
@@ -22,12 +23,16 @@ export function quoteNamesDate(
     said.timezone,
   )
   const reference = { instant, timezone: offsetNanoseconds / 60_000_000_000 }
-  return languages.some((language) =>
-    language
+  const work = new LongWork()
+  for (const language of languages) {
+    // The first time, some languages take 100 ms.
+    if (work.isPauseDue) await work.pause()
+    const found = language
       .parse(quote, reference, { forwardDate: true })
-      .flatMap(({ start, end }) => [start, end])
-      .some((found) => found && dateOf(found) === date),
-  )
+      .flatMap(({ start, end }) => (end ? [start, end] : [start]))
+    if (found.some((day) => dateOf(day) === date)) return true
+  }
+  return false
 }
 
 function dateOf(found: chrono.ParsedComponents) {

@@ -54,7 +54,7 @@ async function makeItems(pass: CapturePass, ready: CaptureReviewedReady) {
   const items: PlacementItem[] = []
   for (const [index, proposal] of ready.proposals.entries()) {
     pass.signal.throwIfAborted()
-    await pass.serializer.checkpoint()
+    await pass.rest()
     if (!taskScopeEnabled(preferences, proposal.scope)) continue
     const supporting = matchingObservations(proposal, ready.observations)
     const sources = sourcesOf(supporting)
@@ -65,7 +65,7 @@ async function makeItems(pass: CapturePass, ready: CaptureReviewedReady) {
       normalizeMatchText(proposal.text),
       normalizeMatchText(proposal.counterparty?.displayName ?? ''),
     ])
-    const reasons = captureReviewReasons(proposal, supporting, pass.needs.timezone())
+    const reasons = await captureReviewReasons(proposal, supporting, pass.needs.timezone())
     const isUnclear =
       ready.uncertain.includes(index) ||
       sources.length > 1 ||

@@ -3,7 +3,7 @@ import { isSaidByActor } from './isSaidByActor.ts'
 import { quoteNamesDate } from './quoteNamesDate.ts'
 
 /** Why the user should look at a proposal before it becomes a task; none for a plain promise. */
-export function captureReviewReasons(
+export async function captureReviewReasons(
   proposal: CaptureProposal,
   supporting: readonly CaptureObservation[],
   timezone: string,
@@ -19,7 +19,7 @@ export function captureReviewReasons(
     'hypothetical-language': proposal.hypothetical,
     'conditional-language': proposal.conditional,
     question: proposal.question || /\?["'”’)\s]*$/.test(quote),
-    'due-date-not-explicit': due !== null && !quoteNamesDate(quote, due, { at, timezone }),
+    'due-date-not-explicit': due !== null && !(await quoteNamesDate(quote, due, { at, timezone })),
   }
   return Object.keys(reasons).filter((reason) => reasons[reason])
 }

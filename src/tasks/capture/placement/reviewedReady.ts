@@ -60,7 +60,7 @@ async function readyRecord(
   const proposals: CaptureProposal[] = []
   const statements: CaptureReviewedReady['statements'] = []
   for (const proposal of reviewed.proposals) {
-    await pass.serializer.checkpoint()
+    await pass.rest()
     if (isOnlyRepeated(proposal, evidence)) continue
     proposals.push(proposal)
     statements.push(proposalStatements(proposal, evidence))
