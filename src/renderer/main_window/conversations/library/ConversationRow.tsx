@@ -14,6 +14,7 @@ import { conversationPath } from '../conversationPath.ts'
 import styles from './ConversationRow.module.css'
 import { ConversationStatusMarker } from './ConversationStatusMarker.tsx'
 import { conversationActions } from './conversationActions.ts'
+import { isAwaitingInput } from './isAwaitingInput.ts'
 
 interface Props {
   conversation: ConversationSummary
@@ -30,8 +31,13 @@ export function ConversationRow({ conversation, detail }: Props) {
   // The page keeps its conversation while the user is on another one.
   const isShown = useLocation().pathname === AppRoutes.conversations && isOpen
   const isChanging = library.use((state) => state.changing === conversationId)
-  const isRunning = useAppStore(
-    (store) => findActiveRunForConversation(store.activeConversationRuns, conversationId) !== null,
+  const runId = useAppStore(
+    (store) =>
+      findActiveRunForConversation(store.activeConversationRuns, conversationId)?.runId ?? null,
+  )
+  const isRunning = runId !== null
+  const isAsking = useAppStore(
+    ({ runEvents }) => runId !== null && isAwaitingInput(runEvents, runId),
   )
   const [isRenaming, setRenaming] = useState(false)
   const rename = () => setRenaming(true)
@@ -60,7 +66,10 @@ export function ConversationRow({ conversation, detail }: Props) {
         onClick={() => navigate(conversationPath(conversationId), { replace: true })}
         onDoubleClick={rename}
       >
-        <ConversationStatusMarker conversation={conversation} isRunning={isRunning} />
+        <ConversationStatusMarker
+          conversation={isAsking ? { ...conversation, attention: 'awaiting-input' } : conversation}
+          isRunning={isRunning && !isAsking}
+        />
         <span className={styles.text}>
           <strong title={title}>{title}</strong>
           {detail && <small>{detail}</small>}
