@@ -104,7 +104,7 @@ const days: Record<string, BriefingMeeting[]> = {
       'Call with Clara Lindqvist about the loan',
       'today',
       'Clara offers 6 million over 15 years at 4.1 %. The offer needs a decision of the board this month.',
-      '## What it is about\n\nThe loan for the hall in Odense. Clara needs **the date of the board decision**.\n\n## Where you stand\n\n- Building and machines cost 8.4 million; the offer covers 6.\n- The offer holds until the end of next week.\n\n## Worth asking\n\n- Can the reserve of 0.8 million be part of the loan?\n- What happens if the board decides a week later?',
+      '## What it is about\n\nThe loan for the hall in Odense. Clara needs **the date of the board decision**.\n\n## Where you stand\n\n- Building and machines cost 8.4 million; the offer covers 6. [loan-offer] [plan-odense]\n- The offer holds until the end of next week. [loan-offer]\n\n## Worth asking\n\n- Can the reserve of 0.8 million be part of the loan?\n- What happens if the board decides a week later?',
       ['loan-offer', 'plan-odense', 'sundbank'],
     ),
     meeting(

@@ -16,6 +16,8 @@ interface Props<Id extends string> {
   tabs: readonly Tab<Id>[]
   chosen: Id
   onChoose: (id: Id) => void
+  /** They stand below each other. */
+  isVertical?: boolean
   className?: string
 }
 
@@ -26,6 +28,7 @@ export function Tabs<Id extends string>({
   tabs,
   chosen,
   onChoose,
+  isVertical = false,
   className,
 }: Props<Id>) {
   const list = useRef<HTMLDivElement>(null)
@@ -42,6 +45,7 @@ export function Tabs<Id extends string>({
       ref={list}
       role="tablist"
       aria-label={label}
+      aria-orientation={isVertical ? 'vertical' : undefined}
       className={joinClasses(styles.tabs, className)}
       onKeyDown={press}
     >

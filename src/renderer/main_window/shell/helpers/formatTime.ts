@@ -20,12 +20,16 @@ const forms = {
   },
   /** Thu */
   weekday: { weekday: 'short' },
+  /** Thursday */
+  longWeekday: { weekday: 'long' },
   /** Thu, Mar 5 */
   weekdayDate: { weekday: 'short', month: 'short', day: 'numeric' },
   /** Thursday, March 5 */
   longWeekdayDate: { weekday: 'long', month: 'long', day: 'numeric' },
   /** Mar 5 */
   day: { month: 'short', day: 'numeric' },
+  /** Mar 5, 3:04 PM */
+  dayTime: { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' },
   /** Mar 5, 2026 */
   date: { dateStyle: 'medium' },
   /** March 5, 2026 */

@@ -1,5 +1,45 @@
-import { EmptyState } from '../../shell/elements/EmptyState.tsx'
+import { useEffect } from 'react'
+import { LoadingPanel } from '../../shell/elements/LoadingPanel.tsx'
+import { formatTime } from '../../shell/helpers/formatTime.ts'
+import { useDashboardDate } from '../session/DashboardDate.tsx'
+import { DateNavigator } from '../session/DateNavigator.tsx'
+import { useTodaySession } from '../session/TodaySession.tsx'
+import { TodayHead } from '../TodayHead.tsx'
+import { BriefingView } from './BriefingView.tsx'
+import { briefingDates, settleBriefingDate } from './settleBriefingDate.ts'
 
+/** The briefing of one day, from those of the last months to the coming week. */
 export function TodayBriefingPage() {
-  return <EmptyState title="The briefing" text="This comes with a later version." />
+  const { context, selectedDate } = useDashboardDate()
+  const { state, update } = useTodaySession()
+  const today = context?.localDate
+  useEffect(() => {
+    if (today) update((state) => settleBriefingDate(state, today, selectedDate))
+  }, [update, today, selectedDate])
+  if (!today) return <LoadingPanel>Loading briefing…</LoadingPanel>
+
+  const date = settleBriefingDate(state, today, selectedDate).briefingDate!
+  const dates = briefingDates(today)
+  const selectDate = (date: string) => {
+    if (date < dates.first || date > dates.last) return
+    update((state) => ({
+      ...state,
+      briefingDate: date,
+      briefingFollowsToday: date === today,
+    }))
+  }
+  return (
+    <>
+      <TodayHead title={date === today ? null : formatTime(date, 'longWeekdayDate')}>
+        <DateNavigator
+          label="Briefing date"
+          today={today}
+          selectedDate={date}
+          {...dates}
+          onSelectDate={selectDate}
+        />
+      </TodayHead>
+      <BriefingView key={date} date={date} today={today} onSelectDate={selectDate} />
+    </>
+  )
 }

@@ -1,5 +1,6 @@
 import type { CalendarEvent, CalendarSnapshot } from '../../../../shared/records/calendar.ts'
 import { formatTime } from '../../shell/helpers/formatTime.ts'
+import { attendeeName } from '../session/attendeeName.ts'
 import { eventDaySpan, isMultiDayTimedEvent, localDateOf } from './pickNextMeeting.ts'
 
 const mostNamed = 3
@@ -33,7 +34,7 @@ export function describeMeeting(event: CalendarEvent, calendar: CalendarSnapshot
         : null,
     title: title || 'Untitled meeting',
     attendees:
-      attendees.slice(0, mostNamed).map(nameOf).join(', ') +
+      attendees.slice(0, mostNamed).map(attendeeName).join(', ') +
       (attendees.length > mostNamed ? ` +${attendees.length - mostNamed} more` : ''),
     account: account?.address ?? account?.label ?? '',
   }
@@ -44,9 +45,6 @@ export function describeMeeting(event: CalendarEvent, calendar: CalendarSnapshot
     return first === today ? 'Today' : dayLabel(first)
   }
 }
-
-/** Calendars write "Ben Ortiz <ben@company.example>", or the address alone. */
-const nameOf = (attendee: string) => attendee.replace(/(?<=\S)\s*<[^>]*>$/, '')
 
 const isBetween = (start: string, now: number, end: string) =>
   Date.parse(start) <= now && now < Date.parse(end)

@@ -1,0 +1,42 @@
+import { useEffect } from 'react'
+import { BridgeClient } from '../../shell/client/BridgeClient.ts'
+import { useRefreshed } from '../../shell/state/useRefreshed.ts'
+import { shiftLocalDate } from '../session/shiftLocalDate.ts'
+
+/**
+ * Looks ahead from a day without meetings.
+ * @param today Null asks nothing.
+ */
+export function useNextBriefing(today: string | null) {
+  const { value: days, refresh } = useRefreshed(
+    today && `briefings after ${today}`,
+    () => {
+      const dates = [1, 2, 3, 4, 5, 6].map((count) => shiftLocalDate(today!, count))
+      const read = (date: string) => BridgeClient.dailyBriefing(date).catch(() => null)
+      return Promise.all(dates.map(read))
+    },
+    // What briefings change is announced.
+    { stateIntervalMs: 60_000 },
+  )
+  useEffect(() => {
+    if (!today) return
+    const last = shiftLocalDate(today, 6)
+    return BridgeClient.onBriefingChanged(({ localDates }) => {
+      if (localDates.some((date) => date > today && date <= last)) refresh()
+    })
+  }, [today, refresh])
+
+  const next = days?.find((day) => day?.snapshot?.meetings.length)?.snapshot
+  return {
+    next: next ? { date: next.localDate, count: next.meetings.length } : null,
+    /** All six days were checked, so that their silence means something. */
+    isChecked:
+      days?.every((day) => day?.freshness === 'current' && isCompleteBriefing(day.snapshot)) ??
+      false,
+  }
+}
+
+type Snapshot = Awaited<ReturnType<typeof BridgeClient.dailyBriefing>>['snapshot']
+
+export const isCompleteBriefing = (snapshot: Snapshot) =>
+  snapshot?.status === 'completed' && snapshot.coverage.missingSources.length === 0
