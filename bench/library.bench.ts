@@ -75,14 +75,14 @@ report('Whether the search is sound, at each opening', checking, counting)
 
 const delays = monitorEventLoopDelay({ resolution: 1 })
 const cells = Array.from({ length: 100_000 }, (_, index) => `A${index}: ${textOf(index, 4)}`)
-const sheet = contentOf(items[0]!, cells)
+const sheets = items.slice(0, 3).map((item) => contentOf(item, cells))
 floor.exec('CREATE VIRTUAL TABLE IF NOT EXISTS plain USING fts5 (body)')
 const insert = floor.prepare('INSERT INTO plain VALUES (?)')
 const [saving, indexing] = await medianTimes(
   3,
   () => {
     delays.enable()
-    return catalog.saveExtractedContent(sheet)
+    return catalog.saveExtractedContent(sheets.pop()!)
   },
   () => {
     delays.disable()

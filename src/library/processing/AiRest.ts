@@ -16,6 +16,7 @@ const mostTries = 4
 export class AiRest {
   /** In milliseconds since the epoch. */
   #until = 0
+  #isNamed = false
   #failuresInARow = 0
   #answers = 0
   /** How many answers there were when the AI first failed for a document, and how often it has. */
@@ -28,6 +29,11 @@ export class AiRest {
   /** Something has changed, so another try is worth it. */
   end() {
     this.#until = 0
+  }
+
+  /** After a while, that may be so; not before the time that the provider has named. */
+  endUnlessNamed() {
+    if (!this.#isNamed) this.end()
   }
 
   answered(itemId: string) {
@@ -45,6 +51,7 @@ export class AiRest {
     if (!isOutside && !(unclear.includes(code) && this.#mayBeInnocent(itemId))) return false
     this.#failuresInARow += 1
     const pause = storageDelay('library-analysis', this.#failuresInARow)
+    this.#isNamed = named !== undefined
     this.#until = named ? Date.parse(named) : Date.now() + pause
     return true
   }

@@ -136,8 +136,9 @@ export class LibraryProcessingQueue {
     if (isNewAccount) {
       await this.#forgetProfiles()
       this.#account += 1
+      this.#rest.end()
     }
-    this.#rest.end()
+    this.#rest.endUnlessNamed()
     const { catalog, registry } = this.#needs
     const processors = {
       seen: (mediaType: string) => registry.visual(mediaType),
