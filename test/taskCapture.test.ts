@@ -365,10 +365,12 @@ test('a promise in a meeting note is one task, however often the note is edited'
 }, 90_000)
 
 test('what the set-up has gathered is looked through once, and only suggested where it has no date', async () => {
-  const { capture, request, shell, agents } = await openCapture('anthropic', {
+  const { capture, request, shell, services, agents } = await openCapture('anthropic', {
     mail: noMail,
     calendar: noEvents,
   })
+  let days = 0
+  passDays(services.desktop.clock, () => days)
   const now = new Date().toISOString()
   const evidence = (id: string, content: string): CaptureEvidence => ({
     content,
@@ -381,7 +383,11 @@ test('what the set-up has gathered is looked through once, and only suggested wh
   const { ports } = shell.workspace.require('taskCapture')
   ports.setupEvidence = {
     available: async () => true,
-    collect: async () => [evidence('Old plan', 'I will build a boat.')],
+    collect: async () => [
+      evidence('Old plan', 'I will build a boat.'),
+      // New mail, say, comes before each capture.
+      evidence('News', `Nothing to do on day ${days}.`),
+    ],
   }
   const status = () => request('obligations.capture.status', {})
   expect(await capture()).toMatchObject({ state: 'completed' })
@@ -389,9 +395,10 @@ test('what the set-up has gathered is looked through once, and only suggested wh
   expect(items.map(({ draft, reviewReasons }) => [draft.text, ...reviewReasons])).toEqual([
     ['Build a boat', 'historical-backfill'],
   ])
-  // The mail of this time is still to be read.
+  // The mail of this time is still to be read, and has its turn the next morning.
   expect(await status()).toMatchObject({ lastSucceededAt: null })
 
+  days = 1
   // The user wants no tasks about others.
   const wanted = { schemaVersion: 1, interpersonal: false, personal: true, project: true } as const
   await request('obligations.preferences.update', wanted)

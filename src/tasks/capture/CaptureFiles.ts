@@ -32,6 +32,8 @@ const checkpointSchema = z.object({
   lastSucceededAt: timeSchema.nullable().catch(null),
   /** Where the first range began, while none has succeeded. */
   unfinishedFrom: timeSchema.nullable().catch(null),
+  /** Since when passes have looked through saved evidence alone. */
+  waitingSince: timeSchema.nullable().catch(null),
   coveredRanges: z
     .array(z.unknown())
     .catch([])

@@ -25,6 +25,8 @@ import { uncertain } from './SavedProgress.ts'
 const hourMs = 3_600_000
 /** Mail comes late now and then, and a thread goes on. */
 const overlapMs = 48 * hourMs
+/** Less than from one morning to the next. */
+const longestWaitMs = 20 * hourMs
 const setupHistoryMs = 90 * 24 * hourMs
 
 /** Why a pass ends before it has any evidence. */
@@ -48,7 +50,7 @@ export async function gatherEvidence(
 
   const committed = request.setup
     ? await setupItems(pass, pass.range)
-    : await pendingSetupEvidence(pass)
+    : await pendingSetupEvidence(pass, checkpoint)
   if (request.setup && committed.length === 0) return 'nothing-new'
   // Whoever retries a source, or goes on with one, wants that source.
   const isCommittedOnly =
@@ -94,8 +96,13 @@ function inStage<T>(
 
 // Local evidence.
 
-/** What the set-up has gathered and no pass has taken in yet, for ordinary passes. */
-function pendingSetupEvidence(pass: CapturePass) {
+/**
+ * What the set-up has gathered and no pass has taken in yet, for ordinary passes. New mail counts as
+ * well, and might come each morning before the pass: the sources must have their turn, too.
+ */
+async function pendingSetupEvidence(pass: CapturePass, { waitingSince }: CaptureCheckpoint) {
+  const waitedMs = Date.parse(pass.startedAt) - Date.parse(waitingSince ?? pass.startedAt)
+  if (waitedMs > longestWaitMs) return []
   const through = pass.request.continuationRange?.through ?? pass.startedAt
   const from = new Date(Date.parse(through) - setupHistoryMs).toISOString()
   return setupItems(pass, { from, through })

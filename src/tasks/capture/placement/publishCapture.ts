@@ -61,7 +61,7 @@ function advance(before: CaptureCheckpoint, publication: CapturePublication): Ca
       : before
   }
   // Calendars and notes of that time are still to be read.
-  if (savedEvidenceOnly) return before
+  if (savedEvidenceOnly) return { ...before, waitingSince: before.waitingSince ?? completedAt }
 
   const accounts = { ...before.accounts }
   for (const { access } of sourceObservations) {
@@ -72,10 +72,11 @@ function advance(before: CaptureCheckpoint, publication: CapturePublication): Ca
     sourceFailures?.length || (sourceCoverageComplete === false && !sourceAcquisitionComplete)
   if (isIncomplete) {
     const unfinishedFrom = before.lastSucceededAt ? null : (before.unfinishedFrom ?? from)
-    return { ...before, accounts, unfinishedFrom }
+    return { ...before, accounts, unfinishedFrom, waitingSince: null }
   }
   const lastSucceededAt = latestTimestamp(before.lastSucceededAt ?? undefined, through) ?? through
-  return { ...before, lastSucceededAt, accounts: {}, unfinishedFrom: null }
+  const settled = { accounts: {}, unfinishedFrom: null, waitingSince: null }
+  return { ...before, ...settled, lastSucceededAt }
 }
 
 /** What stays behind is forgotten with its work. */
