@@ -409,3 +409,42 @@ test('what the set-up has gathered is looked through once, and only suggested wh
   expect((await status()).lastSucceededAt).not.toBeNull()
   expect((await request('obligations.week', {})).open).toEqual([])
 }, 90_000)
+
+test('mail that the triage has read, and then the capture itself, gives each task once', async () => {
+  const letters = ['chair', 'table', 'lamp'].map((thing) => ({
+    ...{ at: 'today-1 10:00', to: [david], subject: thing, text: `I will paint the ${thing}.` },
+  }))
+  const { capture, request, services, shell } = await openCapture('anthropic', {
+    mail: [{ service: 'gmail', address: anna, messages: letters }, noMail[1]!],
+    calendar: noEvents,
+  })
+  let days = 0
+  passDays(services.desktop.clock, () => days)
+  const { occurrenceId } = await request('routines.runNow', { routineId: 'email-triage' })
+  await vi.waitFor(async () => {
+    const run = await request('routines.occurrence', { occurrenceId })
+    expect(run?.completedAt).toBeTruthy()
+  }, patience)
+  const shown = async () => {
+    const { open } = await request('obligations.week', {})
+    return open.map(({ text }) => text).sort()
+  }
+  const all = ['Paint the chair', 'Paint the lamp', 'Paint the table']
+  for (days = 0; days < 2; days++) {
+    expect(await capture()).toMatchObject({ state: 'completed' })
+    expect(await shown()).toEqual(all)
+  }
+  const activity = await request('obligations.capture.activity', { limit: 5 })
+  expect(activity[0]?.sources).toEqual(['gmail'])
+  // Each task opens its mail, and the mail knows its task.
+  const [task] = (await request('obligations.week', {})).open
+  const { obligationId, text, sources } = task!
+  const { sourceId } = sources[0]!
+  const { providerItemId } = await request('obligations.evidence.full', { obligationId, sourceId })
+  const mail = await shell.workspace.require('mail').store.record(providerItemId!)
+  expect(text).toBe(`Paint the ${mail?.thread.subject}`)
+  const links = await shell.workspace
+    .require('tasks')
+    .service.emailTaskLinks([providerItemId!], 'full')
+  expect(links[providerItemId!]).toMatchObject([{ id: obligationId }])
+}, 120_000)
