@@ -46,7 +46,8 @@ test('whenever the application is killed, each document is read once, and none i
     await vi.waitFor(() => expect(processes()).toEqual([]))
   }
   let application = await start()
-  await application.invoke('workspace.create', { path: workspace, personalization: identity })
+  const created = { path: workspace, personalization: identity }
+  const { workspaceId } = await application.invoke('workspace.create', created)
   await mkdir(join(workspace, 'Library/Leases'), { recursive: true })
   const count = 40
   for (let number = 0; number < count; number++)
@@ -78,4 +79,12 @@ test('whenever the application is killed, each document is read once, and none i
     expect(await readFile(join(folder, name), 'utf8')).toContain(
       `About Lease ${Number.parseInt(name, 10)}.`,
     )
+
+  // A backup brings all of it back, to be found at once.
+  const [backup, destination] = [join(home, 'Backup'), join(home, 'Restored')]
+  await application.invoke('backup.create', { operationId: 'b', destination: backup })
+  await application.invoke('backup.restore', { operationId: 'r', source: backup, destination })
+  await application.invoke('workspace.open', { path: destination, workspaceId })
+  const found = await application.invoke('library.query', { text: 'lease 17' })
+  expect(found.items.map(({ displayName }) => displayName)).toEqual(['17.txt'])
 }, 240_000)
