@@ -32,11 +32,17 @@ test('what memory knows from an earlier revision is marked as stale', async () =
   const { memory, notes } = await openLibraryParts()
   const cited = { itemId: 'a', sourceRevisionHash: 'f'.repeat(64) }
   const other = { ...cited, itemId: 'b' }
-  const create = (title: string, evidence: object[]) =>
+  const create = (title: string, evidence: object[], others = {}) =>
     memory.create({
-      ...{ kind: 'note', title, markdown: 'Text' },
-      frontmatter: { evidence, libraryClaims: [{ key: 'k', citation: evidence[0] }] },
+      ...{ kind: 'note', title, markdown: 'Text', ...others },
+      frontmatter: {
+        status: 'finalized',
+        evidence,
+        libraryClaims: [{ key: 'k', citation: evidence[0] }],
+      },
     })
+  // Nobody may change it any more.
+  await create('Board', [cited], { kind: 'meeting' })
   const { documentId } = await create('One', [cited, other])
   const untouched = await create('Two', [other])
   await notes.markDerivedEvidenceStale('a', cited.sourceRevisionHash)

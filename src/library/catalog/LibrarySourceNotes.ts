@@ -1,4 +1,3 @@
-import { asMap } from '../../shared/asMap.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { inParallel } from '../../shared/inParallel.ts'
 import { isSameJson } from '../../shared/isSameJson.ts'
@@ -8,6 +7,7 @@ import type { LibraryItem } from '../../shared/records/library.ts'
 import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
 import { isIgnoredName } from '../../workspace/repository/memoryPaths.ts'
 import type { LibraryCatalog } from './LibraryCatalog.ts'
+import { markStale } from './markStale.ts'
 import {
   blockEnd,
   blockStart,
@@ -96,29 +96,22 @@ export class LibrarySourceNotes {
   /** Marks whatever memory knows from this revision: the document says something else by now. */
   async markDerivedEvidenceStale(itemId: string, revision: string) {
     const staleAt = new Date().toISOString()
-    const markStale = (frontmatter: Frontmatter) => {
-      const mark = (entry: unknown, citation = entry) => {
-        const { itemId: cited, sourceRevisionHash } = asMap(citation) ?? {}
-        const isMeant = cited === itemId && sourceRevisionHash === revision
-        return isMeant ? { ...asMap(entry), stale: true, staleAt } : entry
+    const mark = (frontmatter: Frontmatter) => markStale(frontmatter, { itemId, revision }, staleAt)
+    for (const { id, frontmatter } of await this.#memory.list()) {
+      if (!mark(frontmatter)) continue
+      const patch = async () => {
+        const { frontmatter, markdown, revision: expectedRevision } = await this.#memory.read(id)
+        const fields = mark(frontmatter) ?? undefined
+        if (fields)
+          await this.#memory.patch({
+            ...{ documentId: id, expectedRevision, markdown },
+            frontmatter: fields,
+          })
       }
-      const { evidence, libraryClaims } = frontmatter
-      return {
-        evidence: listIn(evidence).map((entry) => mark(entry)),
-        libraryClaims: listIn(libraryClaims).map((claim) => mark(claim, asMap(claim)?.citation)),
-      }
-    }
-    const isCited = ({ frontmatter }: { frontmatter: Frontmatter }) =>
-      Object.values(markStale(frontmatter)).some((list) =>
-        list.some((entry) => asMap(entry)?.staleAt === staleAt),
-      )
-    for (const { id } of (await this.#memory.list()).filter(isCited)) {
-      const { frontmatter, markdown, revision: expectedRevision } = await this.#memory.read(id)
-      await this.#memory.patch({
-        documentId: id,
-        expectedRevision,
-        markdown,
-        frontmatter: { ...markStale(frontmatter), evidenceStaleAt: staleAt },
+      // The user may be writing there. A finished meeting stays as it was.
+      await patch().catch((failure) => {
+        if (isConflict(failure)) return patch()
+        if (!(failure instanceof ProductError && failure.code === 'unsupported')) throw failure
       })
     }
   }
@@ -202,10 +195,6 @@ function withBlock(
 
 function isSame(present: Frontmatter, fields: Frontmatter) {
   return Object.entries(fields).every(([name, value]) => isSameJson(present[name], value))
-}
-
-function listIn(value: unknown): unknown[] {
-  return Array.isArray(value) ? value : []
 }
 
 function isConflict(failure: unknown) {

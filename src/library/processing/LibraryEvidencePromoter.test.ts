@@ -50,6 +50,10 @@ test('memory takes only facts that are proved, have one clear place, and contrad
       { targetKind: 'meeting', targetTitle: 'Kick-off' },
       'The resolved target does not take facts from documents automatically.',
     ],
+    [
+      { action: 'create', targetKind: 'note', targetTitle: 'Claude' },
+      'The resolved target does not take facts from documents automatically.',
+    ],
     [{}, 'promoted'],
     [{ value: ' 2031 ', claim: 'Other words.' }, 'already-current'],
     [{ action: 'create' }, 'already-current'],

@@ -5,6 +5,7 @@ import {
 } from '../../shared/errors/ProductError.ts'
 import { isLeftAlone } from '../../shared/health/isLeftAlone.ts'
 import { isReviewable } from '../../shared/health/isReviewable.ts'
+import { classifyArtifactRole } from '../../shared/memory/documentRoles.ts'
 import type { IndexedDocument } from '../../shared/memory/memoryDocument.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import { restoreOutsideText } from '../../shared/outsideText.ts'
@@ -190,11 +191,13 @@ export class LibraryEvidencePromoter {
 
   async #create(proposal: PromotionProposal, citation: LibraryCitation) {
     const { targetKind: kind, targetTitle: title, value, claim } = proposal
+    const path = this.newMemoryPath(kind, title)
+    // Agents obey such a file, wherever it lies.
+    if (classifyArtifactRole(path, {}) === 'instruction') throw new NeedsReview(notForFacts)
     const heading = plainLine(title)
     const { documentId } = await this.#needs.memory
       .create({
-        ...{ kind, title },
-        path: this.newMemoryPath(kind, title),
+        ...{ kind, title, path },
         markdown: withFact(`# ${heading}`, claim, citation),
         frontmatter: {
           // The heading may have signs that the title hasn't.
