@@ -448,3 +448,22 @@ test('mail that the triage has read, and then the capture itself, gives each tas
     .service.emailTaskLinks([providerItemId!], 'full')
   expect(links[providerItemId!]).toMatchObject([{ id: obligationId }])
 }, 120_000)
+
+test('what a long thread later shows to be done is no task any more', async () => {
+  const said = Array.from({ length: 18 }, (_, index) => ({
+    at: `today-1 10:${String(index + 10)}`,
+    subject: index > 0 ? 'Re: Boat' : 'Boat',
+    ...(index === 0
+      ? { to: [david], text: 'I will check the boat. I will book the hall.' }
+      : { from: david, text: index === 17 ? 'Done: Check the boat' : `Note ${index}.` }),
+  }))
+  const { capture, request, agents } = await openCapture('openai', {
+    mail: [{ service: 'gmail', address: anna, messages: said }, noMail[1]!],
+    calendar: noEvents,
+  })
+  expect(await capture()).toMatchObject({ state: 'completed' })
+  const { open } = await request('obligations.week', {})
+  expect(open.map(({ text }) => text)).toEqual(['Book the hall'])
+  const prompts = agents.starts().flatMap(({ asked }) => asked.map(({ prompt }) => prompt))
+  expect(prompts.filter((prompt) => prompt.includes('Review acquired source')).length).toBe(18)
+}, 120_000)
