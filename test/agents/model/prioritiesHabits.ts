@@ -47,10 +47,12 @@ export function evidenceIn(prompt: string): PictureEvidence[] {
   return JSON.parse(text)
 }
 
-function requestsIn({ text }: PictureEvidence) {
+/** A meeting matters by itself, though less than what somebody asks for. */
+function requestsIn({ kind, text }: PictureEvidence) {
   const asked = /[^.!?:\n]*\b(?:[Cc]ould you|need from you|would appreciate)\b[^.!?\n]*[.!?]?/g
   const requests = text.match(asked) ?? []
-  return requests.map((quote) => quote.trim()).filter(({ length }) => length >= 20)
+  const found = requests.length || kind !== 'meeting' ? requests : [text.slice(0, 100)]
+  return found.map((quote) => quote.trim()).filter(({ length }) => length >= 20)
 }
 
 function urgencyOf(quote: string) {
