@@ -1,3 +1,4 @@
+import { stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { LibraryCatalog } from '../../../library/catalog/LibraryCatalog.ts'
 import { LibrarySourceNotes } from '../../../library/catalog/LibrarySourceNotes.ts'
@@ -11,6 +12,7 @@ import { speechProcessor, textProcessor } from '../../../library/processing/loca
 import { SemanticAnalyzer } from '../../../library/processing/SemanticAnalyzer.ts'
 import { RunProfilePins } from '../../../runtime/profiles/RunProfilePins.ts'
 import type { LibraryItem } from '../../../shared/records/library.ts'
+import type { TranscriptCatalog } from '../../../tasks/capture/evidence/localSources.ts'
 import { sendWorkspaceEvent } from '../sendWorkspaceEvent.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 import { offerLibraryTools } from './offerLibraryTools.ts'
@@ -27,6 +29,8 @@ export interface WorkspaceLibrary extends WorkspaceLibraryFiles {
   queue: LibraryProcessingQueue
   /** What can read documents now. */
   processors: LibraryProcessorRegistry
+  /** What recordings say, for task capture. */
+  transcripts: TranscriptCatalog
 }
 
 const statusPauseMs = 1000
@@ -66,7 +70,16 @@ export async function openLibrary(opening: WorkspaceOpening): Promise<WorkspaceL
   })
   offerLibraryTools(opening, catalog)
   const library = { catalog, notes, intake, queue, processors }
-  return { ...library, ...openLibraryFiles(opening, library) }
+  const opened = openLibraryFiles(opening, library)
+  const transcripts: TranscriptCatalog = {
+    query: (query) => catalog.query(query),
+    read: (itemId, offset, limit) => catalog.read(itemId, offset, limit),
+    async recordedAt(itemId) {
+      const { mtime } = await stat(await opened.files.absolutePath(itemId))
+      return mtime.toISOString()
+    },
+  }
+  return { ...library, ...opened, transcripts }
 }
 
 function createProcessors(opening: WorkspaceOpening) {

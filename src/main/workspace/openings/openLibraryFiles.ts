@@ -20,7 +20,7 @@ export interface WorkspaceLibraryFiles {
 
 export function openLibraryFiles(
   opening: WorkspaceOpening,
-  library: Omit<WorkspaceLibrary, keyof WorkspaceLibraryFiles>,
+  library: Omit<WorkspaceLibrary, keyof WorkspaceLibraryFiles | 'transcripts'>,
 ): WorkspaceLibraryFiles {
   const { folder: workspace, manifest, application } = opening
   const { catalog, queue, processors } = library

@@ -79,7 +79,7 @@ function captureNeeds(opening: WorkspaceOpening, ports: CapturePorts): CaptureNe
     },
     localSources: [
       new MeetingNotesEvidenceSource(memory),
-      new LibraryTranscriptEvidenceSource(() => opening.services.library?.catalog),
+      new LibraryTranscriptEvidenceSource(() => opening.services.library?.transcripts),
     ],
     setupEvidence: () => ports.setupEvidence,
     setupProgress: new SetupEvidenceProgress(folder),

@@ -55,6 +55,8 @@ export interface TranscriptCatalog {
     offset: number,
     limit: number,
   ): LibraryItemDetail | Promise<LibraryItemDetail>
+  /** When the recording was made: an import brings in old ones, too. */
+  recordedAt?(itemId: string): Promise<string>
 }
 
 /** The transcripts of recordings in the Library. */
@@ -77,9 +79,11 @@ export class LibraryTranscriptEvidenceSource implements LocalEvidenceSource {
         if (!isWithin(updatedAt, range)) continue
         const content = await this.#transcript(itemId)
         if (!content) continue
+        const recordedAt = await this.#catalog()?.recordedAt?.(itemId)
+        const occurredAt = recordedAt && recordedAt < updatedAt ? recordedAt : updatedAt
         evidence.push(
           localEvidence('transcript', {
-            ...{ content, label: displayName, occurredAt: updatedAt, sourceId: itemId },
+            ...{ content, label: displayName, occurredAt, sourceId: itemId },
             ...{ providerId: 'library', providerItemId: itemId, documentRevision: revision },
           }),
         )
