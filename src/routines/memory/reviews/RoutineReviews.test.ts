@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { makeMaintenanceResult } from '../../../../test/support/makeMaintenanceResult.ts'
-import { openExecutor } from '../../../../test/support/openExecutor.ts'
+import { openRecovery } from '../../../../test/support/openRecovery.ts'
 import type { MemoryReviewer } from './MemoryReviewer.ts'
 import type { ReviewChanges } from './ReviewChanges.ts'
 import type { ReviewDecisions } from './ReviewDecisions.ts'
@@ -37,12 +37,12 @@ const reviewer: MemoryReviewer = {
 
 test('the retry of a document that nobody can judge keeps no other from its turn', async () => {
   const names = Array.from({ length: 120 }, (_, index) => String(index).padStart(3, '0'))
-  const opened = await openExecutor({
+  const opened = await openRecovery({
     documents: Object.fromEntries(names.map((name) => [`Notes/${name}.md`, `Note ${name}`])),
     maintenance: { maintain: async () => makeMaintenanceResult({}) },
     reviews: { review: (ongoing, routine) => reviews.review(ongoing, routine) },
   })
-  const { memory, store, scheduler, clock, recovery } = opened
+  const { memory, store, scheduler, clock } = opened
   const reviews: RoutineReviews = new RoutineReviews({
     ...{ memory, store, reviewer },
     apply: async () => [],
@@ -58,13 +58,6 @@ test('the retry of a document that nobody can judge keeps no other from its turn
   await clock.advance(second)
   expect(await place()).toBe(100)
 
-  recovery.plan = async ({ occurrenceId: sourceOccurrenceId, targetIds }) => {
-    recovery.plan = async () => []
-    const plan = { sourceOccurrenceId, targetIds, scheduledFor: clock.now().toISOString() }
-    const works = await store.workForOccurrence('workspace-1', sourceOccurrenceId)
-    const workIds = works.map(({ id }) => id)
-    return [{ ...plan, workIds, strategy: 'resume', identity: 'first' }]
-  }
   const { occurrenceId } = await scheduler.retry(first.occurrenceId)
   await clock.advance(second)
   expect(await store.occurrence(occurrenceId)).toMatchObject({ state: 'partial' })
