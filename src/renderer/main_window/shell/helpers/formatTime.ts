@@ -38,6 +38,8 @@ const forms = {
   month: { month: 'long', year: 'numeric' },
   /** 2026-03-05, on every computer */
   isoDate: { locale: 'sv', dateStyle: 'short' },
+  /** 15:04, on every computer */
+  isoTime: { locale: 'sv', timeStyle: 'short' },
   /** Mar 5, 2026, 3:04 PM */
   dateTime: { dateStyle: 'medium', timeStyle: 'short' },
   /** Mar 5, 2026, 3:04:05 PM */

@@ -223,7 +223,8 @@ function MissingBriefing({ briefing, children }: MissingProps) {
       {day?.canRefresh && (
         <Button
           kind="primary"
-          icon={<RefreshCw className={isPreparing ? styles.turning : ''} size={16} aria-hidden />}
+          icon={<RefreshCw size={16} aria-hidden />}
+          busy={isPreparing}
           disabled={isPreparing}
           onClick={() => prepare()}
         >

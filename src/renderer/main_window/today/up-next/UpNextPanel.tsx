@@ -8,6 +8,7 @@ import { EmptyPanel } from '../panel/EmptyPanel.tsx'
 import { useReportPanelEmpty } from '../panel/PanelFrameContext.ts'
 import { useDashboardDate } from '../session/DashboardDate.tsx'
 import { useTodaySession } from '../session/TodaySession.tsx'
+import { showBriefing } from '../session/useMeetingBriefing.ts'
 import { describeMeeting } from './describeMeeting.ts'
 import styles from './UpNextPanel.module.css'
 import { useNextMeeting } from './useNextMeeting.ts'
@@ -77,14 +78,7 @@ export function UpNextPanel({ navigate }: Props) {
           <Button
             kind="primary"
             onClick={() => {
-              const { date, selectionKey } = briefing
-              update((state) => ({
-                ...state,
-                view: 'briefing',
-                briefingDate: date,
-                briefingFollowsToday: date === calendar.today,
-                meetingByDate: { ...state.meetingByDate, [date]: selectionKey },
-              }))
+              update((state) => showBriefing(state, briefing, calendar.today))
               navigate(`${AppRoutes.today}?view=briefing`)
             }}
           >

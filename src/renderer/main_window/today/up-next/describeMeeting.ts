@@ -1,7 +1,7 @@
 import type { CalendarEvent, CalendarSnapshot } from '../../../../shared/records/calendar.ts'
 import { formatTime } from '../../shell/helpers/formatTime.ts'
+import { eventDaySpan, isMultiDayTimedEvent, localDateOf } from '../calendar/eventDates.ts'
 import { attendeeName } from '../session/attendeeName.ts'
-import { eventDaySpan, isMultiDayTimedEvent, localDateOf } from './pickNextMeeting.ts'
 
 const mostNamed = 3
 
