@@ -46,6 +46,8 @@ export interface RunNeeds {
 interface Copy {
   candidate: Candidate
   destination: string
+  /** Its path on this computer. */
+  target: string
   /** The whole copy, still under a name of its own. */
   file: string
   hash: string
@@ -206,7 +208,7 @@ export class ImportRun {
         await chmod(file, isExecutablePath(source_relative) ? 0o600 : 0o644)
         // Whoever reads the document later learns how old it is.
         await utimes(file, after.mtime, after.mtime)
-        return { candidate, destination, file, hash, size: after.size }
+        return { candidate, destination, target, file, hash, size: after.size }
       }
       await rm(file, { force: true })
       if (tries > 1)
@@ -222,9 +224,8 @@ export class ImportRun {
     const placedStates: [string, FileState][] = []
     for (const copy of copies) {
       signal.throwIfAborted()
-      const { destination, file, hash, candidate } = copy
+      const { destination, target, file, hash, candidate } = copy
       try {
-        const target = await places.resolve(destination)
         if (!(await pathExists(target))) await rename(file, target)
         else if ((await places.hashAt(destination, signal)) !== hash) {
           const message =

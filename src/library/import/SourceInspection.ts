@@ -25,6 +25,7 @@ import type { ProgressReports } from './ProgressReports.ts'
 import { hashSourceFile, hasPrivateKeyHeader } from './sourceFiles.ts'
 
 const mostFiles = 100_000
+const mostAhead = 8
 
 interface Needs {
   database: LibraryImportDatabase
@@ -42,6 +43,13 @@ interface Source {
   memoryRoots: string[]
   /** The one file that the user chose. */
   onlyFile: string | null
+}
+
+interface Reading {
+  size: number
+  mtimeMs: number
+  hash: string | null
+  failure?: unknown
 }
 
 /** Walks through what the user chose and plans what happens to each file. It changes nothing there. */
@@ -71,7 +79,7 @@ export class SourceInspection {
     const { database, reports } = this.#needs
     const { inspectionId, root, label, memoryRoots, onlyFile } = this.#source
     reports.send(this.#progress(null))
-    if (onlyFile) await this.#inspectFile(onlyFile)
+    if (onlyFile) await this.#inspectFile(onlyFile, await this.#readFile(onlyFile))
     else await this.#walk('')
     reports.send(this.#progress(null))
     const row: InspectionRow = {
@@ -86,13 +94,17 @@ export class SourceInspection {
   }
 
   async #walk(folder: string, isSkipped = false) {
-    for (const entry of await this.#list(folder)) {
+    const entries = await this.#list(folder)
+    const placeOf = ({ name }: Dirent) => (folder ? `${folder}/${name}` : name)
+    const files = isSkipped ? [] : entries.filter((entry) => entry.isFile()).map(placeOf)
+    const readings = readAhead(files, (path) => this.#readFile(path))
+    for (const entry of entries) {
       this.#needs.signal.throwIfAborted()
-      const path = folder ? `${folder}/${entry.name}` : entry.name
+      const path = placeOf(entry)
       if (entry.isDirectory()) await this.#walk(path, isSkipped || isSkippedFolder(entry.name))
       else if (!entry.isFile()) this.#refuseSpecial(path, entry, isSkipped)
       else if (isSkipped) await this.#countSkipped(path)
-      else await this.#inspectFile(path)
+      else await this.#inspectFile(path, await readings.next())
     }
   }
 
@@ -123,12 +135,26 @@ export class SourceInspection {
     this.#counts.ignored_files += 1
   }
 
-  async #inspectFile(path: string) {
+  /** Never fails: what is wrong with the file is a part of the answer. */
+  async #readFile(path: string): Promise<Reading> {
+    const { root } = this.#source
+    const file = join(root, path)
+    const reading: Reading = { size: 0, mtimeMs: 0, hash: null }
+    try {
+      const { size, mtimeMs } = await lstat(file)
+      Object.assign(reading, { size, mtimeMs })
+      if (!isClutter(path) && !isCloudPlaceholder(path))
+        reading.hash = await hashSourceFile(file, root, this.#needs.signal)
+    } catch (failure) {
+      reading.failure = failure
+    }
+    return reading
+  }
+
+  async #inspectFile(path: string, { size, mtimeMs, hash, failure }: Reading) {
     const { database, signal } = this.#needs
     const { inspectionId, root } = this.#source
     const file = join(root, path)
-    const status = await lstat(file).catch((failure: unknown) => failure as Error)
-    const [size, mtimeMs] = status instanceof Error ? [0, 0] : [status.size, status.mtimeMs]
     this.#countFile(path, size)
     if (isClutter(path)) {
       this.#counts.ignored_files += 1
@@ -161,17 +187,16 @@ export class SourceInspection {
       return
     }
     try {
-      if (status instanceof Error) throw status
-      const hash = await hashSourceFile(file, root, signal)
+      if (!hash) throw failure
       database.addCandidate(await this.#plan({ ...left, source_hash: hash }, hash))
-    } catch (failure) {
+    } catch (error) {
       signal.throwIfAborted()
       // Whatever is wrong with one file, the user wants the others. Without the drive there are none.
       await lstat(root)
       this.#refuse({
         kind: 'unreadable-source',
         sourcePath: path,
-        detail: describeFailure(failure),
+        detail: describeFailure(error),
       })
       database.addCandidate(left)
     }
@@ -265,4 +290,17 @@ export function collision(sourcePath: string, destinationPath: string): NewExcep
   const detail =
     'A different file already uses this Library path. Both will be retained with a deterministic suffix.'
   return { kind: 'collision', sourcePath, destinationPath, detail }
+}
+
+/** Gives the readings in order, while the next files are read already. */
+function readAhead(paths: string[], read: (path: string) => Promise<Reading>) {
+  const readings: Promise<Reading>[] = []
+  let begun = 0
+  return {
+    async next() {
+      while (begun < paths.length && readings.length < mostAhead)
+        readings.push(read(paths[begun++]!))
+      return readings.shift()!
+    },
+  }
 }

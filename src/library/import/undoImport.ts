@@ -1,8 +1,9 @@
 import { mkdir, rename } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { inParallel } from '../../shared/inParallel.ts'
 import { productFolder } from '../../shared/memory/workspaceLayout.ts'
 import { pathExists } from '../../shared/node/storage/pathExists.ts'
-import type { LibraryItem } from '../../shared/records/library.ts'
+import type { LibraryItem, LibraryProvenance } from '../../shared/records/library.ts'
 import type { LibraryImportResult } from '../../shared/records/libraryImports.ts'
 import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
 import type { LibraryCatalog } from '../catalog/LibraryCatalog.ts'
@@ -20,49 +21,47 @@ interface Needs {
   signal: AbortSignal
 }
 
+/** Whoever wants to save waits for no more than so many files. */
+const mostTogether = 50
+
 /**
  * Moves what a batch has brought in to the trash. A file that the user has changed stays, and so does
  * one that another import has brought, too.
  */
 export async function undoImport(batchId: string, needs: Needs): Promise<LibraryImportResult> {
-  const { workspace, catalog, notes, memory, database, places, signal } = needs
-  let [undone, exceptions] = [0, 0]
+  const { catalog, notes, memory, database, signal } = needs
+  const isOfThis = (origin: LibraryProvenance) => origin.batchId === batchId
+  const created: [LibraryItem, revision: string][] = []
   for (const { item_id, original_revision, newly_created } of database.batchItems(batchId)) {
     signal.throwIfAborted()
     const item = catalog.get(item_id)
     if (!item) continue
-    const isOfThis = (origin: LibraryItem['provenance'][number]) => origin.batchId === batchId
-    const isOnlyOfThis = item.provenance.every(isOfThis)
-    if (!newly_created || !isOnlyOfThis) {
-      if (!item.provenance.some(isOfThis)) continue
+    if (newly_created && item.provenance.every(isOfThis)) created.push([item, original_revision])
+    else if (item.provenance.some(isOfThis)) {
       const provenance = item.provenance.filter((origin) => !isOfThis(origin))
       const kept = { ...item, provenance, updatedAt: new Date().toISOString() }
       catalog.upsert(kept)
       if (!kept.missingAt) await notes.updateGenerated(kept)
-      continue
     }
-    const trash = join(workspace, productFolder, 'trash', 'library', batchId, item.relativePath)
-    // An undo that was killed had come this far.
-    if (item.missingAt && (await pathExists(trash))) continue
-    // Nobody has to wait while a long film is compared.
-    const hash = await places.hashAt(item.relativePath, signal).catch(() => null)
+  }
+
+  let [undone, exceptions] = [0, 0]
+  for (let start = 0; start < created.length; start += mostTogether) {
+    const group = created.slice(start, start + mostTogether)
+    // Before the turn: nobody has to wait while a long film is compared.
+    const found = await inParallel(group, ([item, revision]) =>
+      compare(item, revision, batchId, needs),
+    )
     signal.throwIfAborted()
-    if (hash !== original_revision) {
-      exceptions += 1
-      continue
-    }
+    exceptions += found.filter((state) => state === 'changed').length
     await memory.withWrite(async () => {
-      await mkdir(dirname(trash), { recursive: true })
-      await rename(await places.resolve(item.relativePath), trash)
-      catalog.markMissing(item.relativePath, new Date().toISOString())
+      for (const [index, [item]] of group.entries()) {
+        if (found[index] !== 'same') continue
+        const isNoteGone = await trashItem(item, batchId, needs)
+        undone += 1
+        if (!isNoteGone) exceptions += 1
+      }
     })
-    undone += 1
-    try {
-      const note = await notes.resolveForItem(item)
-      if (note) await memory.trash(note.id, note.revision)
-    } catch {
-      exceptions += 1
-    }
   }
   const completedAt = new Date().toISOString()
   database.run(
@@ -71,4 +70,31 @@ export async function undoImport(batchId: string, needs: Needs): Promise<Library
   )
   const result = { batchId, importedItems: undone, duplicateItems: 0, copiedBytes: 0, completedAt }
   return { ...result, exceptionCount: exceptions }
+}
+
+async function compare(item: LibraryItem, revision: string, batchId: string, needs: Needs) {
+  // An undo that was killed had come this far.
+  if (item.missingAt && (await pathExists(trashPlace(item, batchId, needs)))) return 'gone'
+  const hash = await needs.places.hashAt(item.relativePath, needs.signal).catch(() => null)
+  return hash === revision ? 'same' : 'changed'
+}
+
+/** Answers whether its note went with it. */
+async function trashItem(item: LibraryItem, batchId: string, needs: Needs) {
+  const { catalog, notes, memory, places } = needs
+  const trash = trashPlace(item, batchId, needs)
+  await mkdir(dirname(trash), { recursive: true })
+  await rename(await places.resolve(item.relativePath), trash)
+  catalog.markMissing(item.relativePath, new Date().toISOString())
+  try {
+    const note = await notes.resolveForItem(item)
+    if (note) await memory.trash(note.id, note.revision)
+    return true
+  } catch {
+    return false
+  }
+}
+
+function trashPlace({ relativePath }: LibraryItem, batchId: string, { workspace }: Needs) {
+  return join(workspace, productFolder, 'trash', 'library', batchId, relativePath)
 }
