@@ -3,7 +3,9 @@ import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { libraryQuerySchema } from '../src/shared/records/library.ts'
 import { makePdf } from './documents/makePdf.ts'
+import { AnsweredConversations } from './support/AnsweredConversations.ts'
 import { AnswerTable } from './support/AnswerTable.ts'
+import { makeRun } from './support/conversations.ts'
 import { findAccessProblems } from './support/findAccessProblems.ts'
 import { makeHome } from './support/makeHome.ts'
 import { openWorkspaceWindow } from './support/openWindow.ts'
@@ -27,8 +29,10 @@ test('a folder is reviewed, brought in and found, and taken back', async () => {
     'vault/People/Miriam.md': 'Knows the [lease](../../Harbor/lease.pdf).',
     'vault/Now.md': 'Busy.',
   })
-  const table = new AnswerTable({ 'library.chooseSource': { path: source } })
-  const { page, invoke } = await openWorkspaceWindow(home, { table })
+  const conversations = new AnsweredConversations()
+  const answers = { ...conversations.answers, 'library.chooseSource': { path: source } }
+  const table = new AnswerTable(answers)
+  const { page, invoke, reload } = await openWorkspaceWindow(home, { table })
   const button = (name: string) => page.getByRole('button', { name })
   await page.getByRole('link', { name: 'Memory', exact: true }).click()
   await page.getByRole('link', { name: 'Import', exact: true }).click()
@@ -48,9 +52,21 @@ test('a folder is reviewed, brought in and found, and taken back', async () => {
   await expect.poll(async () => (await find('quay')).total).toBe(1)
   await expect.poll(async () => (await find('march')).total).toBe(1)
   const [lease] = (await find('march')).items
-  const { revision } = await invoke('library.preview', { itemId: lease!.itemId })
-  expect(revision).toBe(lease!.revision)
+  const { itemId } = lease!
+  const shown = `It ends in March, see [[library:${itemId}|the lease]].`
+  const run = makeRun('lease', [
+    { type: 'user', text: 'When does the lease end?' },
+    { type: 'assistant', text: shown, partial: false },
+    { type: 'completed', sessionId: null },
+  ])
+  conversations.add('Harbor', [run])
+  await reload()
+  await button('Read Harbor').click()
+  await page.getByText('the lease', { exact: true }).click()
+  await page.getByRole('img', { name: 'Page 1 of 1' }).waitFor()
 
+  await page.getByRole('link', { name: 'Memory', exact: true }).click()
+  await page.getByRole('link', { name: 'Import', exact: true }).click()
   await button('2 exceptions').click()
   await page.getByText('passwords/credentials.txt').waitFor()
   await page.keyboard.press('Escape')

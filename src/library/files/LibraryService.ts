@@ -26,6 +26,8 @@ interface Needs {
   /** Lets a document be read again. */
   onQueued(item: LibraryItem): void
   states: LibraryFileStates
+  /** Digests files that only another program may read. Its answer is nothing where it can't. */
+  fingerprints?: { fingerprint(path: string, signal?: AbortSignal): Promise<string | undefined> }
 }
 
 interface Report {
@@ -78,10 +80,11 @@ export class LibraryService {
     const file = await this.#resolve(path)
     const status = await stat(file).catch(() => null)
     if (!status?.isFile()) return null
-    const hash = await hashFile(file, signal).catch(() => null)
+    const contentHash = await this.#fingerprint(file, signal)
     signal?.throwIfAborted()
-    if (!hash) return null
-    const fingerprint = { size: hash.size, contentHash: hash.sha256, revision: hash.sha256 }
+    if (!contentHash) return null
+    const { size } = status
+    const fingerprint = { size, contentHash, revision: contentHash }
 
     this.#needs.states.remember(path, status)
     const known = catalog.getByPath(path)
@@ -91,14 +94,14 @@ export class LibraryService {
       if (isOther && (await this.#isOtherFile(known.relativePath, file))) return null
       return this.#update(known, path, fingerprint)
     }
-    const missing = catalog.getMissingByHash(hash.sha256)
+    const missing = catalog.getMissingByHash(contentHash)
     if (missing.length === 1 && isRecent(missing[0]!.missingAt, noticedAt))
       return this.#rename(missing[0]!, path, { missingAt: null })
     const [item] = await intake.add([
       {
         relativePath: path,
-        size: hash.size,
-        contentHash: hash.sha256,
+        size,
+        contentHash,
         discoveredAt: noticedAt.toISOString(),
         question:
           missing.length > 1
@@ -227,6 +230,15 @@ export class LibraryService {
     this.#needs.catalog.upsert(after)
     await this.mirrorGeneratedSourceMove(before, after)
     return after
+  }
+
+  #fingerprint(file: string, signal?: AbortSignal) {
+    const { fingerprints } = this.#needs
+    if (fingerprints) return fingerprints.fingerprint(file, signal)
+    return hashFile(file, signal).then(
+      ({ sha256 }) => sha256,
+      () => undefined,
+    )
   }
 
   #resolve(path: string) {

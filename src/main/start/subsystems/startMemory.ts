@@ -1,7 +1,5 @@
-import { join } from 'node:path'
 import { setFileReplacer } from '../../../shared/node/storage/fileReplacer.ts'
 import { RequiredFileReader } from '../../../shared/node/storage/RequiredFileReader.ts'
-import { LocalFileOperationsHelper } from '../../../workspace/coordination/LocalFileOperationsHelper.ts'
 import { protectedFileReplacer } from '../../../workspace/coordination/protectedFileReplacer.ts'
 import { DocumentCache } from '../../../workspace/repository/DocumentCache.ts'
 import { MemoryRepository } from '../../../workspace/repository/MemoryRepository.ts'
@@ -9,6 +7,7 @@ import { ControlledMemoryTools } from '../../../workspace/tools/ControlledMemory
 import { WorkspaceManager } from '../../../workspace/WorkspaceManager.ts'
 import type { Foundations } from '../../ApplicationServices.ts'
 import { describeEnvironment } from '../../diagnostics/describeEnvironment.ts'
+import { packagedFileOperations } from '../../workspace/packagedFileOperations.ts'
 import { WorkspaceWatchers } from '../../workspace/WorkspaceWatchers.ts'
 
 export interface ApplicationMemory {
@@ -21,11 +20,8 @@ export interface ApplicationMemory {
 /** The one memory, which is pointed at each workspace that opens. */
 export async function startMemory(foundations: Foundations): Promise<ApplicationMemory> {
   const { desktop, shell, shutDown, writes, deviceKey, userData, sendToWindow } = foundations
-  const { isPackaged, folders } = desktop.application
-  if (isPackaged && process.platform === 'darwin') {
-    const helper = join(folders.resources, 'local-file-operations', 'tav-local-file-operations')
-    setFileReplacer(protectedFileReplacer(new LocalFileOperationsHelper(helper)))
-  }
+  const packagedProgram = packagedFileOperations(desktop.application)
+  if (packagedProgram) setFileReplacer(protectedFileReplacer(packagedProgram))
   const { workspace } = shell
   const { buildId } = describeEnvironment(desktop.application)
   const manager = new WorkspaceManager(writes)

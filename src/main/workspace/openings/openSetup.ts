@@ -7,7 +7,6 @@ import { SetupJourneyCoordinator } from '../../../setup/SetupJourneyCoordinator.
 import { SetupStateStore } from '../../../setup/SetupStateStore.ts'
 import { SetupEvidenceSource } from '../../../setup/sources/SetupEvidenceSource.ts'
 import { SetupSourceQueue } from '../../../setup/sources/SetupSourceQueue.ts'
-import type { LibraryImports } from '../../../setup/sources/SourcePorts.ts'
 import { diagnostics } from '../../../shared/diagnostics/DiagnosticsFacade.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 import { callTogether } from './callTogether.ts'
@@ -19,21 +18,14 @@ export interface WorkspaceSetup {
   sources: SetupSourceQueue
   /** What it means for routines. While it is missing, the set-up counts as finished for them. */
   routineWork?: SetupWork
-  ports: SetupPorts
   /** Goes on with what a quit has interrupted, as soon as routines can run. */
   takeUp(): void
-}
-
-interface SetupPorts {
-  /** Without it only conversations can be brought in. */
-  libraryImports?: LibraryImports
 }
 
 /** Gets to know the user. Without it the workspace stays as it is. */
 export async function openSetup(opening: WorkspaceOpening): Promise<WorkspaceSetup> {
   const { folder, created, manifest, services } = opening
-  const ports: SetupPorts = {}
-  const sources = openSources(opening, ports)
+  const sources = openSources(opening)
   const store = new SetupStateStore(folder)
   const journey = new SetupJourneyCoordinator({ ...createSetupNeeds(opening, sources), store })
   opening.onEnd(() => journey.close())
@@ -61,7 +53,7 @@ export async function openSetup(opening: WorkspaceOpening): Promise<WorkspaceSet
     if (journey.latest?.initialAnchor) sources.resume()
     journey.resumeLearningStart()
   }
-  return { journey, sources, routineWork: createSetupWork(journey), ports, takeUp }
+  return { journey, sources, routineWork: createSetupWork(journey), takeUp }
 }
 
 /** The first page's answers, while they wait for this workspace. */
@@ -76,7 +68,7 @@ export async function readSetupDraft({ folder, takesDraft, application }: Worksp
   }
 }
 
-function openSources(opening: WorkspaceOpening, ports: SetupPorts) {
+function openSources(opening: WorkspaceOpening) {
   const { folder, manifest, application, services, signal } = opening
   const { conversations, conversationImports, memory, sendToWindow } = application
   const announce = async () => {
@@ -88,7 +80,7 @@ function openSources(opening: WorkspaceOpening, ports: SetupPorts) {
   return new SetupSourceQueue({
     workspaceId: manifest.workspaceId,
     workspace: folder,
-    library: () => ports.libraryImports,
+    library: () => services.library?.imports,
     conversations: { ...conversationImports, store: conversations.store },
     memory,
     catalog: () => services.library?.catalog,
