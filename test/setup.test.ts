@@ -1,3 +1,5 @@
+import { mkdir, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { tellStory } from './agents/story/story.ts'
 import { startAiShell } from './support/startAiShell.ts'
@@ -51,3 +53,39 @@ test('the first day is prepared through a pause, a quit and a weekend, with its 
   const [current] = items.filter(({ setup }) => setup?.jobKind === 'calendar-current')
   expect(current).toMatchObject({ state: 'completed', targetIds: [today, expect.anything()] })
 }, 180_000)
+
+test('who has no accounts gets priorities from a folder of documents', async () => {
+  const application = await startAiShell({ mail: [], calendar: [] })
+  const { request, user, home, agents } = application
+  const papers = join(home, 'Papers')
+  await mkdir(join(papers, 'Boats'), { recursive: true })
+  const text = 'Karin sends the contract for the boat hall to the lawyer by Friday.'
+  await writeFile(join(papers, 'Boats', 'Hall.txt'), text)
+  await writeFile(join(papers, 'Broken.pdf'), 'This is none.')
+  agents.when("the user's executive priorities", ({ prompt }) => {
+    const [, json] = /<evidence>\s*(.*?)\s*<\/evidence>/s.exec(prompt)!
+    const evidence: { id: string; text: string }[] = JSON.parse(json!)
+    const { id } = evidence.find((item) => item.text.includes(text))!
+    const told = {
+      title: 'Contract for the boat hall',
+      reason: 'Due on Friday.',
+      nextAction: 'Ask.',
+    }
+    const grounding = [{ evidenceId: id, quote: text }]
+    const origin = { origin: 'inferred', pinned: false }
+    const priority = { id: crypto.randomUUID(), ...told, ...origin, evidenceIds: [id], grounding }
+    return { summary: 'Boats.', priorities: [priority], missingContext: null }
+  })
+
+  const choose = (path: string) => {
+    user.chosenPath = path
+    return request('setup.sources.choose', { kind: 'documents', mode: 'folders' })
+  }
+  await expect(choose(home)).rejects.toThrow('must be separate folders')
+  await choose(join(papers, 'Boats'))
+  expect(await choose(papers)).toMatchObject([{ label: 'Papers', status: 'selected' }])
+  await vi.waitFor(() => request('setup.learning.start', {}), patience)
+  await untilSetup(application, { lifecycle: 'ready', taskPreparation: { status: 'empty' } })
+  const asked = agents.starts().flatMap((start) => start.asked)
+  expect(asked.filter(({ prompt }) => prompt.includes('executive priorities'))).toHaveLength(1)
+}, 120_000)

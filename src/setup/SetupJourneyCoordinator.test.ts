@@ -28,7 +28,7 @@ beforeEach(async () => {
     timezone: () => 'UTC',
     routines: () => undefined,
     picture: () => undefined,
-    sources: { pause: none, resume: none, isRunning: none },
+    sources: { pause: none, resume: none, isBringingIn: none, isRunning: none },
     ...{ scheduler: none, prepareLearning: none, resources: none, taskResults: none },
     ...{ hasPendingTasks: none, hasEvidence: none, sourceRevision: none },
     changed: (journey) => changes.push(journey),

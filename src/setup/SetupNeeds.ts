@@ -32,7 +32,14 @@ export interface SetupNeeds {
   routines(): Pick<RoutineStore, 'occurrence' | 'query'> | undefined
   picture(): SetupPicture | undefined
   /** What brings in documents and conversations. */
-  sources: { pause(): Promise<unknown>; resume(): unknown; isRunning(): boolean }
+  sources: {
+    pause(): Promise<unknown>
+    resume(): unknown
+    /** Whether more of what the user has chosen is still to come. */
+    isBringingIn(): boolean
+    /** Whether anything runs that a pause has to wait for. */
+    isRunning(): boolean
+  }
   /** Checks the AI, and begins with the chosen sources. */
   prepareLearning(report: ReportStartPhase): Promise<void>
   resources(): Promise<SetupResources>

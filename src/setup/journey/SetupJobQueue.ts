@@ -74,7 +74,8 @@ export class SetupJobQueue {
     if (!hasWork) {
       // Whatever still comes in may give it something to do.
       const { jobs } = await this.#record.read()
-      if (!looksAgain && !jobs.some(isCollecting))
+      const mayCome = jobs.some(isCollecting) || this.#needs.sources.isBringingIn()
+      if (!looksAgain && !mayCome)
         await this.changeJob(job, (stored) => ({ ...stored, state: 'skipped' }))
       return
     }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { realpath } from 'node:fs/promises'
 import { basename } from 'node:path'
+import { assertSeparateFolders } from '../../library/import/importRules.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { isPathInside } from '../../shared/node/storage/isPathInside.ts'
 import type { LibraryImportProgress } from '../../shared/records/libraryImports.ts'
@@ -23,12 +24,9 @@ export class DocumentSource {
   /** A folder takes the place of all that lies in it. */
   async add(paths: string[], kind: 'documents' | 'memory') {
     this.#imports()
-    const workspace = await realpath(this.#needs.workspace)
     const chosen = [...new Set(await Promise.all(paths.map((path) => realpath(path))))]
-    if (chosen.some((path) => isPathInside(path, workspace) || isPathInside(workspace, path))) {
-      const message = 'Import source and active workspace must be separate folders.'
-      throw new ProductError('validation-failed', message)
-    }
+    // Later on, each try to bring it in would fail.
+    for (const path of chosen) await assertSeparateFolders(path, this.#needs.workspace)
     const replaced: SetupSourceEntry[] = []
     await this.#selections.change((stored) => {
       let entries = stored
@@ -97,7 +95,10 @@ export class DocumentSource {
   #imports() {
     const imports = this.#needs.library()
     if (imports) return imports
-    throw new ProductError('runtime-unavailable', 'Documents can’t be brought in at the moment.')
+    throw new ProductError(
+      'runtime-unavailable',
+      'The Library is not ready. Open the workspace again to bring in documents.',
+    )
   }
 }
 

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
@@ -10,6 +11,8 @@ import { SetupSelections } from './SetupSelections.ts'
 import { listedSource, newSourceEntry, type SetupSourceEntry } from './SetupSourceEntry.ts'
 import type { SourceNeeds } from './SourcePorts.ts'
 
+const readingPauseMs = 1000
+
 /** Brings in the documents, conversations and mails that the user has chosen, one source at a time. */
 export class SetupSourceQueue {
   #needs: SourceNeeds
@@ -18,8 +21,9 @@ export class SetupSourceQueue {
   #histories: HistorySource
   #evidence: SetupEvidence
   #work: Promise<void> | null = null
+  #hasUnreadDocuments = false
   #isPaused = false
-  #isClosed = false
+  #stop = new AbortController()
 
   constructor(needs: SourceNeeds) {
     this.#needs = needs
@@ -96,8 +100,10 @@ export class SetupSourceQueue {
     const work = async () => {
       try {
         // The user may choose more meanwhile.
-        do await this.#process()
-        while (!this.#isStopped && (await this.#hasMore()))
+        do {
+          await this.#process()
+          await this.#awaitReading()
+        } while (!this.#isStopped && (await this.#hasMore()))
       } catch (failure) {
         diagnostics.capture('import.failed', failure)
       }
@@ -132,7 +138,7 @@ export class SetupSourceQueue {
   }
 
   async close() {
-    this.#isClosed = true
+    this.#stop.abort()
     await this.#cancelDocuments()
     await this.#work
     await this.#selections.save()
@@ -172,11 +178,22 @@ export class SetupSourceQueue {
   }
 
   get #isStopped() {
-    return this.#isPaused || this.#isClosed
+    return this.#isPaused || this.#stop.signal.aborted
   }
 
   async #hasMore() {
     return (await this.#selections.read()).some(({ status }) => status === 'queued')
+  }
+
+  /** What documents say is only known once the Library has read them. */
+  async #awaitReading() {
+    if (!this.#hasUnreadDocuments) return
+    while (this.#needs.isReading()) {
+      await wait(readingPauseMs, undefined, { signal: this.#stop.signal }).catch(() => {})
+      if (this.#isStopped || (await this.#hasMore())) return
+    }
+    this.#hasUnreadDocuments = false
+    await this.#needs.settled()
   }
 
   async #cancelDocuments() {
@@ -207,6 +224,7 @@ export class SetupSourceQueue {
       await this.#selections.patch(id, () => ({ status: 'queued', phase: 'Paused' }))
       return
     }
+    if (kind !== 'history') this.#hasUnreadDocuments = true
     const done = await this.#selections.patch(id, () => ({ status: 'ready', phase: 'Ready' }))
     if (done && !this.#isStopped) await this.#needs.settled()
   }

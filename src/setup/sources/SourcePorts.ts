@@ -1,38 +1,20 @@
 import type { ConversationImportCoordinator } from '../../conversations/import/ConversationImportCoordinator.ts'
 import type { ImportCatalog } from '../../conversations/import/ImportCatalog.ts'
 import type { ConversationStore } from '../../conversations/store/ConversationStore.ts'
+import type { LibraryImportService } from '../../library/import/LibraryImportService.ts'
 import type { TaskEmailEvidence } from '../../mail/triage/evidence/TaskEmailEvidence.ts'
 import type { LibraryItemDetail } from '../../shared/records/library.ts'
-import type { ImportInspection, LibraryImportResult } from '../../shared/records/libraryImports.ts'
 import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
 
-/** Brings documents into the Library and the memory. */
-export interface LibraryImports {
-  inspect(
-    path: string,
-    inspectionId: string,
-    options?: { memory?: boolean },
-  ): Promise<ImportInspection>
-  /** Goes on with an import that has not ended. */
-  start(inspectionId: string): Promise<LibraryImportResult>
-  cancel(batchId: string): unknown
-  inspectionForBatch(batchId: string): string | null | Promise<string | null>
-  evidenceReferencePage(
-    inspectionId: string,
-    limit: number,
-    offset: number,
-  ): ImportedPage | Promise<ImportedPage>
-}
-
-interface ImportedPage {
-  items: { kind: 'memory' | 'document'; id: string }[]
-  nextOffset: number | null
-}
+export type LibraryImports = Pick<
+  LibraryImportService,
+  'cancel' | 'evidenceReferencePage' | 'inspect' | 'inspectionForBatch' | 'start'
+>
 
 export interface SourceNeeds {
   workspaceId: string
   workspace: string
-  /** Missing until the Library has an import. */
+  /** Missing when the Library could not be opened. */
   library(): LibraryImports | undefined
   conversations: {
     catalog: Pick<ImportCatalog, 'list' | 'listContainers'>
@@ -52,6 +34,8 @@ export interface SourceNeeds {
   mail():
     | Pick<TaskEmailEvidence, 'read' | 'retain' | 'taskEvidence' | 'taskEvidenceRevision'>
     | undefined
+  /** Whether the Library still reads documents. */
+  isReading(): boolean
   /** The chosen sources, or how far they have come. */
   changed(): void
   /** There is more to find priorities and tasks in. */

@@ -36,6 +36,7 @@ export function createSetupNeeds(
         documents()?.resume()
         sources.resumeReview()
       },
+      isBringingIn: () => sources.isRunning(),
       isRunning: () => sources.isRunning() || (documents()?.isRunning() ?? false),
     },
     async prepareLearning(report) {
@@ -84,8 +85,14 @@ export function createSetupNeeds(
 async function listAccounts(opening: WorkspaceOpening) {
   const { providerId } = opening.application.shell.aiDefaults.conversationProfile
   const { connected } = opening.require('connectors')
-  const { accounts } = await connected.buildConnectorAccountCatalog({ providerId, localOnly: true })
-  return accounts.filter(({ runtimeProviderId }) => runtimeProviderId === providerId)
+  const isOfProvider = ({ runtimeProviderId }: { runtimeProviderId: string | null }) =>
+    runtimeProviderId === providerId
+  const known = await connected.buildConnectorAccountCatalog({ providerId, localOnly: true })
+  // After a sign-in nothing is known yet, and the set-up would begin without any mail.
+  const { accounts } = known.entries.some(isOfProvider)
+    ? known
+    : await connected.buildConnectorAccountCatalog({ providerId, refresh: true })
+  return accounts.filter(isOfProvider)
 }
 
 function announceTo({ application, signal }: WorkspaceOpening) {

@@ -85,6 +85,7 @@ function openSources(opening: WorkspaceOpening) {
     memory,
     catalog: () => services.library?.catalog,
     mail: () => services.mail?.contextSources,
+    isReading: () => services.library?.queue.isRunning() ?? false,
     changed: callTogether(opening, announce),
     settled: async () => services.setup?.journey.evidenceSettled(),
   })
