@@ -7,7 +7,6 @@ import { makeTestFolder } from '../../test/support/makeTestFolder.ts'
 import { TestClock } from '../../test/support/TestClock.ts'
 import type { ValueMetricsChange, ValueOutcome } from '../shared/records/valueMetrics.ts'
 import { briefingViewOutcomes } from './briefingViewOutcomes.ts'
-import { carriedCommitments } from './carriedCommitments.ts'
 import { ValueMetricStore } from './ValueMetricStore.ts'
 import { ValueMetricsService } from './ValueMetricsService.ts'
 import { valueOutcome } from './valueOutcome.ts'
@@ -23,12 +22,12 @@ async function openLedger(start = '2030-05-01T08:00:00Z') {
     const service = new ValueMetricsService({
       ...{ store: new ValueMetricStore(folder, clock), clock },
       timezone: () => 'Europe/Berlin',
-      weeklyCarry: async () => {
+      week: async () => {
         // The Monday of the clock's week.
         const day = new Date(clock.now().getTime())
         day.setUTCDate(day.getUTCDate() - ((day.getUTCDay() + 6) % 7))
         const weekStart = day.toISOString().slice(0, 10)
-        return carriedCommitments({ weekStart, open: tasks as never }, clock.now())
+        return { weekStart, open: tasks as never }
       },
       changed: (change) => changes.push(change),
     })

@@ -1,5 +1,6 @@
 import { diagnostics } from '../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError } from '../shared/errors/ProductError.ts'
+import type { WeekObligations } from '../shared/records/tasks.ts'
 import {
   type ValueMetricCatalog,
   type ValueMetricReport,
@@ -10,6 +11,7 @@ import {
   valueMetricReportSchema,
 } from '../shared/records/valueMetrics.ts'
 import type { SystemClock } from '../shared/SystemClock.ts'
+import { carriedCommitments } from './carriedCommitments.ts'
 import { RateCardAwards } from './RateCardAwards.ts'
 import { timeReturned } from './timeReturned.ts'
 import type { ValueMetricStore } from './ValueMetricStore.ts'
@@ -19,8 +21,8 @@ interface Needs {
   store: ValueMetricStore
   clock: Pick<SystemClock, 'now'>
   timezone(): string
-  /** What counts by itself each week, however often it is recorded. */
-  weeklyCarry(): Promise<ValueOutcome[]>
+  /** The tasks of this week; nothing while there are none to be had. */
+  week(): Promise<Pick<WeekObligations, 'weekStart' | 'open'> | undefined>
   changed(change: ValueMetricsChange): void
 }
 
@@ -31,6 +33,9 @@ export class ValueMetricsService {
   #needs: Needs
   #catalog = timeReturned
   #awards = new RateCardAwards(timeReturned.rates.map(({ activityId }) => activityId))
+
+  /** By week and id. */
+  #carried = new Set<string>()
 
   constructor(needs: Needs) {
     this.#needs = needs
@@ -71,8 +76,7 @@ export class ValueMetricsService {
       methodology: { rateCardVersions: versions, rates, statement },
     }
     try {
-      const carried = await this.#needs.weeklyCarry()
-      if (carried.length) this.record(carried)
+      await this.#carryTasks(now)
       const { rateCardVersions, ...figures } = this.#needs.store.aggregate({
         ...valuePeriodRange(now, this.#needs.timezone(), period),
         metricId,
@@ -94,6 +98,17 @@ export class ValueMetricsService {
         ...{ breakdown: [], weeklySeries: [] },
       }
     }
+  }
+
+  /** Most of them have counted when the figures are asked for again. */
+  async #carryTasks(now: Date) {
+    const { weekStart, open = [] } = (await this.#needs.week()) ?? {}
+    const isCounted = ({ obligationId }: { obligationId: string }) =>
+      this.#carried.has(`${weekStart} ${obligationId}`)
+    const tasks = open.filter((task) => !isCounted(task))
+    if (!weekStart || !tasks.length) return
+    this.record(carriedCommitments({ weekStart, open: tasks }, now))
+    for (const { obligationId } of tasks) this.#carried.add(`${weekStart} ${obligationId}`)
   }
 
   close() {

@@ -12,9 +12,9 @@ import {
 } from '../../shared/records/workingPicture.ts'
 import type { SetupHistorySlice } from '../../shared/setup/setupHistoryWindows.ts'
 import type { TaskService } from '../../tasks/TaskService.ts'
-import { briefItem, cutText, eventItem, taskItem, taskResult } from './evidenceItems.ts'
-import { interleaveUnique } from './interleaveUnique.ts'
+import { cutText } from './evidenceItems.ts'
 import { daysAfter, readCalendars } from './readCalendars.ts'
+import { isPrepared, selectEvidence } from './selectEvidence.ts'
 
 /** Each subject may be missing; it then has nothing. */
 interface Needs {
@@ -52,10 +52,6 @@ interface Selection {
   ids?: ReadonlySet<string>
   freshBefore?: readonly string[]
 }
-
-const mostItems = 30
-const mostTasks = 10
-const mostBriefs = 5
 
 /** What priorities may rest on: the chosen sources, mail, calendar, briefs and tasks. */
 export class PrioritiesEvidenceCollector implements PrioritiesEvidence {
@@ -105,13 +101,11 @@ export class PrioritiesEvidenceCollector implements PrioritiesEvidence {
     const found = new Map<string, PictureEvidence>()
     const keep = (item: PictureEvidence | null | undefined) =>
       item && !found.has(item.id) && found.set(item.id, item)
-    const lookUp = async (id: string) => {
-      const [chosen, mail] = await Promise.all([
-        this.#needs.sources()?.resolveEvidence(id),
-        this.#needs.mail()?.read(id),
-      ])
-      keep(chosen ?? mail)
-    }
+    // The mail knows its threads at once; the chosen sources have to be searched one by one.
+    const lookUp = async (id: string) =>
+      keep(
+        (await this.#needs.mail()?.read(id)) ?? (await this.#needs.sources()?.resolveEvidence(id)),
+      )
     await Promise.all(distinct.map(lookUp))
     const others = new Set(distinct.filter((id) => !found.has(id)))
     if (others.size) {
@@ -137,45 +131,24 @@ export class PrioritiesEvidenceCollector implements PrioritiesEvidence {
   }
 
   async #collectSaved({ ids, freshBefore }: Selection) {
-    const { mail, calendar, briefing, today, history } = this.#needs
+    const { calendar, briefing, today, history } = this.#needs
     const localDate = today()
     const slices = history()
-    const isWanted = ({ id }: PictureEvidence) => !ids || ids.has(id)
     const [threads, calendars, day, tasks, taskRevision] = await settle(
-      Promise.all([
-        mail()?.recent(`${daysAfter(localDate, -7)}T00:00:00.000Z`),
-        ...slices.map(({ historyRange: { from, through } }) => mail()?.recent(from, through)),
-      ]),
+      // Who reads by id has asked the mail already.
+      ids ? [] : this.#readMail(localDate, slices),
       readCalendars(calendar(), { localDate, slices, freshBefore, anyAge: ids !== undefined }),
       briefing()?.get(localDate),
       this.#readTasks(),
       this.taskRevision(),
     )
 
-    const most = ids?.size
-    const idOf = ({ id }: PictureEvidence) => id
-    const merge = (lists: PictureEvidence[][]) =>
-      interleaveUnique(
-        lists.map((list) => list.filter(isWanted)),
-        most ?? mostItems,
-        idOf,
-      )
-    const { snapshot } = day.value ?? {}
-    const prepared = (snapshot?.meetings ?? []).filter(isPrepared)
-    const briefs = prepared
-      .map((one) => ({ one, item: briefItem(snapshot!, one) }))
-      .filter(({ item }) => isWanted(item))
-      .slice(0, most ?? mostBriefs)
-    const open = (tasks.value?.open ?? [])
-      .filter(({ obligationId: id }) => !ids || ids.has(id))
-      .slice(0, most ?? mostTasks)
-
-    const items = [
-      ...merge((threads.value ?? []).map((list) => list ?? [])),
-      ...merge((calendars.value?.events ?? []).map((events) => events.map(eventItem))),
-      ...briefs.map(({ item }) => item),
-      ...open.map(taskItem),
-    ]
+    const { snapshot = null } = day.value ?? {}
+    const read = {
+      threads: (threads.value ?? []).map((list) => list ?? []),
+      events: calendars.value?.events ?? [],
+      ...{ snapshot, open: tasks.value?.open ?? [] },
+    }
     const failed = (
       [
         ['email', threads],
@@ -185,27 +158,24 @@ export class PrioritiesEvidenceCollector implements PrioritiesEvidence {
       ] as const
     ).find(([, { failure }]) => failure)
     return {
-      items,
-      results: [
-        ...briefs.map(({ one }): PictureResult => {
-          const { localDate, revision } = snapshot!
-          return { kind: 'briefing', id: one.meetingId, localDate, revision, title: one.title }
-        }),
-        ...open.map(taskResult),
-      ],
+      ...selectEvidence(read, ids),
       taskRevision: tasks.failure ? null : (taskRevision.value ?? null),
       calendars: calendars.value?.fresh ?? [],
       failure: failed && new PrioritiesSourceError(failed[0], failed[1].failure),
     }
   }
 
+  #readMail(localDate: string, slices: SetupHistorySlice[]) {
+    const mail = this.#needs.mail()
+    return Promise.all([
+      mail?.recent(`${daysAfter(localDate, -7)}T00:00:00.000Z`),
+      ...slices.map(({ historyRange: { from, through } }) => mail?.recent(from, through)),
+    ])
+  }
+
   #readTasks() {
     return this.#needs.tasks()?.today({ includeReviewCount: false })
   }
-}
-
-function isPrepared({ preparation }: { preparation?: { status: string } }) {
-  return preparation?.status === 'ready'
 }
 
 type Settled<Value> = { value?: Awaited<Value>; failure?: unknown }

@@ -31,6 +31,13 @@ export function briefItem(
   }
 }
 
+export function briefResult(
+  { localDate, revision }: BriefingSnapshot,
+  { meetingId: id, title }: BriefingSnapshot['meetings'][number],
+): PictureResult {
+  return { kind: 'briefing', id, localDate, revision, title }
+}
+
 export function taskItem(task: TodayObligations['open'][number]): PictureEvidence {
   const { obligationId: id, text: title, direction, due, sources, revision } = task
   return cutText({

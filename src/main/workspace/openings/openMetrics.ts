@@ -1,7 +1,6 @@
 import type { EndOfRun } from '../../../shared/conversations/isEndOfRun.ts'
 import type { BriefingSnapshot } from '../../../shared/records/briefing.ts'
 import { briefingViewOutcomes } from '../../../valueMetrics/briefingViewOutcomes.ts'
-import { carriedCommitments } from '../../../valueMetrics/carriedCommitments.ts'
 import { RecallOutcomeObserver } from '../../../valueMetrics/RecallOutcomeObserver.ts'
 import { ValueMetricStore } from '../../../valueMetrics/ValueMetricStore.ts'
 import { ValueMetricsService } from '../../../valueMetrics/ValueMetricsService.ts'
@@ -25,10 +24,7 @@ export async function openMetrics(opening: WorkspaceOpening): Promise<WorkspaceM
   const service = new ValueMetricsService({
     ...{ store: new ValueMetricStore(folder, clock), clock },
     timezone: () => application.shell.workspace.timezone(),
-    async weeklyCarry() {
-      const tasks = opening.services.tasks?.service
-      return tasks ? carriedCommitments(await tasks.week(), clock.now()) : []
-    },
+    week: async () => opening.services.tasks?.service.week(),
     changed(change) {
       if (!signal.aborted) application.sendToWindow('value-metrics.changed', change)
     },

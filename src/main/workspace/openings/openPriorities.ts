@@ -64,10 +64,15 @@ export async function openPriorities(opening: WorkspaceOpening): Promise<Workspa
 }
 
 /** They may have to be prepared again, and the set-up may have its result now. */
-function announce({ services, signal }: WorkspaceOpening) {
+function announce({ application, services, signal }: WorkspaceOpening) {
   if (signal.aborted) return
   services.routines?.scheduler.requestPass()
-  if (services.setup) inBackground(services.setup.journey.state(), 'setup.failed')
+  const tellWindow = async () => {
+    const journey = await services.setup?.journey.state()
+    // It may be as before, but the window reads the priorities for this event.
+    if (journey && !signal.aborted) application.sendToWindow('setup.changed', journey)
+  }
+  inBackground(tellWindow(), 'setup.failed')
 }
 
 /** Conversations read the priorities, and correct them as the user asks for it. */
