@@ -53,6 +53,7 @@ interface Begun {
   account: number
 }
 
+const noProcessor = 'No connected processor currently supports this file revision.'
 const mostRunning = 2
 const longestDetail = 2000
 /** Timers can't wait longer than 24 days. */
@@ -205,7 +206,9 @@ export class LibraryProcessingQueue {
       chosen = await profile
     } catch {
       const item = this.#isStopped ? null : catalog.get(itemId)
-      if (item) await this.#park(item, null)
+      if (!item) return
+      this.#setStatuses(item, { analysisStatus: 'awaiting-capability' })
+      this.#recordException(item, 'provider-unavailable', noProcessor)
       return
     }
     if (!this.#isStopped) await runtimeScope.run(chosen, () => this.#process(itemId))
@@ -361,8 +364,7 @@ export class LibraryProcessingQueue {
       analysisStatus: waiting,
       ...(!extraction && { extractionStatus: waiting }),
     })
-    const detail = 'No connected processor currently supports this file revision.'
-    this.#recordException(item, 'provider-unavailable', detail)
+    this.#recordException(item, 'provider-unavailable', noProcessor)
     await this.#needs.notes.updateGenerated(parked, { extraction })
   }
 
