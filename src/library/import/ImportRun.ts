@@ -70,7 +70,7 @@ export class ImportRun {
   #done: { files: number; bytes: number }
   /** What earlier runs had copied, which tells nothing about the speed of this one. */
   #bytesBefore: number
-  #imported = { items: 0, duplicates: 0, bytes: 0 }
+  #imported = { notes: 0, duplicates: 0, bytes: 0 }
 
   constructor(inspection: InspectionRow, batchId: string, needs: RunNeeds) {
     this.#inspection = inspection
@@ -99,7 +99,7 @@ export class ImportRun {
     await this.#forGroups(['memory', 'memory-duplicate'], async (group) => {
       this.#advance(cataloging, group[0]!.source_relative)
       const { created, duplicates, added } = await memory.bringIn(group)
-      this.#imported.items += created
+      this.#imported.notes += created
       this.#imported.duplicates += duplicates
       this.#total.files += added.files
       this.#total.bytes += added.bytes
@@ -108,10 +108,13 @@ export class ImportRun {
       this.#done.bytes += totalSize(own)
       this.#save(cataloging, 'copying')
     })
-    const { items, duplicates, bytes } = this.#imported
+    const { notes, duplicates, bytes } = this.#imported
+    // Also what the batch had brought in before a pause.
+    const items = this.#needs.database.batchItems(this.#batchId)
+    const created = items.filter(({ newly_created }) => newly_created).length
     const result: LibraryImportResult = {
       batchId: this.#batchId,
-      importedItems: items,
+      importedItems: created + notes,
       duplicateItems: duplicates,
       exceptionCount: this.#needs.database.countExceptions(inspectionId, this.#batchId),
       copiedBytes: bytes,
@@ -265,7 +268,6 @@ export class ImportRun {
         const { itemId } = items[index]!
         database.addBatchItem(this.#batchId, itemId, hash, true)
         this.#complete(candidate, itemId)
-        this.#imported.items += 1
         this.#imported.bytes += size
       }
     })
@@ -276,7 +278,6 @@ export class ImportRun {
         item.discoveredAt >= begun &&
         item.provenance.every(({ batchId }) => batchId === this.#batchId)
       await this.#addOrigin(item, candidate, hash, isOwn)
-      this.#imported.items += 1
     }
   }
 

@@ -50,10 +50,10 @@ export function LibraryImportProgressCard({ own, progress }: Props) {
         <strong>{fraction === undefined ? '—' : Math.round(fraction * 100)}%</strong>
         <span>
           {files}
-          {etaSeconds ? ` · about ${formatImportDuration(etaSeconds)} remaining` : ''}
+          {etaSeconds && !isPaused ? ` · about ${formatImportDuration(etaSeconds)} remaining` : ''}
         </span>
       </div>
-      <ProgressLine label={title} value={isScanning ? undefined : fraction} />
+      <ProgressLine label={title} value={fraction} />
       {!isScanning && (
         <ol className={styles.stages} aria-label="Import stages">
           {stages.map((stage, index) => {

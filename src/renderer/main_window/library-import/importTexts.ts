@@ -66,7 +66,8 @@ export function describeImportCapabilities(available: ProcessorCapability[]) {
 
 /** From 0 to 1; nothing while nobody knows how much there is. */
 export function importFraction(progress: LibraryImportProgress) {
-  const { completedBytes, totalBytes, completedFiles, totalFiles } = progress
+  const { phase, completedBytes, totalBytes, completedFiles, totalFiles } = progress
+  if (phase === 'scanning') return undefined
   if (totalBytes > 0) return Math.min(1, completedBytes / totalBytes)
   return totalFiles > 0 ? Math.min(1, completedFiles / totalFiles) : undefined
 }
