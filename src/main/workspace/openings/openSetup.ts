@@ -8,6 +8,7 @@ import { SetupStateStore } from '../../../setup/SetupStateStore.ts'
 import { SetupEvidenceSource } from '../../../setup/sources/SetupEvidenceSource.ts'
 import { SetupSourceQueue } from '../../../setup/sources/SetupSourceQueue.ts'
 import { diagnostics } from '../../../shared/diagnostics/DiagnosticsFacade.ts'
+import { inBackground } from '../../inBackground.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 import { callTogether } from './callTogether.ts'
 import { createSetupNeeds } from './createSetupNeeds.ts'
@@ -48,6 +49,7 @@ export async function openSetup(opening: WorkspaceOpening): Promise<WorkspaceSet
     })
     services.taskCapture.ports.setupEvidence = setupEvidence
   }
+  opening.onEnd(lookForAccountsEarly(opening, journey))
   const takeUp = () => {
     // What nobody has started yet only waits.
     if (journey.latest?.initialAnchor) sources.resume()
@@ -66,6 +68,17 @@ export async function readSetupDraft({ folder, takesDraft, application }: Worksp
     diagnostics.capture('setup.failed', failure, { stage: 'storage' })
     return null
   }
+}
+
+/** The user is about to choose accounts, and finding them can take minutes. */
+function lookForAccountsEarly(opening: WorkspaceOpening, journey: SetupJourneyCoordinator) {
+  return opening.application.runtime.notices.on('accountChanged', (providerId) => {
+    const { initialAnchor, existingWorkspace } = journey.latest ?? {}
+    if (initialAnchor !== null || existingWorkspace) return
+    const { connected } = opening.require('connectors')
+    const found = connected.buildConnectorAccountCatalog({ providerId, refresh: true })
+    inBackground(found, 'connector.failed')
+  })
 }
 
 function openSources(opening: WorkspaceOpening) {
