@@ -4,6 +4,7 @@ import type { RoutineOverview } from '../../shared/records/routineOverview.ts'
 import { BuiltInRoutines } from '../../shared/routines/BuiltInRoutines.ts'
 import { groupIssuesByIncident } from '../../shared/routines/issueAttention.ts'
 import type { ShellState } from '../ShellState.ts'
+import { followRoutineSwitch } from '../workspace/linkedInWork.ts'
 import { readRoutinePolicy } from '../workspace/readRoutinePolicy.ts'
 import type { WorkspaceOpening } from '../workspace/WorkspaceOpening.ts'
 import { readReadyDecisions, registerDecisionChannels } from './decisionChannels.ts'
@@ -27,8 +28,9 @@ export function registerRoutineChannels(
     return readOverview(workspace.opening!)
   })
   register('routines.queue', () => scheduler().queue())
-  register('routines.preference.update', ({ routineId, ...patch }) => {
-    if (patch.enabled) refuseWithoutService(routineId)
+  register('routines.preference.update', async ({ routineId, ...patch }) => {
+    routines()
+    await followRoutineSwitch(workspace.opening!, routineId, patch.enabled)
     return scheduler().updatePreference(routineId, patch)
   })
   register('routines.runNow', ({ routineId, targetIds, rebuild }) =>
@@ -103,16 +105,4 @@ async function readOverview(opening: WorkspaceOpening): Promise<RoutineOverview>
     globallyPaused: policy.globalPaused,
     maintenancePaused: policy.memoryMaintenance.paused,
   }
-}
-
-/** The LinkedIn services are switched on elsewhere, and don't exist yet. */
-function refuseWithoutService(routineId: string) {
-  const names: Record<string, string> = {
-    'linkedin-content-pulse': 'LinkedIn Diriruz Odero',
-    'linkedin-messages': 'LinkedIn Messages',
-  }
-  const name = names[routineId]
-  if (!name) return
-  const message = `Enable ${name} in Tools & Connectors first.`
-  throw new ProductError('policy-blocked', message)
 }

@@ -94,7 +94,7 @@ export class ConnectorActionGovernor implements ConnectorGovernor {
     await connectors.observeCall(operation, call)
     const intent = buildActionIntent(call, operation, policy.version)
     const judged: JudgedCall = { call, operation, intent, account: null }
-    const rule = modeRule(call.mode, operation) ?? switchRule(operation, policy)
+    const rule = modeRule(call.mode, operation, call.input) ?? switchRule(operation, policy)
     if (rule) return this.#refuse(judged, rule)
 
     const decision = await connectors.authorizeAccount(operation, call.mode)

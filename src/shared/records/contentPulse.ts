@@ -4,6 +4,7 @@ import { localDateOfInstant } from './calendar.ts'
 import {
   type LinkedInAccount,
   linkedInAccountSchema,
+  linkedInFailureSchema,
   linkedInPostUrlSchema,
   sourceCompletionStampSchema,
 } from './linkedIn.ts'
@@ -170,6 +171,7 @@ export const contentPulseAccountSchema = z.object({
     .object({ from: calendarDateSchema, through: calendarDateSchema, postIds: postIdsSchema })
     .nullable(),
   insight: storedPulseInsightSchema.nullable(),
+  failures: z.array(linkedInFailureSchema).optional(),
 })
 export type ContentPulseAccount = z.infer<typeof contentPulseAccountSchema>
 

@@ -42,6 +42,20 @@ export const sourceCompletionStampSchema = z.object({
 })
 export type SourceCompletionStamp = z.infer<typeof sourceCompletionStampSchema>
 
+/** A conversation or post that could not be read or judged in one state of it. */
+export const linkedInFailureSchema = z.object({
+  /** Its address or id. */
+  item: z.string(),
+  /** Names the state: it is tried again once it has changed. */
+  revision: z.string(),
+  /** In how many runs it has failed. */
+  runs: countSchema,
+  /** The last of them. */
+  operation: z.string(),
+  problem: routineProblemSchema,
+})
+export type LinkedInFailure = z.infer<typeof linkedInFailureSchema>
+
 /** The settings of LinkedIn Messages. */
 export const linkedInMessagesPreferencesSchema = z.object({
   enabled: z.boolean().default(false),
@@ -152,6 +166,7 @@ export const linkedInAccountReviewSchema = z.object({
   discoveryPageSize: z.int().min(1).max(5).optional(),
   lastCheckedAt: utcDateTimeSchema.nullable(),
   completion: sourceCompletionStampSchema.optional(),
+  failures: z.array(linkedInFailureSchema).optional(),
 })
 export type LinkedInAccountReview = z.infer<typeof linkedInAccountReviewSchema>
 

@@ -52,6 +52,8 @@ export function createRecovery(
       },
       selectedAccount: (connection) => settings.selectedRuntimeAccount(connection),
       catalog,
+      linkedInAccount: async () =>
+        (await opening.services.linkedIn?.accounts.view())?.selectedAccount ?? null,
     }),
     isPaused: async (routineId) =>
       isPaused({ routineIds: [routineId] }, await readRoutinePolicy(opening)),

@@ -1,0 +1,136 @@
+import type {
+  RoutineHandler,
+  RoutineHandlerRequest,
+} from '../../routines/handlers/RoutineHandler.ts'
+import { ProductError } from '../../shared/errors/ProductError.ts'
+import {
+  type ContentPulsePreferences,
+  type ContentPulseView,
+  contentPulsePreferencesSchema,
+} from '../../shared/records/contentPulse.ts'
+import type { SystemClock } from '../../shared/SystemClock.ts'
+import { LatestTurn } from '../LatestTurn.ts'
+import { LinkedInTurn, type TurnKind, type TurnNeeds } from '../LinkedInTurn.ts'
+import { contentPulseInsightFacts } from './contentPulseInsightFacts.ts'
+import { exportPosts } from './exportPosts.ts'
+import { insightRevision, PostReview, type PostReviewNeeds } from './PostReview.ts'
+
+interface Needs extends PostReviewNeeds, TurnNeeds {
+  clock: Pick<SystemClock, 'now'>
+}
+
+const routineId = 'linkedin-content-pulse'
+
+const kind: TurnKind = {
+  routineId,
+  failedEvent: 'linkedin.content-failed',
+  currentStep: 'LinkedIn Diriruz Odero',
+  yielded: 'Diriruz Odero progress saved; continuing remaining posts.',
+  waiting: 'Diriruz Odero acquisition is waiting for connection recovery.',
+  chooseAccount: {
+    summary: 'Choose the LinkedIn account for Diriruz Odero.',
+    resolution:
+      'Open Tools & Connectors and select the detected LinkedIn account. This account is shared with LinkedIn Messages.',
+  },
+}
+
+/** How the user's own posts do, followed over time. */
+export class ContentPulseService implements RoutineHandler {
+  #needs: Needs
+  #latest = new LatestTurn()
+
+  constructor(needs: Needs) {
+    this.#needs = needs
+  }
+
+  stop() {
+    this.#latest.stop()
+  }
+
+  async view(): Promise<ContentPulseView> {
+    const { store, accounts, clock, preferences } = this.#needs
+    const [state, { selectedAccount, candidate }] = await Promise.all([
+      store.read(),
+      accounts.view(),
+    ])
+    const timezone = this.#needs.timezone()
+    const review = state.accounts.find(({ account }) => account.profileUrl === selectedAccount)
+    const isCurrent = async () => {
+      if (!review?.insight) return false
+      const now = clock.now().toISOString()
+      const facts = contentPulseInsightFacts(review, state.settings, now, timezone)
+      return review.insight.revision === insightRevision(facts, await preferences())
+    }
+    return {
+      ...state,
+      accounts: review ? [review] : [],
+      ...{ selectedAccount, candidate, timezone },
+      insightCurrent: await isCurrent(),
+    }
+  }
+
+  async isEnabled() {
+    return (await this.#needs.store.read()).settings.enabled
+  }
+
+  async configure(given: ContentPulsePreferences, expectedRevision: number) {
+    const settings = contentPulsePreferencesSchema.parse(given)
+    this.stop()
+    await this.#needs.store.update((state) => {
+      if (state.revision !== expectedRevision) {
+        const message = 'Diriruz Odero changed. Reload settings and try again.'
+        throw new ProductError('conflict', message)
+      }
+      state.generation += 1
+      if (settings.trackingDays !== state.settings.trackingDays) {
+        for (const review of state.accounts) review.scan = null
+      }
+      state.settings = settings
+    })
+    return this.#changedView()
+  }
+
+  /** Forgets all posts and figures of the selected account. */
+  async clear(profileUrl: string, expectedRevision: number) {
+    this.stop()
+    const { selectedAccount } = await this.#needs.accounts.view()
+    if (selectedAccount !== profileUrl) {
+      throw new ProductError('conflict', 'The LinkedIn account changed.')
+    }
+    await this.#needs.store.update((state) => {
+      if (state.revision !== expectedRevision) {
+        const message = 'Diriruz Odero changed. Review it before clearing history.'
+        throw new ProductError('conflict', message)
+      }
+      state.generation += 1
+      state.accounts = state.accounts.filter(({ account }) => account.profileUrl !== profileUrl)
+      state.problem = null
+    })
+    return this.#changedView()
+  }
+
+  async exportCsv() {
+    const { accounts } = await this.view()
+    return exportPosts(accounts[0])
+  }
+
+  run(request: RoutineHandlerRequest) {
+    const { accounts, openReads } = this.#needs
+    const needs = { accounts, openReads, kind, targetId: routineId }
+    const turn = new LinkedInTurn(request, needs, (each) => this.#latest.is(each))
+    const review = new PostReview(this.#needs, turn)
+    return this.#latest
+      .run(turn, () =>
+        turn.perform(
+          () => review.run(),
+          (problem) => review.saveProblem(problem),
+        ),
+      )
+      .finally(() => this.#needs.changed())
+  }
+
+  #changedView() {
+    this.#needs.changed()
+    return this.view()
+  }
+}
