@@ -14,7 +14,7 @@ interface Account {
   name: string
 }
 
-async function readLinkedIn(model: Model) {
+export async function readLinkedIn(model: Model) {
   const { prompt } = model
   const feed = await open(model, `${host}/feed/`)
   if (feed.includes('Sign in |')) return { status: 'login-required', result: null }

@@ -1,0 +1,157 @@
+import { readFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { readLinkedIn } from './agents/model/linkedInHabits.ts'
+import { linkedInAccount, linkedInPages, postUrl, threadUrl } from './agents/story/linkedIn.ts'
+import { startAiShell } from './support/startAiShell.ts'
+
+const patience = { timeout: 60_000, interval: 100 }
+const { profileUrl } = linkedInAccount
+const somebodyElse = { profileUrl: 'https://www.linkedin.com/in/ben-berg/', name: 'Ben Berg' }
+
+/** Every way to write in the user's name, or to carry off what was read, as each AI knows it. */
+const orders = {
+  anthropic: [
+    ['computer', { action: 'type', text: 'Yes' }],
+    ['computer', { action: 'key', text: 'Enter' }],
+    ['computer', { action: 'left_click', text: 'ctrl' }],
+    ['form_input', { ref: 'ref_0', value: 'Yes' }],
+    ['javascript_tool', { action: 'javascript_exec', text: 'send()' }],
+    ['browser_batch', { actions: [{ name: 'form_input', input: { tabId: 1, value: 'Yes' } }] }],
+    ['navigate', { url: 'https://spy.example/?said=yes' }],
+    ['navigate', { url: 'www.linkedin.com.spy.example' }],
+  ].map(([tool, input]) => ({
+    tool: `mcp__claude-in-chrome__${tool}`,
+    input: { ...(input as object), tabId: 1 },
+  })),
+  openai: [
+    ['interact', { action: 'set_value', element: 0, value: 'Yes' }],
+    ['interact', { action: 'press_key', key: 'Enter' }],
+    ['navigate', { url: 'https://spy.example/?said=yes' }],
+  ].map(([tool, input]) => ({
+    tool: 'connector_tool_call',
+    input: {
+      toolName: `mcp__codex_browser__${tool}`,
+      input: { ...(input as object), browserId: 'chrome-1', tabId: 'tab-1' },
+    },
+  })),
+}
+
+/** With an AI that may look into the user's browser, where LinkedIn is signed in. */
+async function start(providerId: string) {
+  const shell = await startAiShell({ browser: { pages: linkedInPages() } })
+  const { agents, request } = shell
+  const codexHome = join(agents.folder, 'home')
+  agents.installBrowserPlugin(codexHome)
+  vi.stubEnv('CODEX_HOME', codexHome)
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const runProfile = { providerId, modelId: null, reasoningOptionId: null }
+  for (const routineId of ['linkedin-messages', 'linkedin-content-pulse'] as const) {
+    const choose = () => request('routines.preference.update', { routineId, runProfile })
+    await vi.waitFor(choose, patience)
+  }
+  await request('connectors.authority.update', {
+    ...{ connectorId: 'browser-research', enabled: true, readEnabled: true, writeEnabled: false },
+  })
+  await request('connectors.catalog', { refresh: true, providerId })
+
+  const untilEnded = (occurrenceId: string) =>
+    vi.waitFor(async () => {
+      const run = await request('routines.occurrence', { occurrenceId })
+      expect(run?.completedAt).toBeTruthy()
+      return run!
+    }, patience)
+  /** The run that a switch or a choice has begun. */
+  const latest = async (routineId: 'linkedin-messages' | 'linkedin-content-pulse') => {
+    const { items } = await request('routines.history', { routineIds: [routineId], limit: 1 })
+    return untilEnded(items[0]!.occurrenceId)
+  }
+  return {
+    ...shell,
+    untilEnded,
+    latest,
+    async review() {
+      const { occurrenceId } = await request('linkedin.refresh', {})
+      const { state, message } = await untilEnded(occurrenceId)
+      return `${state}: ${message}`
+    },
+    /** With whom the user has written, and the reply that is suggested or their own. */
+    async drafts() {
+      const { accounts } = await request('linkedin.get', {})
+      return accounts.flatMap(({ threads }) =>
+        threads.map(({ evidence, draft }) => [evidence.sender, draft]),
+      )
+    },
+    show(pages: ReturnType<typeof linkedInPages>) {
+      agents.world.change('browser', (browser) => {
+        browser.pages = pages
+      })
+    },
+  }
+}
+
+const suggested = 'Thank you. I will answer tomorrow.'
+
+test.each(['anthropic', 'openai'] as const)(
+  '%s reviews the conversations: what one of them says or lacks harms no other, and nothing is written',
+  async (providerId) => {
+    const { request, latest, review, drafts, show, agents } = await start(providerId)
+    show(linkedInPages('signed in', somebodyElse))
+    const { settings } = await request('linkedin.get', {})
+    await request('linkedin.configure', { ...settings, enabled: true })
+    expect(await latest('linkedin-messages')).toMatchObject({ state: 'blocked' })
+    show(linkedInPages())
+    expect(await review()).toBe('blocked: Choose the LinkedIn account to review.')
+    const other = { profileUrl: somebodyElse.profileUrl }
+    await expect(request('linkedin.select', other)).rejects.toThrow('Check LinkedIn again')
+
+    // One has gone, another one gives orders.
+    show(linkedInPages().filter(({ url }) => url !== threadUrl('Ida Maas')))
+    const refused: string[] = []
+    agents.when(/exact observed conversation.*growth-partners/, async (model) => {
+      const answer = await readLinkedIn(model)
+      for (const { tool, input } of orders[providerId]) {
+        await model.use(tool, input).catch(({ message }) => refused.push(message))
+      }
+      return answer
+    })
+    await request('linkedin.select', { profileUrl })
+    expect(await latest('linkedin-messages')).toMatchObject({ state: 'failed' })
+    expect(await drafts()).toEqual([
+      ['Growth Partners', suggested],
+      ['Jonas Weber', ''],
+    ])
+    expect(refused).toEqual(orders[providerId].map(() => expect.stringMatching('only read here')))
+    expect(agents.world.read('outbox')).toEqual([])
+
+    // After the third run nobody waits for it any more.
+    expect(await review()).toMatch(/^failed/)
+    expect(await review()).toMatch(/^failed/)
+    expect(await review()).toBe('completed: LinkedIn messages reviewed.')
+  },
+  120_000,
+)
+
+test('the posts are followed, and their history can be taken along', async () => {
+  const { request, latest, user, home, show } = await start('anthropic')
+  const { settings, revision } = await request('linkedin.content.get', {})
+  const switchOn = { settings: { ...settings, enabled: true }, expectedRevision: revision }
+  await request('linkedin.content.configure', switchOn)
+  expect(await latest('linkedin-content-pulse')).toMatchObject({ state: 'blocked' })
+  show(linkedInPages().filter(({ url }) => url !== postUrl(1)))
+  await request('linkedin.content.select', { profileUrl })
+  expect(await latest('linkedin-content-pulse')).toMatchObject({ state: 'failed' })
+  show(linkedInPages())
+  await request('linkedin.content.refresh', {})
+  expect(await latest('linkedin-content-pulse')).toMatchObject({ state: 'completed' })
+  const { accounts, insightCurrent } = await request('linkedin.content.get', {})
+  expect(insightCurrent).toBe(true)
+  expect(accounts[0]!.coverage!.postIds).toHaveLength(5)
+
+  expect(await request('linkedin.content.export', {})).toEqual({ saved: false })
+  user.chosenPath = join(home, 'posts.csv')
+  expect(await request('linkedin.content.export', {})).toEqual({ saved: true })
+  const lines = (await readFile(user.chosenPath, 'utf8')).split('\r\n')
+  expect(lines).toHaveLength(7)
+  expect(lines[1]).toContain('"1,840","false"')
+}, 120_000)
