@@ -2,6 +2,7 @@ import type { DesktopDialogs, DesktopImages, DesktopOpener } from '../../platfor
 import { mayStartProgram } from '../../shared/library/libraryFileTypes.ts'
 import type { ApplicationServices } from '../ApplicationServices.ts'
 import type { WorkspaceLibrary } from '../workspace/openings/openLibrary.ts'
+import { resumeLibraryQueue } from '../workspace/resumeLibraryQueue.ts'
 import type { RegisterChannel } from './registerChannel.ts'
 
 interface Needs extends Pick<ApplicationServices, 'shell' | 'watchers'> {
@@ -60,7 +61,7 @@ export function registerLibraryChannels(register: RegisterChannel, needs: Needs)
 
 function registerImports(
   register: RegisterChannel,
-  { watchers }: Needs,
+  { shell, watchers }: Needs,
   library: () => WorkspaceLibrary,
 ) {
   const imports = () => library().imports
@@ -88,7 +89,13 @@ function registerImports(
   register('library.import.exceptions', ({ batchId, offset, limit }) =>
     imports().exceptions(batchId, offset, limit),
   )
-  register('library.import.undo', ({ batchId }) => imports().undo(batchId))
+  register('library.import.undo', async ({ batchId }) => {
+    const { opening } = shell.workspace
+    const result = await imports().undo(batchId)
+    // It may have been paused, and nothing of it is left to wait for.
+    await resumeLibraryQueue(opening!)
+    return result
+  })
 }
 
 /** What came from elsewhere may be a program: it is shown in its folder, and the user decides. */

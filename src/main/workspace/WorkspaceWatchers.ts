@@ -10,6 +10,7 @@ import type { CurrentWorkspace } from './CurrentWorkspace.ts'
 import { FolderPresence } from './FolderPresence.ts'
 import { LibraryWatch } from './LibraryWatch.ts'
 import { MemoryWatch } from './MemoryWatch.ts'
+import { resumeLibraryQueue } from './resumeLibraryQueue.ts'
 import { sendWorkspaceEvent } from './sendWorkspaceEvent.ts'
 import { workspaceGoneError } from './workspaceFailure.ts'
 
@@ -106,8 +107,7 @@ export class WorkspaceWatchers {
         await workspace.inTurn(async () => {
           if (!opening.signal.aborted) await this.startWorkspaceWatchers(opening.folder)
         })
-        const setup = await opening.services.setup?.journey.state().catch(() => null)
-        if (!isCancelled && !setup?.reviewPausedAt) queue.resume()
+        if (!isCancelled) await resumeLibraryQueue(opening)
       }
     }
   }
