@@ -1,10 +1,16 @@
 import { appendFile, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { openPriorities } from '../../test/support/openPriorities.ts'
+import { makePriorities } from '../../test/support/makePriorities.ts'
+import { openMemory } from '../../test/support/openMemory.ts'
 import type { CalendarSnapshot } from '../shared/records/calendar.ts'
 import type { PictureEvidence } from '../shared/records/workingPicture.ts'
 import type { ReceiptClaim } from '../supervision/completion/CompletionVerifier.ts'
+
+async function openPriorities() {
+  const opened = await openMemory()
+  return { ...opened, ...makePriorities(opened.memory) }
+}
 
 const source = (
   id: string,

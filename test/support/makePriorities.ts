@@ -10,16 +10,14 @@ import { RetryAllowance } from '../../src/runtime/stages/RetryAllowance.ts'
 import type { CalendarSnapshot } from '../../src/shared/records/calendar.ts'
 import { defaultRunProfile } from '../../src/shared/records/runProfiles.ts'
 import type { PictureEvidence } from '../../src/shared/records/workingPicture.ts'
+import type { MemoryRepository } from '../../src/workspace/repository/MemoryRepository.ts'
 import { findPriorities } from '../agents/model/prioritiesHabits.ts'
-import { openMemory } from './openMemory.ts'
 import { TestClock } from './TestClock.ts'
 
 type Generate = PrioritiesGenerator['generate']
 
 /** The priorities over a real memory; what they rest on, and the model, are the test's. */
-export async function openPriorities() {
-  const opened = await openMemory()
-  const { memory } = opened
+export function makePriorities(memory: MemoryRepository) {
   const clock = new TestClock('2030-05-01T08:00:00Z')
   const today = () => clock.now().toISOString().slice(0, 10)
   /** The chosen sources, and how many a page has. */
@@ -66,7 +64,7 @@ export async function openPriorities() {
   const handler = new PrioritiesRoutineHandler(refresh)
   const stages = new Map<string, string>()
   return {
-    ...{ ...opened, clock, picture, evidence, refresh, world, model, questions },
+    ...{ clock, picture, evidence, refresh, world, model, questions },
     check: prioritiesCheck(picture),
     /** One turn, with all that the turns before have saved. */
     turn: (execution: Partial<RoutineHandlerRequest['execution']> = {}) =>
