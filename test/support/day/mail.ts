@@ -166,8 +166,11 @@ export function mailAnswers(): Answers {
       const body = `Dear ${name.split(' ')[0]},\n\nthank you. I will come back to you by tomorrow noon.\n\nBest regards\nAnna`
       return draft(threadId, { mode, body })
     },
-    'email.draft.edit': ({ threadId, body, mode }) =>
-      draft(threadId, { body, mode, saveState: 'local' }),
+    'email.draft.edit': ({ threadId, expectedRevision, body, mode }) => {
+      if ((find(threadId).draft?.revision ?? null) !== expectedRevision)
+        throw new ProductError('conflict', 'This draft changed. Reload it before saving.')
+      return draft(threadId, { body, mode, saveState: 'local' })
+    },
     'email.draft.save': ({ threadId }) =>
       draft(threadId, { saveState: 'saved', mailboxDraftId: idOf(threadId) }),
   }

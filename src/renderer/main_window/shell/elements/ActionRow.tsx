@@ -15,6 +15,8 @@ interface Props extends Omit<ComponentProps<'li'>, 'title'> {
   onOpen?: () => void
   /** Small buttons, which come with the pointer or the focus and lie over the text. */
   actions?: ReactNode
+  /** It is open beside the list; undefined where nothing is. */
+  isChosen?: boolean
   /** It is done with, and only keeps its place until the user has left the list. */
   isSettled?: boolean
 }
@@ -27,6 +29,7 @@ export function ActionRow({
   details,
   onOpen,
   actions,
+  isChosen,
   isSettled = false,
   className,
   ...row
@@ -42,7 +45,7 @@ export function ActionRow({
       <div className={styles.text}>
         <div className={styles.line}>
           {onOpen ? (
-            <button type="button" className={styles.title} onClick={onOpen}>
+            <button type="button" className={styles.title} aria-pressed={isChosen} onClick={onOpen}>
               {text}
             </button>
           ) : (
