@@ -36,9 +36,12 @@ function isActor(speaker: CaptureSegment['speaker'], { direction, counterparty }
   return names.every((name) => known.has(name))
 }
 
-/** Some programs put the mail that is answered below the answer, without a sign before each line. */
+/**
+ * Some programs put the mail that is answered below the answer, without a sign before each line. Its
+ * sender, time and receivers stand above it, a line each, in whatever language.
+ */
 const quotedMail =
-  /^[ \t]*(?:-{2,} ?(?:original|forwarded|weitergeleitete|ursprüngliche)\b.*|_{10,}|(?:on|am|le|el|il) .{4,200}(?:wrote|schrieb.*|a écrit ?|escribió|ha scritto):?|from: .*(?:\r?\n.*){0,2}\r?\n(?:sent|date|to): .*)$/im
+  /^[ \t]*(?:-{2,} ?(?:original|forwarded|weitergeleitete|ursprüngliche)\b.*|_{10,}|(?:on|am|le|el|il) .{4,200}(?:wrote|schrieb.*|a écrit ?|escribió|ha scritto):?|(?:[*_ \t]*\p{L}[\p{L} ]{0,15}\s?:[*_]* .*(?:\r?\n|$)){3}.*)$/imu
 
 function ownWords(text: string) {
   const own = ownLines(text)

@@ -45,6 +45,12 @@ test.each<{
     text: 'No.\n\nFrom: Ben Ortiz\nSent: Monday\nTo: Anna\n\nI will pay.',
     isSaid: false,
   },
+  {
+    name: 'the user answers above it in another language',
+    speaker: user,
+    text: 'Nein.\n\n*Von:* Ben Ortiz\n*Gesendet:* Montag\n*An:* Anna\n\nI will pay.',
+    isSaid: false,
+  },
   { name: 'Ben promises', speaker: ben, proposal: owedBy('Ben Ortiz'), isSaid: true },
   { name: 'Ben speaks for Carl', speaker: ben, proposal: owedBy('Carl Maas'), isSaid: false },
   {
