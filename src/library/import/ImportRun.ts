@@ -26,6 +26,7 @@ import type {
   InspectionRow,
   LibraryImportDatabase,
 } from './LibraryImportDatabase.ts'
+import { longestPath } from './LibraryImportDatabase.ts'
 import type { LibraryPlaces } from './LibraryPlaces.ts'
 import { MemoryImport } from './MemoryImport.ts'
 import type { ProgressReports } from './ProgressReports.ts'
@@ -328,7 +329,7 @@ export class ImportRun {
     return {
       batchId: this.#batchId,
       sourceLabel: this.#inspection.source_label,
-      originalPath: source_relative,
+      originalPath: source_relative.slice(0, longestPath),
       sourceHash,
       importedAt: new Date().toISOString(),
     }

@@ -67,6 +67,9 @@ export type NewException = Omit<ImportException, 'exceptionId' | 'overrideAllowe
 
 type Values = Record<string, unknown>
 
+/** Records keep no more of a path, though a disk may have longer ones. */
+export const longestPath = 4000
+
 /** What every import has planned and done, so that it goes on after a stop and can be taken back. */
 export class LibraryImportDatabase {
   #database: Database.Database
@@ -192,7 +195,8 @@ export class LibraryImportDatabase {
   // Exceptions.
 
   addException(inspectionId: string, exception: NewException, batchId: string | null = null) {
-    const { kind, sourcePath, destinationPath, detail, overrideAllowed = false } = exception
+    const { kind, destinationPath, detail, overrideAllowed = false } = exception
+    const sourcePath = exception.sourcePath.slice(0, longestPath)
     const isSame = `inspection_id = @inspectionId AND batch_id IS @batchId AND kind = @kind
       AND source_path = @sourcePath`
     const values = { inspectionId, batchId, kind, sourcePath }

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { lstat, realpath, rm, stat, statfs } from 'node:fs/promises'
+import { lstat, mkdir, realpath, rm, stat, statfs } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { describeStorageFailure } from '../../shared/errors/storageErrors.ts'
@@ -433,7 +433,9 @@ export class LibraryImportService {
   }
 
   async #availableBytes() {
-    await lstat(this.#folder)
+    await lstat(this.#needs.workspace)
+    // The user may have deleted it while it was empty.
+    await mkdir(this.#folder, { recursive: true })
     const { bavail, bsize } = await statfs(this.#folder)
     return bavail * bsize
   }

@@ -34,7 +34,5 @@ export const inWorkspace =
     return answer()
   }
 
-/** For a service that every workspace will have. */
-export const noWorkspace = inWorkspace(refuse('runtime-unavailable', 'This is not available yet.'))
 export const noRoutines = refuse('runtime-unavailable', 'Local routines are not ready')
 export const noEmail = inWorkspace(refuse('runtime-unavailable', 'Email triage is not ready.'))

@@ -1,4 +1,4 @@
-import { access, lstat, realpath, stat } from 'node:fs/promises'
+import { access, lstat, realpath } from 'node:fs/promises'
 import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
 import { ProductError } from '../../errors/ProductError.ts'
 import { isUnsafePathSegment } from '../../memory/folderPaths.ts'
@@ -45,7 +45,7 @@ export class WorkspacePathGuard {
       if (!isInside(root, existing)) refuse('A symlink escapes the workspace')
       return existing
     }
-    const folder = await realpath(await nearestFolder(target))
+    const folder = await nearestRealPath(target)
     if (!isInside(root, folder)) {
       // No link is to blame when the workspace itself is gone, for instance with its drive.
       await access(root)
@@ -71,15 +71,16 @@ function isInside(root: string, path: string) {
   return !way.startsWith('..') && !isAbsolute(way)
 }
 
-/** The folder that holds the path already, or would once the missing folders are made. */
-async function nearestFolder(path: string): Promise<string> {
-  const status = await stat(path).catch(() => undefined)
-  if (status) return status.isDirectory() ? path : dirname(path)
+/** Of what there is on the way to a path that is missing itself. */
+async function nearestRealPath(missing: string): Promise<string> {
   // Writing through a link whose target is missing would create that target, wherever it lies.
-  const isDanglingLink = await lstat(path).then(
+  const isDanglingLink = await lstat(missing).then(
     (entry) => entry.isSymbolicLink(),
     () => false,
   )
   if (isDanglingLink) refuse('A symlink escapes the workspace')
-  return nearestFolder(dirname(path))
+  const outer = dirname(missing)
+  // Not even the drive is there.
+  if (outer === missing) return missing
+  return (await realpath(outer).catch(() => undefined)) ?? nearestRealPath(outer)
 }
