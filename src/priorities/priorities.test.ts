@@ -1,6 +1,7 @@
 import { appendFile, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { makeBrief, makeBriefing } from '../../test/support/briefings.ts'
 import { makePriorities } from '../../test/support/makePriorities.ts'
 import { openMemory } from '../../test/support/openMemory.ts'
 import type { CalendarSnapshot } from '../shared/records/calendar.ts'
@@ -136,5 +137,26 @@ test('a finding about a meeting holds however old the calendar is, until the mee
   calendar('stale')
   expect(await isProven()).toBe(true)
   calendar('stale', { contextFingerprint: 'e'.repeat(64) })
+  expect(await isProven()).toBe(false)
+})
+
+test('a finding of a brief holds when the briefing is checked again, until the brief changes', async () => {
+  const { picture, world, turn } = await openPriorities()
+  await picture.initialize()
+  const digest = 'f'.repeat(64)
+  const checkedAt = '2030-05-01T07:00:00Z'
+  const checks = { checkedAt, preparedAt: checkedAt, status: 'ready' as const }
+  const preparation = { ...checks, inputFingerprint: digest, scopeFingerprint: digest }
+  const brief = (summary: string, generatedAt: string) =>
+    makeBriefing([makeBrief('Odense', { preparation, summary })], { generatedAt })
+  world.briefing = brief('Ben needs the number of floors.', '2030-05-01T07:00:00Z')
+  await turn()
+  const { revision, localDate, results } = (await picture.read())!
+  expect(results).toMatchObject([{ kind: 'briefing', revision: world.briefing.revision }])
+  const isProven = () => picture.validateProof(revision, localDate)
+  expect([await isProven(), await picture.validate(revision, localDate)]).toEqual([true, true])
+  world.briefing = brief('Ben needs the number of floors.', '2030-05-01T09:00:00Z')
+  expect([await isProven(), await picture.validate(revision, localDate)]).toEqual([true, false])
+  world.briefing = brief('Ben has cancelled.', '2030-05-01T09:00:00Z')
   expect(await isProven()).toBe(false)
 })

@@ -7,6 +7,7 @@ import { prioritiesCheck } from '../../src/priorities/prioritiesCheck.ts'
 import { WorkingPictureService } from '../../src/priorities/WorkingPictureService.ts'
 import type { RoutineHandlerRequest } from '../../src/routines/handlers/RoutineHandler.ts'
 import { RetryAllowance } from '../../src/runtime/stages/RetryAllowance.ts'
+import type { BriefingDay, BriefingSnapshot } from '../../src/shared/records/briefing.ts'
 import type { CalendarSnapshot } from '../../src/shared/records/calendar.ts'
 import { defaultRunProfile } from '../../src/shared/records/runProfiles.ts'
 import type { PictureEvidence } from '../../src/shared/records/workingPicture.ts'
@@ -25,6 +26,7 @@ export function makePriorities(memory: MemoryRepository) {
     sources: [] as PictureEvidence[],
     pageSize: 20,
     tasks: 'a'.repeat(64),
+    briefing: null as BriefingSnapshot | null,
     calendar: { accounts: [], events: [] } as Pick<CalendarSnapshot, 'accounts' | 'events'>,
   }
   const evidence = new PrioritiesEvidenceCollector({
@@ -42,7 +44,8 @@ export function makePriorities(memory: MemoryRepository) {
       today: async () => ({ open: [] }) as never,
       todayEvidenceRevision: async () => world.tasks,
     }),
-    ...{ mail: () => undefined, briefing: () => undefined, today, history: () => [] },
+    briefing: () => ({ get: async () => ({ snapshot: world.briefing }) as BriefingDay }),
+    ...{ mail: () => undefined, today, history: () => [] },
   })
   const note = new PictureNote({ memory, clock, today, changed() {} })
   const picture = new WorkingPictureService({ note, evidence, today })

@@ -21,14 +21,16 @@ export function eventItem(event: CalendarEvent): PictureEvidence {
   })
 }
 
-export function briefItem(
-  { revision }: BriefingSnapshot,
-  { meetingId, title, startsAt, summary }: BriefingSnapshot['meetings'][number],
-): PictureEvidence {
-  return {
-    ...{ id: meetingId, sourceId: meetingId, kind: 'meeting', title, revision },
-    text: `${startsAt}\n${summary}`,
-  }
+export function briefItem({
+  meetingId: id,
+  title,
+  startsAt,
+  summary,
+}: BriefingSnapshot['meetings'][number]): PictureEvidence {
+  const text = `${startsAt}\n${summary}`
+  // Each look at the day's mail makes another briefing, also when this meeting's brief stays the same.
+  const revision = sha256Hex(JSON.stringify([title, text]))
+  return { id, sourceId: id, kind: 'meeting', title, text, revision }
 }
 
 export function briefResult(

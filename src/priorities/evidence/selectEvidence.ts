@@ -37,7 +37,7 @@ export function selectEvidence(
     items: [
       ...merge(threads, ({ id }) => id),
       ...merge(events, ({ eventKey }) => eventKey).map(eventItem),
-      ...meetings.map((meeting) => briefItem(snapshot!, meeting)),
+      ...meetings.map(briefItem),
       ...tasks.map(taskItem),
     ],
     results: [
