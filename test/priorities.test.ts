@@ -8,10 +8,15 @@ import { startAiShell } from './support/startAiShell.ts'
 
 const patience = { timeout: 60_000, interval: 200 }
 
-async function openDay(...world: Parameters<typeof startAiShell>) {
-  const opened = await startAiShell(...world)
+async function openDay(world: Parameters<typeof startAiShell>[0] = {}, providerId = 'anthropic') {
+  const opened = await startAiShell(world)
   const { request } = opened
-  await request('connectors.catalog', { refresh: true, providerId: 'anthropic' })
+  await request('connectors.catalog', { refresh: true, providerId })
+  const runProfile = { providerId, modelId: null, reasoningOptionId: null }
+  await request('settings.update', { conversationDefaultProfile: runProfile })
+  const choose = (routineId: RoutineId) =>
+    vi.waitFor(() => request('routines.preference.update', { routineId, runProfile }), patience)
+  for (const routineId of ['email-triage', 'working-picture'] as const) await choose(routineId)
   return {
     ...opened,
     async run(routineId: RoutineId) {
@@ -28,23 +33,29 @@ async function openDay(...world: Parameters<typeof startAiShell>) {
   }
 }
 
-test('priorities come from the mail, with the words that prove them', async () => {
-  const { request, run } = await openDay(tellStory())
-  await request('workingPicture.addContext', { text: 'I lead Birkholm.' })
-  await run('email-triage')
-  const { state, stepReceipts } = await run('working-picture')
-  expect([state, stepReceipts[0]?.verification?.status]).toEqual(['completed', 'verified'])
+const providers = ['anthropic', 'openai']
 
-  const { priorities, evidence, revision } = (await request('workingPicture.get', {}))!
-  expect(priorities[0]).toMatchObject({ title: 'Odense hall', origin: 'inferred' })
-  for (const { grounding = [] } of priorities) {
-    const [{ evidenceId, quote } = { evidenceId: '', quote: '' }] = grounding
-    const source = { id: evidenceId, pictureRevision: revision }
-    const { text, kind } = await request('workingPicture.evidence', source)
-    expect([kind, text]).toEqual(['email', expect.stringContaining(quote)])
-  }
-  expect(evidence[0]).toMatchObject({ kind: 'user', title: 'What you’ve shared' })
-}, 120_000)
+test.each(providers)(
+  '%s finds priorities in the mail, and the words that prove them',
+  async (providerId) => {
+    const { request, run } = await openDay(tellStory(), providerId)
+    await request('workingPicture.addContext', { text: 'I lead Birkholm.' })
+    await run('email-triage')
+    const { state, stepReceipts } = await run('working-picture')
+    expect([state, stepReceipts[0]?.verification?.status]).toEqual(['completed', 'verified'])
+
+    const { priorities, evidence, revision } = (await request('workingPicture.get', {}))!
+    expect(priorities[0]).toMatchObject({ title: 'Odense hall', origin: 'inferred' })
+    for (const { grounding = [] } of priorities) {
+      const [{ evidenceId, quote } = { evidenceId: '', quote: '' }] = grounding
+      const source = { id: evidenceId, pictureRevision: revision }
+      const { text, kind } = await request('workingPicture.evidence', source)
+      expect([kind, text]).toEqual(['email', expect.stringContaining(quote)])
+    }
+    expect(evidence[0]).toMatchObject({ kind: 'user', title: 'What you’ve shared' })
+  },
+  120_000,
+)
 
 test('what a model invents proves nothing, and neither does a mail that ends the evidence', async () => {
   const { request, run, agents } = await openDay({
