@@ -10,9 +10,11 @@ type Needs = Pick<SetupNeeds, 'workspaceId' | 'store' | 'clock' | 'changed'>
 
 /** The journey as it is stored. Every change starts from the latest record and is announced. */
 export class JourneyRecord {
-  /** For those who can't wait; null until it was read for the first time. */
+  /** As last read or changed here, where all changes are made; null before. */
   latest: SetupJourney | null = null
   #needs: Needs
+  /** How many changes are being stored. */
+  #underWay = 0
 
   constructor(needs: Needs) {
     this.#needs = needs
@@ -26,8 +28,25 @@ export class JourneyRecord {
     return this.latest
   }
 
+  /** The change may be tried first, and so must do nothing else. */
   async change(change: (journey: SetupJourney) => SetupJourney) {
-    await this.read()
+    const before = this.latest ?? (await this.read())
+    // Most looks at the journey change nothing, and the file needn't be read for that.
+    if (this.#underWay === 0 && isSameJson(setupJourneySchema.parse(change(before)), before))
+      return before
+    this.#underWay += 1
+    try {
+      return await this.#store(change)
+    } finally {
+      this.#underWay -= 1
+    }
+  }
+
+  now() {
+    return this.#needs.clock.now().toISOString()
+  }
+
+  async #store(change: (journey: SetupJourney) => SetupJourney) {
     let isChanged = false
     const update = this.#needs.store.update((journey) => {
       const changed = setupJourneySchema.parse(change(journey))
@@ -43,10 +62,6 @@ export class JourneyRecord {
     this.latest = stored
     if (isChanged) this.#needs.changed(stored)
     return stored
-  }
-
-  now() {
-    return this.#needs.clock.now().toISOString()
   }
 }
 

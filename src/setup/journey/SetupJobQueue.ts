@@ -28,16 +28,17 @@ export class SetupJobQueue {
 
   /** Queues all that is due; answers the journey afterwards. */
   async enqueuePending() {
-    if (!mayQueue(await this.#record.read())) return this.#record.read()
+    const before = await this.#latest()
+    if (!mayQueue(before)) return before
     return this.#passes.run('jobs', async () => {
-      const { jobs } = await this.#record.read()
+      const { jobs } = await this.#latest()
       for (const { jobId } of jobs.toSorted((a, b) => a.sequence - b.sequence)) {
-        const journey = await this.#record.read()
+        const journey = await this.#latest()
         if (this.#isClosed || !mayQueue(journey)) break
         const job = journey.jobs.find((each) => each.jobId === jobId)
         if (job && !isSetupImport(job)) await this.#consider(journey, job)
       }
-      return this.#record.read()
+      return this.#latest()
     })
   }
 
@@ -57,6 +58,11 @@ export class SetupJobQueue {
     await this.#passes.run('jobs', () => {})
   }
 
+  /** It is asked for between any two jobs, and the file would have to be read each time. */
+  async #latest() {
+    return this.#record.latest ?? this.#record.read()
+  }
+
   async #consider(journey: SetupJourney, job: SetupJob) {
     const isDone = job.state === 'completed' || job.state === 'skipped'
     const looksAgain = isDone && findsTasks(job)
@@ -73,7 +79,7 @@ export class SetupJobQueue {
     }
     if (!hasWork) {
       // Whatever still comes in may give it something to do.
-      const { jobs } = await this.#record.read()
+      const { jobs } = await this.#latest()
       const mayCome = jobs.some(isCollecting) || this.#needs.sources.isBringingIn()
       if (!looksAgain && !mayCome)
         await this.changeJob(job, (stored) => ({ ...stored, state: 'skipped' }))
@@ -93,7 +99,7 @@ export class SetupJobQueue {
 
   async #ask(job: SetupJob, isFirstTry = true): Promise<void> {
     const { clock, timezone, scheduler } = this.#needs
-    const journey = await this.#record.read()
+    const journey = await this.#latest()
     if (this.#isClosed || !mayQueue(journey)) return
     const request = routineRequestOf(journey, job, { now: clock.now(), timezone: timezone() })
     try {

@@ -12,6 +12,8 @@ import type { SourceNeeds } from './SourcePorts.ts'
 
 /** After so many conversations, what was found in them may already be of use. */
 const settlesAfter = 20
+/** Writing the whole list for each conversation would take longer than bringing it in. */
+const savesAfter = 100
 
 /** The conversations that the user had with other assistants: finds out which, and brings them in. */
 export class HistorySource {
@@ -142,13 +144,12 @@ export class HistorySource {
         )
         return { ...historyCounts(items), items, phase: 'Importing conversations' }
       },
-      // Thousands of times the whole list would take minutes. After a quit, the importer finds the
-      // last ones already there.
+      // After a quit, the importer finds the last ones already there.
       { isWritten: false },
     )
-    if (!isHere || isCurrent || !patched?.completed || patched.completed % settlesAfter) return
-    await this.#selections.save()
-    await settled()
+    if (!isHere || isCurrent || !patched?.completed) return
+    if (patched.completed % savesAfter === 0) await this.#selections.save()
+    if (patched.completed % settlesAfter === 0) await settled()
   }
 
   /** The importer forgets an export file when the application ends. */
