@@ -1,3 +1,4 @@
+import { ProductError } from '../../../src/shared/errors/ProductError.ts'
 import type { Priority, WorkingPicture } from '../../../src/shared/records/workingPicture.ts'
 import type { Answers } from '../AnswerTable.ts'
 import { at, digest, idOf } from './facts.ts'
@@ -93,6 +94,10 @@ export function priorityAnswers(): Answers {
           ...current.priorities,
         ].slice(0, 3),
       }),
-    'workingPicture.edit': ({ expectedRevision: _, ...changes }) => change(changes),
+    'workingPicture.edit': ({ expectedRevision, ...changes }) => {
+      if (expectedRevision === current.revision) return change(changes)
+      const message = 'Your priorities changed. Reload them before saving this edit.'
+      throw new ProductError('conflict', message)
+    },
   }
 }

@@ -141,9 +141,10 @@ export const pages: Page[] = [
     title: 'Priorities',
     icon: Flag,
     nav: 'memory',
-    later: {
-      text: 'What matters most now, drawn from your memory. This comes with a later version.',
-    },
+    Content: loadLate(
+      async () => (await import('../../today/priorities/PrioritiesView.tsx')).PrioritiesView,
+      'Opening the page…',
+    ),
   },
   {
     path: AppRoutes.memoryBrowse,
