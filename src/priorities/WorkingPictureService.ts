@@ -19,7 +19,7 @@ interface Needs {
 }
 
 export const mostPriorities = 3
-const longestResponsibilities = 12_000
+export const longestResponsibilities = 12_000
 
 /** The user's priorities: what the user changes about them, and whether they still hold. */
 export class WorkingPictureService implements SetupPicture {

@@ -21,12 +21,16 @@ export function renderPriorities({
 /** What the user has written into the note: all lines that the saved record didn't bring there. */
 export function ownLines(markdown: string, saved: WorkingPicture) {
   const produced = new Map<string, number>()
-  for (const line of linesOf(renderPriorities(saved)))
-    produced.set(line, (produced.get(line) ?? 0) + 1)
-  const own = linesOf(markdown).filter((line) => {
-    const left = produced.get(line) ?? 0
-    if (line && left) produced.set(line, left - 1)
-    return !line || !left
+  for (const line of renderPriorities(saved).split('\n')) {
+    const text = line.trimEnd()
+    produced.set(text, (produced.get(text) ?? 0) + 1)
+  }
+  const own = markdown.split('\n').filter((line) => {
+    const text = line.trimEnd()
+    const left = produced.get(text) ?? 0
+    if (!text || !left) return true
+    produced.set(text, left - 1)
+    return false
   })
   return own
     .join('\n')
@@ -61,8 +65,4 @@ export function isUsers({ origin, pinned }: WorkingPicture['priorities'][number]
 
 export function joinParts(parts: string[]) {
   return parts.filter(Boolean).join('\n\n')
-}
-
-function linesOf(text: string) {
-  return text.split('\n').map((line) => line.trimEnd())
 }

@@ -5,9 +5,11 @@ import {
   type WorkingPictureToolName,
 } from '../shared/records/productTools.ts'
 import { joinParts } from './priorityTexts.ts'
-import { statedPriority, type WorkingPictureService } from './WorkingPictureService.ts'
-
-const longestResponsibilities = 12_000
+import {
+  longestResponsibilities,
+  statedPriority,
+  type WorkingPictureService,
+} from './WorkingPictureService.ts'
 
 /** Lets the model read and correct the priorities as the user asks for it in a conversation. */
 export async function runWorkingPictureTool(
