@@ -19,14 +19,14 @@ import type { LibrarySourceNotes } from '../catalog/LibrarySourceNotes.ts'
 import type { FileState, LibraryFileStates } from '../files/LibraryFileStates.ts'
 import type { LibraryIntake } from '../LibraryIntake.ts'
 import { concernsOneFile, describeFailure } from './importFailures.ts'
-import type {
-  BatchRow,
-  Candidate,
-  CandidateAction,
-  InspectionRow,
-  LibraryImportDatabase,
+import {
+  type BatchRow,
+  type Candidate,
+  type CandidateAction,
+  type InspectionRow,
+  type LibraryImportDatabase,
+  longestPath,
 } from './LibraryImportDatabase.ts'
-import { longestPath } from './LibraryImportDatabase.ts'
 import type { LibraryPlaces } from './LibraryPlaces.ts'
 import { MemoryImport } from './MemoryImport.ts'
 import type { ProgressReports } from './ProgressReports.ts'

@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, symlink, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { makeTestFolder } from '../../../test/support/makeTestFolder.ts'
@@ -100,9 +100,18 @@ test('a folder is planned, brought in, taken back, and brought in again', async 
     'Plans',
   ])
 
+  for (const name of ['gone.txt', 'edited.txt']) await writeFile(join(source, name), name)
   await imports.inspect(source, 'inspection-2')
-  await imports.start('inspection-2')
-  expect(listed()).toEqual(paths.filter((path) => path !== 'credentials.json'))
+  await rm(join(source, 'gone.txt'))
+  await writeFile(join(source, 'edited.txt'), 'newer')
+  const second = await imports.start('inspection-2')
+  const { items: left } = imports.exceptions(second.batchId, 0, 50)
+  expect(left).toContainEqual(
+    expect.objectContaining({ kind: 'unreadable-source', sourcePath: 'gone.txt' }),
+  )
+  expect(await readFile(join(workspace, 'Library/edited.txt'), 'utf8')).toBe('newer')
+  const expected = [...paths.filter((path) => path !== 'credentials.json'), 'edited.txt']
+  expect(listed()).toEqual(expected.sort())
   expect(paths.map((path) => catalog.getByPath(path)!.itemId)).toEqual(ids)
   expect(await readFile(join(source, 'PLANS.txt'), 'utf8')).toBe('one')
 })
