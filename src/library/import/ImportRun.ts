@@ -90,10 +90,19 @@ export class ImportRun {
     const { inspection_id: inspectionId } = this.#inspection
     const copying = { phase: 'copying', detail: 'Copying files into Library.' } as const
     this.#save(copying, 'copying')
-    await this.#forGroups(['copy', 'copy-inert', 'duplicate'], async (group) => {
-      await this.#bringIn(group)
-      this.#save(copying, 'copying')
-    })
+    let cataloguing = Promise.resolve()
+    try {
+      await this.#forGroups(['copy', 'copy-inert', 'duplicate'], async (group) => {
+        // The next files are copied while those before them are catalogued.
+        const copies = await this.#copyAll(group.filter(({ action }) => action !== 'duplicate'))
+        await cataloguing.catch(() => removeCopies(copies))
+        await cataloguing
+        cataloguing = this.#bringIn(group, copies).then(() => this.#save(copying, 'copying'))
+        cataloguing.catch(() => {})
+      })
+    } finally {
+      await cataloguing
+    }
     const cataloging = { phase: 'cataloging', detail: 'Assimilating detected memory.' } as const
     this.#save(cataloging, 'copying')
     const memory = new MemoryImport(this.#inspection, this.#batchId, this.#needs)
@@ -146,10 +155,8 @@ export class ImportRun {
     }
   }
 
-  async #bringIn(group: Candidate[]) {
+  async #bringIn(group: Candidate[], copies: Copy[]) {
     const { places, memory } = this.#needs
-    const own = group.filter(({ action }) => action !== 'duplicate')
-    const copies = await this.#copyAll(own)
     try {
       await places.whileCommitting(
         copies.map(({ destination }) => destination),
@@ -159,8 +166,9 @@ export class ImportRun {
         },
       )
     } finally {
-      await Promise.all(copies.map(({ file }) => rm(file, { force: true })))
+      await removeCopies(copies)
     }
+    const own = group.filter(({ action }) => action !== 'duplicate')
     await this.#extend(group.filter(({ action }) => action === 'duplicate'))
     this.#done.files += own.length
     this.#done.bytes += totalSize(own)
@@ -396,6 +404,11 @@ export class ImportRun {
       remainingExceptions: database.countExceptions(this.#inspection.inspection_id, this.#batchId),
     })
   }
+}
+
+/** What has its own name by now isn't touched. */
+async function removeCopies(copies: Pick<Copy, 'file'>[]) {
+  await Promise.all(copies.map(({ file }) => rm(file, { force: true })))
 }
 
 function totalSize(candidates: Candidate[]) {
