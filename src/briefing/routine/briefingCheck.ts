@@ -1,7 +1,7 @@
 import { isWholeAccountIssue } from '../../calendar/state/calendarIssues.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import type { BriefingSnapshot } from '../../shared/records/briefing.ts'
-import type { CalendarStateFile } from '../../shared/records/calendar.ts'
+import type { CalendarAccountState, CalendarStateFile } from '../../shared/records/calendar.ts'
 import type { RunProfile } from '../../shared/records/runProfiles.ts'
 import type {
   CompletionCheck,
@@ -28,13 +28,15 @@ export function briefingCheck({ briefings, calendar }: Sources): CompletionCheck
       const evidence: [string, string][] = []
       for (const target of completedTargetIds) {
         const claimed = receipt.outputRevisions?.[target]
-        const revision = accountTargets.includes(target)
-          ? accountRevision(accounts, {
+        const revisions = accountTargets.includes(target)
+          ? accountRevisions(accounts, {
               ...{ target, profile: occurrence.requestedProfile },
               observedAt: receipt.targetObservedAt?.[target],
             })
-          : outputReferences.includes(target) && finishedRevision(await briefings.read(target))
-        if (claimed && revision === claimed) evidence.push([target, revision])
+          : outputReferences.includes(target)
+            ? [finishedRevision(await briefings.read(target))]
+            : []
+        if (claimed && revisions.includes(claimed)) evidence.push([target, claimed])
       }
       // The days were over before the run came to them.
       if (!outputReferences.length && counts.expired) {
@@ -65,15 +67,20 @@ interface AccountClaim {
   profile: RunProfile | null
 }
 
+/** An account whose address became known between two reads has a second copy. */
+function accountRevisions(accounts: CalendarStateFile['accounts'], claim: AccountClaim) {
+  const { accountKey } = parseCalendarAccountTarget(claim.target)!
+  return Object.values(accounts)
+    .filter(({ accountId }) => accountId && sha256Hex(accountId) === accountKey)
+    .map((account) => accountRevision(account, claim))
+}
+
 function accountRevision(
-  accounts: CalendarStateFile['accounts'],
+  account: CalendarAccountState,
   { target, observedAt, profile }: AccountClaim,
 ) {
-  const { from, to, accountKey } = parseCalendarAccountTarget(target)!
-  const account = Object.values(accounts).find(
-    ({ accountId }) => accountId && sha256Hex(accountId) === accountKey,
-  )
-  if (!account?.accountId || !observedAt || !profile) return undefined
+  const { from, to } = parseCalendarAccountTarget(target)!
+  if (!account.accountId || !observedAt || !profile) return undefined
   const { accountId, identityKey, events, issue } = account
   const timezone = account.coverage
     .filter(({ complete, range }) => complete && range.from <= from && range.to >= to)

@@ -17,17 +17,20 @@ export function calendarRefreshCheck(store: Pick<CalendarStateStore, 'read'>): C
       const evidence: unknown[] = []
       for (const targetId of completedTargetIds) {
         const [from, to] = accountTargetRange(targetId) ?? []
-        const account = accounts.find(
+        // An account whose address became known between two reads has a second copy.
+        const copies = accounts.filter(
           ({ accountId }) => accountId && targetId.endsWith(`:${sha256Hex(accountId)}`),
         )
-        const asked = (account?.coverage ?? []).filter(
-          ({ complete, range }) => complete && range.from === from && range.to === to,
+        const asked = copies.flatMap((account) =>
+          account.coverage
+            .filter(({ complete, range }) => complete && range.from === from && range.to === to)
+            .map((coverage) => ({ account, coverage })),
         )
-        for (const coverage of asked) {
+        for (const { account, coverage } of asked) {
           const isNew = Date.parse(coverage.refreshedAt) >= Date.parse(startedAt)
-          if (!isNew && !(await isCollected(account!, coverage, occurrence))) continue
+          if (!isNew && !(await isCollected(account, coverage, occurrence))) continue
           targets.push(targetId)
-          evidence.push([account!.identityKey, coverage, await digestEvents(account!.events)])
+          evidence.push([account.identityKey, coverage, await digestEvents(account.events)])
           break
         }
       }
