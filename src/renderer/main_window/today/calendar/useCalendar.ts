@@ -47,9 +47,7 @@ export function useCalendar(range: CalendarRange) {
     snapshot: calendar.value ?? null,
     latestRun,
     /** What the refresh that runs is doing. */
-    progress: isRefreshing
-      ? (progress ?? (running === 'refresh' ? 'Refresh queued…' : 'Refreshing calendar…'))
-      : null,
+    progress: isRefreshing ? (progress ?? waitingText(latestRun, running === 'refresh')) : null,
     failure: failure ?? (hasFailed ? 'Calendar could not be loaded. Try again.' : null),
     readAgain() {
       setFailure(null)
@@ -85,6 +83,12 @@ export function useCalendar(range: CalendarRange) {
 }
 
 export type Calendar = ReturnType<typeof useCalendar>
+
+function waitingText(run: RoutineOccurrence | null, isAsked: boolean) {
+  // Without a network, or once the AI's limit is reached, that may take hours.
+  if (run?.state.startsWith('waiting-')) return run.message
+  return isAsked ? 'Refresh queued…' : 'Refreshing calendar…'
+}
 
 class LinkGone extends Error {}
 
