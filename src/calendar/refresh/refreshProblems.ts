@@ -56,8 +56,9 @@ export function runProblem(
     failures.find(({ code }) => code !== 'incomplete-coverage') ??
     failures[0]
   if (!worst) return deferredAccounts[0]?.problem
-  const parts = failures.map((failure) => describeFailure(failure, providerId))
-  const summary = `${parts.join(' ')} ${completedAccounts.length} of ${accounts} accounts completed.`
+  // A read and the note of its failure may fail alike.
+  const parts = new Set(failures.map((failure) => describeFailure(failure, providerId)))
+  const summary = `${[...parts].join(' ')} ${completedAccounts.length} of ${accounts} accounts completed.`
   return { ...problemOfFailure(worst, providerId), summary: summary.slice(0, 500) }
 }
 

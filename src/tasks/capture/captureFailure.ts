@@ -24,7 +24,9 @@ function captureFailureCode(failure: unknown) {
   if (failure instanceof RoutineStageError) return failure.failureCode
   if (failure instanceof WorkspaceSaveError || failure instanceof EvidenceUnavailableError)
     return failure.reason
+  // Also when a saved file was no valid record: that isn't the AI's fault.
+  if (failure instanceof ProductError) return failure.code
   if (failure instanceof z.ZodError || (failure as Error).cause instanceof z.ZodError)
     return 'invalid-agent-output'
-  return failure instanceof ProductError ? failure.code : 'capture-failed'
+  return 'capture-failed'
 }
