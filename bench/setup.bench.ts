@@ -108,7 +108,7 @@ async function measureHistory() {
   const queue = new SetupSourceQueue({
     ...{ workspaceId: 'workspace-1', workspace: folder },
     conversations: conversations as unknown as SourceNeeds['conversations'],
-    ...{ library: () => undefined, catalog: () => undefined, mail: () => undefined },
+    ...{ library: () => undefined, documents: () => undefined, mail: () => undefined },
     memory: {} as SourceNeeds['memory'],
     ...{ isReading: () => false, changed() {}, settled: async () => {} },
   })

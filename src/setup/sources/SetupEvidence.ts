@@ -146,11 +146,14 @@ export class SetupEvidence {
         return dated({ title, text: markdown, revision }, updatedAt ?? createdAt)
       }
       case 'document': {
-        const detail = await this.#needs.catalog()?.read(id, 0, itemsOfPage)
+        const documents = this.#needs.documents()
+        const detail = await documents?.read(id, 0, itemsOfPage)
         if (!detail) return null
+        // What it says can be read also while its file is away.
+        const writtenAt = await documents?.recordedAt?.(id).catch(() => null)
         const { displayName: title, revision } = detail.item
         const text = detail.segments.map((segment) => segment.text).join('\n')
-        return dated({ title, text, revision }, null)
+        return dated({ title, text, revision }, writtenAt)
       }
     }
   }

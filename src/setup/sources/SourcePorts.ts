@@ -3,7 +3,7 @@ import type { ImportCatalog } from '../../conversations/import/ImportCatalog.ts'
 import type { ConversationStore } from '../../conversations/store/ConversationStore.ts'
 import type { LibraryImportService } from '../../library/import/LibraryImportService.ts'
 import type { TaskEmailEvidence } from '../../mail/triage/evidence/TaskEmailEvidence.ts'
-import type { LibraryItemDetail } from '../../shared/records/library.ts'
+import type { TranscriptCatalog } from '../../tasks/capture/evidence/localSources.ts'
 import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
 
 export type LibraryImports = Pick<
@@ -22,15 +22,7 @@ export interface SourceNeeds {
     store: Pick<ConversationStore, 'load'>
   }
   memory: Pick<MemoryRepository, 'read'>
-  catalog():
-    | {
-        read(
-          itemId: string,
-          offset: number,
-          limit: number,
-        ): LibraryItemDetail | Promise<LibraryItemDetail>
-      }
-    | undefined
+  documents(): Pick<TranscriptCatalog, 'read' | 'recordedAt'> | undefined
   mail():
     | Pick<TaskEmailEvidence, 'read' | 'retain' | 'taskEvidence' | 'taskEvidenceRevision'>
     | undefined

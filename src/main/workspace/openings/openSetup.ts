@@ -96,7 +96,7 @@ function openSources(opening: WorkspaceOpening) {
     library: () => services.library?.imports,
     conversations: { ...conversationImports, store: conversations.store },
     memory,
-    catalog: () => services.library?.catalog,
+    documents: () => services.library?.transcripts,
     mail: () => services.mail?.contextSources,
     isReading: () => services.library?.queue.isRunning() ?? false,
     changed: callTogether(opening, announce),
