@@ -18,7 +18,7 @@ interface Props {
   /** Compact ones show no time, short ones have a single line. */
   form?: 'compact' | 'short' | 'full'
   className?: string
-  style?: CSSProperties & { '--lines'?: number }
+  style?: CSSProperties & Record<`--${string}`, number>
   onSelect: (event: CalendarEvent) => void
 }
 

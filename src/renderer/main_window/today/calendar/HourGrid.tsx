@@ -98,6 +98,7 @@ export function HourGrid({ scrollKey, ...calendar }: CalendarDays & { scrollKey:
                       height: share(bottom - top, minutesOfDay),
                       left: share(column, columns),
                       width: share(1, columns),
+                      '--columns': columns,
                       '--lines': titleLines(bottom - top),
                     }}
                   />
