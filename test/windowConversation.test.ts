@@ -185,6 +185,8 @@ test('of conversations opened in a hurry the last one shows, and another workspa
 
   await page.getByPlaceholder('Ask Tavrin anything').fill('Is the quay')
   await invoke('workspace.create', { path: join(home, 'Depot'), personalization: identity })
+  await page.getByRole('heading', { name: /^Connect your/ }).waitFor()
+  await page.keyboard.press('Control+j')
   await title('New conversation').waitFor()
   expect(await page.getByPlaceholder('Ask Tavrin anything').inputValue()).toBe('Is the quay')
 })

@@ -28,6 +28,10 @@ test('a new user makes a workspace, and returns to it past a failed start and ne
   await reload()
   await page.getByRole('checkbox').check()
   await button('Continue').click()
+  // Without an AI, the set-up goes no further.
+  await page.getByRole('heading', { name: 'Connect your AI.' }).waitFor()
+  await page.getByRole('link', { name: 'Customize communication' }).click()
+  await page.getByRole('link', { name: 'Today' }).click()
   await today.waitFor()
   expect(await invoke('workspace.current', {})).toMatchObject({
     path,

@@ -27,6 +27,9 @@ export async function openWorkspaceWindow(home: string, options?: WindowOptions)
     privacyVersion: currentPrivacyVersion,
   })
   await window.invoke('workspace.create', { path, personalization: identity })
+  // Else the set-up would come first.
+  await window.invoke('setup.dismiss', {})
+  await window.invoke('setup.reminder.dismiss', {})
   await window.reload()
   await window.page.getByRole('link', { name: 'Memory' }).waitFor()
   return { ...window, path }

@@ -33,7 +33,7 @@ export function findPriorities({ prompt }: Pick<Model, 'prompt'>, faults: Priori
       id: randomUUID(),
       title: (faults.title ?? item.title.replace(/^Re: /, '')).slice(0, 80) || 'Untitled',
       reason: 'Somebody waits for this.',
-      nextAction: `Answer: ${quote}`.slice(0, 180),
+      nextAction: quote.startsWith('{') ? 'Prepare for it.' : `Answer: ${quote}`.slice(0, 180),
       evidenceIds: [faults.evidenceId ?? item.id],
       grounding: [{ evidenceId: faults.evidenceId ?? item.id, quote: faults.quote ?? quote }],
       ...{ origin: 'inferred', pinned: false },

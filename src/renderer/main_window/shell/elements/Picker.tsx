@@ -8,6 +8,7 @@ import { usePopover } from './usePopover.ts'
 export interface PickerOption<Value extends string = string> {
   value: Value
   label: string
+  disabled?: boolean
 }
 
 interface Props<Value extends string> extends FieldTexts {

@@ -30,6 +30,7 @@ export function PickerList({ place, label, options, value, onChange }: Props) {
           key={option.value}
           id={option.value}
           textValue={option.label}
+          isDisabled={option.disabled}
           className={styles.item}
           // Also for the one that is chosen already, which then only closes the list.
           onPress={() => place.close(() => onChange(option.value))}

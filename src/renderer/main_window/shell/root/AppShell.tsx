@@ -1,10 +1,12 @@
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { useLocation, useNavigate } from 'react-router'
 import type { ResponseOf } from '../../../../shared/contract/ChannelContract.ts'
+import { isSetupJourneyOpen } from '../../../../shared/records/setupJourney.ts'
 import { ConversationsPage } from '../../conversations/ConversationsPage.tsx'
 import { conversationPath } from '../../conversations/conversationPath.ts'
 import { BridgeClient } from '../client/BridgeClient.ts'
 import { describeBridgeError } from '../client/bridgeErrors.ts'
+import { loadLate } from '../elements/loadLate.tsx'
 import { Notice } from '../elements/Notice.tsx'
 import { PageTitle } from '../elements/PageFrame.tsx'
 import { RenderBoundary } from '../elements/RenderBoundary.tsx'
@@ -12,6 +14,9 @@ import { MemoryDestinationTracker } from '../memory/MemoryDestinationTracker.tsx
 import { MemoryProblems } from '../memory/MemoryProblems.tsx'
 import { MemorySectionNav } from '../memory/MemorySectionNav.tsx'
 import { GlobalSearchDialog } from '../search/GlobalSearchDialog.tsx'
+import { showSetupNavEntry } from '../setup/showSetupNavEntry.ts'
+import { startsPreparation } from '../setup/startPreparationUrl.ts'
+import { useSetupRoutes } from '../setup/useSetupRoutes.ts'
 import { AppRoutes } from '../state/AppRoutes.ts'
 import { useAppStore } from '../state/AppStore.ts'
 import type { AppearanceControls } from '../state/appearance.ts'
@@ -30,10 +35,15 @@ import { resolveRoutePage } from './resolveRoutePage.ts'
 import { SelectedMemory } from './SelectedMemory.tsx'
 import { useRailExpansion } from './useRailExpansion.ts'
 
+const SetupPreparationDialog = loadLate(
+  async () =>
+    (await import('../setup/preparation/SetupPreparationDialog.tsx')).SetupPreparationDialog,
+)
+
 /** The frame around every page: the rail, the page, the opened document, and search. */
 export function AppShell(appearance: AppearanceControls) {
   const navigate = useNavigate()
-  const { pathname } = useLocation()
+  const { pathname, search } = useLocation()
   const manifest = useAppStore((store) => store.manifest)
   const assistantName = useAssistantName()
   const error = useAppStore((store) => store.error)
@@ -55,6 +65,10 @@ export function AppShell(appearance: AppearanceControls) {
   useShortcuts({ k: () => setSearching(true), j: ask })
   useEffect(() => BridgeClient.onSetupOpen(() => navigate(AppRoutes.setup)), [navigate])
   useRunsToOpen(manifest?.workspaceId)
+  const journey = useSetupRoutes()
+  const isSettingUp = pathname === AppRoutes.setup
+  const isPreparing =
+    journey && (isSetupJourneyOpen(journey) || startsPreparation(new URLSearchParams(search)))
 
   const railContext = useMemo(
     () => ({ open: rail.open, setOpen: rail.choose, target: contextTarget }),
@@ -67,19 +81,22 @@ export function AppShell(appearance: AppearanceControls) {
   return (
     <NavRailContext value={railContext}>
       <div className={styles.shell}>
-        <NavRail
-          open={rail.open}
-          isOver={rail.open && !rail.wide}
-          onOpenChange={rail.choose}
-          controlKey={windowsKeys ? 'Ctrl+' : '⌘'}
-          askLabel={`Ask ${assistantName}`}
-          onAsk={ask}
-          onSearch={() => setSearching(true)}
-          attentionCount={attentionCount}
-          version={rail.wide ? application : null}
-          onOpenAbout={() => reportFailure(BridgeClient.showAbout())}
-          contextRef={setContextTarget}
-        />
+        {!isSettingUp && (
+          <NavRail
+            open={rail.open}
+            isOver={rail.open && !rail.wide}
+            onOpenChange={rail.choose}
+            controlKey={windowsKeys ? 'Ctrl+' : '⌘'}
+            askLabel={`Ask ${assistantName}`}
+            onAsk={ask}
+            onSearch={() => setSearching(true)}
+            attentionCount={attentionCount}
+            version={rail.wide ? application : null}
+            onOpenAbout={() => reportFailure(BridgeClient.showAbout())}
+            contextRef={setContextTarget}
+            setup={journey && showSetupNavEntry(journey) ? journey : null}
+          />
+        )}
         <main className={styles.main}>
           {page.isMemory && (
             <div className={styles.memoryHead}>
@@ -122,6 +139,7 @@ export function AppShell(appearance: AppearanceControls) {
           </div>
         </main>
       </div>
+      {isPreparing && !isSettingUp && <SetupPreparationDialog journey={journey} />}
       {searching && (
         <GlobalSearchDialog
           key={manifest?.workspaceId}

@@ -1,6 +1,14 @@
-import { MessageSquarePlus, PanelLeftClose, PanelLeftOpen, Search, SmilePlus } from 'lucide-react'
+import {
+  Check,
+  MessageSquarePlus,
+  PanelLeftClose,
+  PanelLeftOpen,
+  Search,
+  SmilePlus,
+} from 'lucide-react'
 import { type Ref, type RefObject, useEffect, useEffectEvent, useRef } from 'react'
 import { useLocation } from 'react-router'
+import type { SetupJourney } from '../../../../shared/records/setupJourney.ts'
 import { BrandMark } from '../elements/BrandMark.tsx'
 import { IconButton } from '../elements/IconButton.tsx'
 import { PageLink } from '../elements/PageLink.tsx'
@@ -9,7 +17,7 @@ import { openFeedback } from '../service/feedback/openFeedback.ts'
 import { AppRoutes } from '../state/AppRoutes.ts'
 import type { LinkedPage } from '../state/LinkedPage.ts'
 import styles from './NavRail.module.css'
-import { pageLinks } from './pages.tsx'
+import { pageLinks, setupLink } from './pages.tsx'
 
 interface Props {
   open: boolean
@@ -26,6 +34,8 @@ interface Props {
   version: { version: string; isPackaged: boolean } | null
   onOpenAbout: () => void
   contextRef: Ref<HTMLDivElement>
+  /** For whoever has not begun it yet. */
+  setup: SetupJourney | null
 }
 
 /** The window's left edge: where to go, and what to do from anywhere. */
@@ -41,6 +51,7 @@ export function NavRail({
   version,
   onOpenAbout,
   contextRef,
+  setup,
 }: Props) {
   const rail = useRef<HTMLElement>(null)
   const toggleLabel = open ? 'Collapse navigation' : 'Expand navigation'
@@ -84,6 +95,15 @@ export function NavRail({
         </fieldset>
 
         <ul className={styles.group} aria-label="Primary destinations">
+          {setup && (
+            <li>
+              <Destination
+                item={setupLink}
+                badge={0}
+                isReady={setup.recentStatus === 'completed'}
+              />
+            </li>
+          )}
           {pageLinks('rail').map((item) => (
             <li key={item.path}>
               <Destination item={item} badge={item.path === AppRoutes.work ? attentionCount : 0} />
@@ -158,7 +178,13 @@ function Veil({ rail, onClose }: VeilProps) {
   )
 }
 
-function Destination({ item, badge }: { item: LinkedPage; badge: number }) {
+interface DestinationProps {
+  item: LinkedPage
+  badge: number
+  isReady?: boolean
+}
+
+function Destination({ item, badge, isReady = false }: DestinationProps) {
   const { pathname } = useLocation()
   const { path, label, icon: Icon } = item
   const current =
@@ -174,6 +200,7 @@ function Destination({ item, badge }: { item: LinkedPage; badge: number }) {
     >
       <Icon size={18} strokeWidth={1.75} aria-hidden />
       <span className={styles.label}>{label}</span>
+      {isReady && <Check size={16} aria-label="Ready" />}
       {badge > 0 && (
         // The number is drawn by style: as a text, it would have to be part of the link's name.
         <span className={styles.badge} data-count={Math.min(badge, 99)}>

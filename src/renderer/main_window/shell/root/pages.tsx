@@ -59,10 +59,10 @@ export const pages: Page[] = [
     section: 'Setup',
     title: 'Set up Tavrin',
     icon: Milestone,
-    later: {
-      title: 'Setup continues here',
-      text: 'Connecting your e-mail, calendar and earlier conversations comes with a later version.',
-    },
+    Content: loadLate(
+      async () => (await import('../setup/sources/SetupSourcesScreen.tsx')).SetupPage,
+      'Opening Setup…',
+    ),
   },
   {
     path: AppRoutes.today,
@@ -205,3 +205,6 @@ export const pageLinks = (place: PageFacts['nav']): LinkedPage[] =>
   pages
     .filter(({ nav }) => nav === place)
     .map(({ path, title, label = title, icon }) => ({ path, label, icon }))
+
+/** Stands in the rail only until the user has set Tavrin up. */
+export const setupLink: LinkedPage = { path: AppRoutes.setup, label: 'Setup', icon: Milestone }

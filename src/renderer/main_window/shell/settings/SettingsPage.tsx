@@ -4,6 +4,7 @@ import { AiSettingsSection } from '../ai/settings/AiSettingsSection.tsx'
 import { ConnectorsSection } from '../connectors/ConnectorsSection.tsx'
 import { PageFrame } from '../elements/PageFrame.tsx'
 import { AboutLegalSection } from '../service/legal/AboutLegalSection.tsx'
+import { SetupHistorySection } from '../setup/SetupHistorySection.tsx'
 import { useAppStore } from '../state/AppStore.ts'
 import type { AppearanceControls } from '../state/appearance.ts'
 import { AppearanceSection } from './AppearanceSection.tsx'
@@ -54,6 +55,7 @@ export function SettingsPage(appearance: AppearanceControls) {
         <BackgroundOperationSection />
         <TimezoneSettingsControl />
         <SystemSection />
+        <SetupHistorySection />
         <DiagnosticsSettingsSection />
         <AboutLegalSection />
       </Group>

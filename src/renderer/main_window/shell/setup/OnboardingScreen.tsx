@@ -1,7 +1,5 @@
 import type { SetupDraft } from '../../../../shared/records/setupJourney.ts'
-import { BrandMark } from '../elements/BrandMark.tsx'
 import { Button } from '../elements/Button.tsx'
-import { Chart } from '../elements/Chart.tsx'
 import { LoadingPanel } from '../elements/LoadingPanel.tsx'
 import { Notice } from '../elements/Notice.tsx'
 import { showWhole } from '../elements/showWhole.ts'
@@ -9,7 +7,7 @@ import { TextField } from '../elements/TextField.tsx'
 import { LegalAgreementCheckbox } from '../service/legal/LegalAgreementCheckbox.tsx'
 import { CommunicationStyleField } from './CommunicationStyleField.tsx'
 import styles from './OnboardingScreen.module.css'
-import { SetupRail } from './SetupRail.tsx'
+import { SetupFrame } from './SetupFrame.tsx'
 import { type OnboardingProps, useOnboarding } from './useOnboarding.ts'
 import { WorkspaceOptions } from './WorkspaceOptions.tsx'
 
@@ -19,45 +17,34 @@ export function OnboardingScreen(props: OnboardingProps) {
   const { draft, existing, error } = onboarding
   return (
     <main className={styles.screen}>
-      <header className={styles.brand}>
-        <Chart className={styles.chart} />
-        <div className={styles.name}>
-          <BrandMark size={44} />
-          <p className={styles.product}>Tavrin</p>
-          <p className={styles.line}>Your work, understood.</p>
-        </div>
-        <SetupRail index={0} />
-      </header>
-      <div className={styles.page}>
-        <div className={styles.content}>
-          <h1>{existing || props.isReturning ? 'Welcome back.' : 'Meet your Tavrin.'}</h1>
-          {props.isReturning && !existing && (
-            <Notice
-              tone="warning"
-              title="Your workspace could not be opened."
-              action={
-                <Button small kind="primary" onClick={onboarding.chooseFolder}>
-                  Choose folder
-                </Button>
-              }
-            >
-              {props.missing?.failure ??
-                'Its folder may have been moved, or its drive may be away. Show where it is now, or begin a new workspace below.'}
-              {props.missing?.path && <p className={styles.path}>{props.missing.path}</p>}
-            </Notice>
-          )}
-          {error && (
-            <div ref={showWhole}>
-              <Notice tone="danger">{error}</Notice>
-            </div>
-          )}
-          {draft ? (
-            <OnboardingForm {...props} {...onboarding} draft={draft} />
-          ) : (
-            !error && <LoadingPanel>Loading your saved answers…</LoadingPanel>
-          )}
-        </div>
-      </div>
+      <SetupFrame step={0}>
+        <h1>{existing || props.isReturning ? 'Welcome back.' : 'Meet your Tavrin.'}</h1>
+        {props.isReturning && !existing && (
+          <Notice
+            tone="warning"
+            title="Your workspace could not be opened."
+            action={
+              <Button small kind="primary" onClick={onboarding.chooseFolder}>
+                Choose folder
+              </Button>
+            }
+          >
+            {props.missing?.failure ??
+              'Its folder may have been moved, or its drive may be away. Show where it is now, or begin a new workspace below.'}
+            {props.missing?.path && <p className={styles.path}>{props.missing.path}</p>}
+          </Notice>
+        )}
+        {error && (
+          <div ref={showWhole}>
+            <Notice tone="danger">{error}</Notice>
+          </div>
+        )}
+        {draft ? (
+          <OnboardingForm {...props} {...onboarding} draft={draft} />
+        ) : (
+          !error && <LoadingPanel>Loading your saved answers…</LoadingPanel>
+        )}
+      </SetupFrame>
     </main>
   )
 }

@@ -13,6 +13,8 @@ import { LoadingPanel } from '../../shell/elements/LoadingPanel.tsx'
 import { loadLate } from '../../shell/elements/loadLate.tsx'
 import { Notice } from '../../shell/elements/Notice.tsx'
 import { formatTime } from '../../shell/helpers/formatTime.ts'
+import { SetupHandoffCheck } from '../../shell/setup/preparation/SetupHandoffCheck.tsx'
+import { TodaySetupStatus } from '../../shell/setup/TodaySetupStatus.tsx'
 import { AppRoutes } from '../../shell/state/AppRoutes.ts'
 import { useDashboardDate } from '../session/DashboardDate.tsx'
 import { useScrollRestore } from '../session/useScrollRestore.ts'
@@ -71,6 +73,10 @@ export function TodayDashboard() {
           </>
         )}
       </TodayHead>
+      {!isCustomizing && <TodaySetupStatus />}
+      <SetupHandoffCheck
+        hasTasksPanel={dashboard.panels.some(({ panelType }) => panelType === 'tasks')}
+      />
       {failure && (
         <Notice tone="danger" action={<Button onClick={() => editor.retry()}>Retry</Button>}>
           {failure}

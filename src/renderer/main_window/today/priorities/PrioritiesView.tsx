@@ -5,12 +5,12 @@ import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { Button } from '../../shell/elements/Button.tsx'
 import { LoadingPanel } from '../../shell/elements/LoadingPanel.tsx'
 import { Notice } from '../../shell/elements/Notice.tsx'
+import { SetupReviewContainer } from '../../shell/setup/review/SetupReviewContainer.tsx'
 import { AppRoutes } from '../../shell/state/AppRoutes.ts'
 import { useAppStore } from '../../shell/state/AppStore.ts'
 import { composerErrand } from '../../shell/state/ConversationErrand.ts'
 import { useRefreshed } from '../../shell/state/useRefreshed.ts'
 import styles from './PrioritiesView.module.css'
-import { WorkingPictureContent } from './WorkingPictureContent.tsx'
 import { WorkingPictureRefreshControl } from './WorkingPictureRefreshControl.tsx'
 
 /** What matters most to the user now, drawn from all that Tavrin may read. */
@@ -49,10 +49,7 @@ export function PrioritiesView() {
       </header>
       {failure && <Notice tone="danger">{failure}</Notice>}
       {picture ? (
-        <div>
-          <h2 className="visuallyHidden">Your priorities</h2>
-          <WorkingPictureContent picture={picture} onChanged={take} />
-        </div>
+        <SetupReviewContainer picture={picture} onPicture={take} />
       ) : value === undefined && !failure ? (
         <LoadingPanel>Loading priorities…</LoadingPanel>
       ) : (

@@ -15,8 +15,10 @@ import { showWhole } from '../../shell/elements/showWhole.ts'
 import { useFocusReturn } from '../../shell/elements/useFocusReturn.ts'
 import { MarkdownView } from '../../shell/reader/MarkdownView.tsx'
 import { useAction } from '../../shell/state/useAction.ts'
+import { useTimeFormat } from '../../shell/state/useTimeFormat.ts'
 import { type OpenedResult, openPictureResult } from './openPictureResult.ts'
 import { PriorityEditor } from './PriorityEditor.tsx'
+import { readableEvidence } from './readableEvidence.ts'
 import { type PriorityEdit, usePriorityEdit } from './usePriorityEdit.ts'
 import styles from './WorkingPictureContent.module.css'
 
@@ -25,7 +27,7 @@ interface Props {
   onChanged: (picture: WorkingPicture) => void
   /** Says what to do while there are no priorities. */
   showEmptyState?: boolean
-  /** `proof` shows only what was found. */
+  /** `proof` shows only what was found, with the words that it rests on. */
   presentation?: 'review' | 'proof'
 }
 
@@ -88,6 +90,7 @@ export function WorkingPictureContent({
                   number={index + 1}
                   priority={priority}
                   picture={picture}
+                  withQuote={!isReview}
                   onOpen={open}
                 />
               ))}
@@ -141,16 +144,19 @@ interface ItemProps {
   number: number
   priority: Priority
   picture: WorkingPicture
+  withQuote: boolean
   onOpen: (read: () => Promise<OpenedResult>) => void
 }
 
-function PriorityItem({ number, priority, picture, onOpen }: ItemProps) {
-  const { title, reason, nextAction, evidenceIds, origin, pinned } = priority
+function PriorityItem({ number, priority, picture, withQuote, onOpen }: ItemProps) {
+  const { title, reason, nextAction, evidenceIds, origin, pinned, grounding } = priority
+  const format = useTimeFormat()
+  const proof = withQuote && grounding?.[0]
   const titleOf = (id: string) =>
     picture.evidence.find((evidence) => evidence.id === id)?.title || 'What you’ve shared'
   const readEvidence = async (id: string) => {
     const { title, text } = await BridgeClient.workingPictureEvidence(id, picture.revision)
-    return { title: title || titleOf(id), body: text }
+    return { title: title || titleOf(id), body: readableEvidence(text, format).join('\n\n') }
   }
   return (
     <li>
@@ -167,6 +173,12 @@ function PriorityItem({ number, priority, picture, onOpen }: ItemProps) {
             {nextAction}
           </span>
         </p>
+        {proof && (
+          <figure className={styles.proof}>
+            <blockquote>{readableEvidence(proof.quote, format).join(' · ')}</blockquote>
+            <figcaption>{titleOf(proof.evidenceId)}</figcaption>
+          </figure>
+        )}
         <Disclosure
           className={styles.sources}
           title={origin === 'user' || pinned ? 'Your priority' : 'Based on your sources'}
