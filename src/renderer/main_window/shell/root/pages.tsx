@@ -77,7 +77,10 @@ export const pages: Page[] = [
     section: 'Command Center',
     title: 'Time returned',
     icon: Timer,
-    Content: FirstPage,
+    Content: loadLate(
+      async () => (await import('../../today/value/TimeReturnedPage.tsx')).TimeReturnedPage,
+      'Opening the page…',
+    ),
   },
   {
     path: AppRoutes.conversations,

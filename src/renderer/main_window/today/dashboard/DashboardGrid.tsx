@@ -83,6 +83,7 @@ export function DashboardGrid({ dashboard, editor }: Props) {
               instanceId={instanceId}
               panelType={panelType}
               definition={definition}
+              distinction={definition.distinction?.(panel)}
               customizing={
                 isCustomizing
                   ? {

@@ -10,6 +10,7 @@ interface Props {
   instanceId: string
   panelType: string
   definition: PanelDefinition
+  distinction: string | undefined
   /** Present while the user arranges the dashboard. */
   customizing: {
     isMoving: boolean
@@ -28,6 +29,7 @@ export function DashboardPanelFrame({
   instanceId,
   panelType,
   definition: { name, icon: Icon, footerLink },
+  distinction,
   customizing,
   onAction,
   onCompact,
@@ -62,7 +64,10 @@ export function DashboardPanelFrame({
         ) : (
           <Icon className={styles.icon} size={16} strokeWidth={1.75} aria-hidden />
         )}
-        <h2 id={titleId}>{name}</h2>
+        <h2 id={titleId}>
+          {name}
+          {distinction && <span className="visuallyHidden">, {distinction}</span>}
+        </h2>
         <div ref={setHeaderSlot} className={styles.controls} hidden={customizing !== null} />
         {footerLink && !customizing && (
           <Button kind="quiet" small onClick={() => onAction(footerLink.path)}>

@@ -13,6 +13,7 @@ import { AppDialog, DialogBody, DialogHeader } from '../../shell/elements/AppDia
 import { Button } from '../../shell/elements/Button.tsx'
 import { Notice } from '../../shell/elements/Notice.tsx'
 import { useRefreshed } from '../../shell/state/useRefreshed.ts'
+import { ValuePresentationNames } from '../value/valueTexts.ts'
 import { PanelCatalog } from './PanelCatalog.ts'
 import styles from './PanelLibraryDialog.module.css'
 
@@ -63,12 +64,6 @@ export function PanelLibraryDialog({ dashboard, onAdd, onClose }: Props) {
   )
 }
 
-const presentationLabels: Record<ValuePresentation, string> = {
-  summary: 'Summary',
-  breakdown: 'By activity',
-  trend: 'Weekly trend',
-}
-
 type OptionsProps = Pick<Props, 'dashboard' | 'onAdd'> & { isFull: boolean }
 
 /** One entry for each way to show each value; none while they aren't known. */
@@ -86,7 +81,7 @@ function ValueMetricPanelOptions({ dashboard, isFull, onAdd }: OptionsProps) {
       <Entry
         key={`${metric.metricId} ${presentation}`}
         icon={<Timer size={18} strokeWidth={1.75} aria-hidden />}
-        name={`${metric.label} · ${presentationLabels[presentation]}`}
+        name={`${metric.label} · ${ValuePresentationNames[presentation]}`}
         description={metric.description}
         isAdded={isAdded(metric, presentation)}
         isFull={isFull}

@@ -22,5 +22,7 @@ export interface PanelDefinition<Panel extends DashboardPanel = DashboardPanel> 
   contextDimensions?: readonly ['date']
   /** Leads from the panel's head to all that it shows a part of. */
   footerLink?: { label: string; path: string }
+  /** Tells the panel from others of its type, for those who hear its name. */
+  distinction?(panel: Panel): string | undefined
   render(context: PanelContext, panel: Panel): ReactNode
 }
