@@ -50,7 +50,10 @@ test('the note keeps what the user writes into it, and a record beyond repair ma
 test('the AI is asked only when something has changed, and goes on where a turn has ended', async () => {
   const { picture, refresh, world, questions, turn, clock } = await openPriorities()
   expect(await refresh.pending()).toBeNull()
-  await picture.initialize()
+  // Somebody may ask for them before there are any.
+  expect(await turn()).toMatchObject({ outcome: 'completed', counts: { priorities: 0 } })
+  expect(questions).toEqual([])
+  await picture.invalidate()
   world.sources = Array.from({ length: 25 }, (_, index) =>
     source(`${index}`, `Nothing in ${index}.`),
   )

@@ -146,7 +146,9 @@ test('a calendar that two accounts reach is read by the second when the first fa
 })
 
 test('a work reads the accounts that its first turn has found', async () => {
-  const accounts = [makeCalendarAccount('google'), makeCalendarAccount('outlook')]
+  const google = makeCalendarAccount('google')
+  const unverified = { ...google, address: null, identityKey: 'unverified' }
+  const accounts = [unverified, makeCalendarAccount('outlook')]
   const { refresh, clock } = await openCalendar(() => ({ events: [makeEvent(1)] }), accounts)
   let admitted: AcquisitionScope | undefined
   const capture = async (_: string, scope: AcquisitionScope) => (admitted ??= scope)
@@ -157,7 +159,8 @@ test('a work reads the accounts that its first turn has found', async () => {
   }
   const collect = (work: string) => refresh({ execution, collectionOperation: work.repeat(64) })
   await collect('a')
-  accounts.splice(1, 1, makeCalendarAccount('google-new'))
+  // Meanwhile another routine has found out whose calendar the first one is.
+  accounts.splice(0, 2, google, makeCalendarAccount('google-new'))
   expect(await collect('b')).toMatchObject({
     completedAccounts: ['google'],
     failures: [{ accountId: 'outlook', code: 'source-unavailable' }],

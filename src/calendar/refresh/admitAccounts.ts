@@ -1,11 +1,15 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
-import { acquisitionScopeSchema } from '../../shared/node/supervision/acquisitionScope.ts'
+import {
+  type AcquisitionScope,
+  acquisitionScopeSchema,
+} from '../../shared/node/supervision/acquisitionScope.ts'
 import type { CalendarAccount, CalendarStateFile } from '../../shared/records/calendar.ts'
 import { assertCurrent } from './assertCurrent.ts'
 import type { RefreshContext } from './RefreshContext.ts'
 
 type AccountIdentity = Pick<CalendarAccount, 'accountId' | 'identityKey' | 'connectorId'>
+type AdmittedAccount = Extract<AcquisitionScope, { resource: 'calendar' }>['accounts'][number]
 
 interface Admitted {
   accounts: CalendarAccount[]
@@ -27,7 +31,8 @@ export async function admitAccounts(
   if (!collectionOperation || !scopes) return { accounts: discovered, unavailable: [] }
 
   await assertCurrent(request)
-  const found = discovered.map(identityOf)
+  const { providerId } = request.runProfile
+  const found = discovered.map((account) => admittedAccount(account, providerId))
   const stored = accountKeys ? storedAccounts(await store.read(), accountKeys, found) : []
   const accounts = [...found, ...stored]
   const keys = new Set(accounts.map(({ accountId }) => sha256Hex(accountId)))
@@ -51,14 +56,10 @@ export async function admitAccounts(
   const wanted = [...admitted.accounts, ...(admitted.resolvedAccounts ?? [])].filter(
     ({ accountId }) => !accountKeys || accountKeys.includes(sha256Hex(accountId)),
   )
-  const isSame = (one: AccountIdentity) => (other: AccountIdentity) =>
-    one.accountId === other.accountId &&
-    one.identityKey === other.identityKey &&
-    one.connectorId === other.connectorId
   return {
-    accounts: discovered.filter((account) => wanted.some(isSame(account))),
+    accounts: discovered.filter((account) => wanted.some((each) => isSame(each, account))),
     unavailable: wanted
-      .filter((account) => !discovered.some(isSame(account)))
+      .filter((each) => !discovered.some((account) => isSame(each, account)))
       .map((account) => ({
         ...identityOf(account),
         isBlocked: discovered.some(({ accountId }) => accountId === account.accountId),
@@ -68,6 +69,23 @@ export async function admitAccounts(
 
 function identityOf({ accountId, identityKey, connectorId }: AccountIdentity): AccountIdentity {
   return { accountId, identityKey, connectorId }
+}
+
+/** With what was known of an account without an address, which may get one before the next turn. */
+function admittedAccount(account: CalendarAccount, providerId: string): AdmittedAccount {
+  const { accountId, connectorId, identityRevisionHash: identityRevision = null } = account
+  if (account.address) return identityOf(account)
+  const access = { providerId, connectorId, resource: 'calendar' as const, accountId }
+  return { ...identityOf(account), sourceAccess: { ...access, identityRevision } }
+}
+
+function isSame({ sourceAccess, ...admitted }: AdmittedAccount, account: CalendarAccount) {
+  const { accountId, connectorId, identityKey, address, identityRevisionHash } = account
+  if (admitted.accountId !== accountId || admitted.connectorId !== connectorId) return false
+  if (admitted.identityKey === identityKey) return true
+  // Another routine may have found out meanwhile whose account it is.
+  const known = sourceAccess?.identityRevision
+  return Boolean(sourceAccess && address) && (!known || known === identityRevisionHash)
 }
 
 /** Accounts that were asked for and are known only from earlier, each under a single identity. */

@@ -29,7 +29,7 @@ import { runProfileKey } from './runProfileKey.ts'
 
 interface Needs {
   note: PictureNote
-  picture: Pick<WorkingPictureService, 'isHeld'>
+  picture: Pick<WorkingPictureService, 'isHeld' | 'initialize'>
   evidence: Pick<PrioritiesEvidenceCollector, 'collect' | 'taskRevision'>
   generator: Pick<PrioritiesGenerator, 'generate'>
   /** The user's date, and where the user is. */
@@ -102,10 +102,11 @@ export class PrioritiesRefresh {
   }
 
   async #refresh(options: RefreshOptions, signal: AbortSignal) {
-    const { note } = this.#needs
+    const { note, picture: service } = this.#needs
     signal.throwIfAborted()
     try {
-      const before = await note.require()
+      // Without a picture they are prepared only when the user asks for it.
+      const before = await service.initialize()
       let offset = before.nextSourceOffset ?? before.sourceOffset ?? 0
       for (let passes = 1; ; passes++) {
         const { next, ...refreshed } = await this.#pass(offset, options, signal)
