@@ -3,11 +3,11 @@ import type {
   RoutineHandlerRequest,
 } from '../../routines/handlers/RoutineHandler.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import type { ContentPulseView } from '../../shared/records/contentPulse.ts'
 import {
   type ContentPulsePreferences,
-  type ContentPulseView,
   contentPulsePreferencesSchema,
-} from '../../shared/records/contentPulse.ts'
+} from '../../shared/records/contentPulsePreferences.ts'
 import type { SystemClock } from '../../shared/SystemClock.ts'
 import { LatestTurn } from '../LatestTurn.ts'
 import { LinkedInTurn, type TurnKind, type TurnNeeds } from '../LinkedInTurn.ts'

@@ -1,8 +1,6 @@
 import { summarizeContentPulse } from '../../shared/linkedin/summarizeContentPulse.ts'
-import type {
-  ContentPulseAccount,
-  ContentPulsePreferences,
-} from '../../shared/records/contentPulse.ts'
+import type { ContentPulseAccount } from '../../shared/records/contentPulse.ts'
+import type { ContentPulsePreferences } from '../../shared/records/contentPulsePreferences.ts'
 
 const mostPosts = 30
 

@@ -14,8 +14,10 @@ test('a change of what may be done reaches the screens that show mail and meetin
   expect(changed).toMatchObject({ globalPaused: true, authorizedRoots: [join(home, 'Work')] })
   expect(await request('policy.get', {})).toEqual(changed)
   // Others tell meanwhile what they found in the new workspace.
-  expect(events.filter(({ channel }) => /^(calendar|email)/.test(channel))).toEqual([
+  expect(events.filter(({ channel }) => /^(calendar|email|linkedin)/.test(channel))).toEqual([
     { channel: 'calendar.changed', payload: {} },
     { channel: 'email.triage.changed', payload: {} },
+    { channel: 'linkedin.changed', payload: {} },
+    { channel: 'linkedin.content.changed', payload: {} },
   ])
 })

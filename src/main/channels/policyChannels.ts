@@ -26,8 +26,10 @@ export function followAccessChange({ shell, sendToWindow }: Needs) {
   for (const { id } of AiProviders) scheduler?.authorizationChanged({ providerId: id })
 }
 
-/** Meetings and mail show what may be read of them. */
+/** Meetings, mail and LinkedIn show what may be read of them. */
 export function announceAccessChange(sendToWindow: SendToWindow) {
   sendToWindow('calendar.changed', {})
   sendToWindow('email.triage.changed', {})
+  sendToWindow('linkedin.changed', {})
+  sendToWindow('linkedin.content.changed', {})
 }

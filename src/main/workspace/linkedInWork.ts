@@ -1,7 +1,7 @@
 import type { LinkedInRoutineId } from '../../linkedin/LinkedInRoutineId.ts'
 import { linkedInRoutineReadiness } from '../../linkedin/linkedInRoutineReadiness.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
-import type { ContentPulsePreferences } from '../../shared/records/contentPulse.ts'
+import type { ContentPulsePreferences } from '../../shared/records/contentPulsePreferences.ts'
 import { addDashboardPanel } from '../../shared/records/dashboardLayout.ts'
 import type { LinkedInMessagesPreferences } from '../../shared/records/linkedIn.ts'
 import { routineRunProfile } from './routineRunProfile.ts'

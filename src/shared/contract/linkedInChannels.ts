@@ -1,5 +1,6 @@
 import * as z from 'zod'
-import { contentPulsePreferencesSchema, contentPulseViewSchema } from '../records/contentPulse.ts'
+import { contentPulseViewSchema } from '../records/contentPulse.ts'
+import { contentPulsePreferencesSchema } from '../records/contentPulsePreferences.ts'
 import {
   linkedInEditRequestSchema,
   linkedInMessagesPreferencesSchema,

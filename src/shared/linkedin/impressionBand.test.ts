@@ -1,11 +1,13 @@
 import { expect, test } from 'vitest'
 import {
-  type ContentPulsePreferences,
-  contentPulsePreferencesSchema,
   newContentPulseAccount,
   type PulseObservation,
   type PulsePost,
 } from '../records/contentPulse.ts'
+import {
+  type ContentPulsePreferences,
+  contentPulsePreferencesSchema,
+} from '../records/contentPulsePreferences.ts'
 import { impressionBand } from './impressionBand.ts'
 import { dateOfDay, dayNumber } from './PostHistory.ts'
 import { summarizeContentPulse } from './summarizeContentPulse.ts'

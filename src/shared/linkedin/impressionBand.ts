@@ -1,6 +1,5 @@
 import {
   type ContentPulseAccount,
-  type ContentPulsePreferences,
   type ImpressionBand,
   ImpressionBands,
   type ImpressionComparison,
@@ -8,6 +7,7 @@ import {
   type PulseObservation,
   type PulsePost,
 } from '../records/contentPulse.ts'
+import type { ContentPulsePreferences } from '../records/contentPulsePreferences.ts'
 import { PostHistory } from './PostHistory.ts'
 
 export interface ObservedPost {

@@ -1,12 +1,12 @@
 import {
   type ContentPulseAccount,
-  type ContentPulsePreferences,
   type FollowerObservation,
   type ImpressionComparison,
   medianValue,
   type PulseObservation,
   type PulsePost,
 } from '../records/contentPulse.ts'
+import type { ContentPulsePreferences } from '../records/contentPulsePreferences.ts'
 import { bandAmong } from './impressionBand.ts'
 import { dateOfDay, PostHistory } from './PostHistory.ts'
 

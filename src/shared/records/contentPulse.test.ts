@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import {
-  contentPulsePreferencesSchema,
   latestPostObservation,
   medianValue,
   type PulseObservation,
   postAgeDays,
 } from './contentPulse.ts'
+import { contentPulsePreferencesSchema } from './contentPulsePreferences.ts'
 
 test.each([
   { settings: {}, valid: true },

@@ -1,6 +1,7 @@
 import { Temporal } from 'temporal-polyfill'
 import * as z from 'zod'
 import { localDateOfInstant } from './calendar.ts'
+import { contentPulsePreferencesSchema } from './contentPulsePreferences.ts'
 import {
   type LinkedInAccount,
   linkedInAccountSchema,
@@ -17,35 +18,6 @@ import {
 } from './scalars.ts'
 
 const amountSchema = z.number().min(0)
-const thresholdSchema = z.int().positive()
-
-/** The settings of the LinkedIn post review. */
-export const contentPulsePreferencesSchema = z
-  .object({
-    enabled: z.boolean().default(false),
-    /** The local days whose posts are followed, today included. */
-    trackingDays: z.literal([14, 30, 90]).default(30),
-    /** Against the user's own usual, or by the thresholds. */
-    comparison: z.enum(['automatic', 'custom']).default('automatic'),
-    /** The impressions from which a post is typical, above usual and well above usual. */
-    thresholds: z
-      .tuple([thresholdSchema, thresholdSchema, thresholdSchema])
-      .nullable()
-      .default(null),
-  })
-  .refine(
-    ({ comparison, thresholds }) => {
-      if (comparison !== 'custom') return true
-      if (!thresholds) return false
-      const [typical, above, wellAbove] = thresholds
-      return typical < above && above < wellAbove
-    },
-    {
-      path: ['thresholds'],
-      error: 'Enter three increasing positive impression thresholds.',
-    },
-  )
-export type ContentPulsePreferences = z.infer<typeof contentPulsePreferencesSchema>
 
 /** A figure as a page showed it; null when it was unreadable. */
 export const pulseMetricSchema = z

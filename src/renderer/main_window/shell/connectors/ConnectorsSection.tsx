@@ -1,3 +1,5 @@
+import { ContentPulseSettings } from '../../today/linkedin/ContentPulseSettings.tsx'
+import { LinkedInSettings } from '../../today/linkedin/LinkedInSettings.tsx'
 import { SettingsSection } from '../elements/SettingsSection.tsx'
 import { ConnectedAccounts } from './ConnectedAccounts.tsx'
 import { useConnectorSettings } from './useConnectorSettings.ts'
@@ -13,7 +15,13 @@ export function ConnectorsSection() {
       anchor="connectors"
     >
       {/* Asks the AIs only while somebody looks. */}
-      {() => <ConnectedAccounts settings={settings} />}
+      {() => (
+        <>
+          <ConnectedAccounts settings={settings} />
+          <LinkedInSettings />
+          <ContentPulseSettings />
+        </>
+      )}
     </SettingsSection>
   )
 }

@@ -75,6 +75,10 @@ function Group({ title, children }: { title: string; children: ReactNode }) {
 /** Opens the section that the link to this page names. The AI section itself finds a routine. */
 function useLinkedSection(query: URLSearchParams) {
   useEffect(() => {
-    if (!query.has('routine')) return leadToSetting(`settings-${query.get('section')}`)
+    if (query.has('routine')) return
+    const section = `settings-${query.get('section')}`
+    return /^settings-linkedin/.test(section)
+      ? leadToSetting('settings-connectors', section)
+      : leadToSetting(section)
   }, [query])
 }

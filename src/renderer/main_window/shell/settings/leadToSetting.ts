@@ -10,7 +10,7 @@ export function leadToSetting(sectionId: string, partId = sectionId) {
     // Some sections fill themselves only now, and the page is long enough after that.
     frame = requestAnimationFrame(() => {
       const part = document.getElementById(partId) ?? section
-      part.scrollIntoView({ block: part === section ? 'start' : 'center' })
+      part.scrollIntoView({ block: part instanceof HTMLDetailsElement ? 'start' : 'center' })
       part.querySelector('summary')?.focus({ preventScroll: true })
     })
   })

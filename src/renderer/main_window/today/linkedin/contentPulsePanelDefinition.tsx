@@ -1,10 +1,15 @@
 import { ChartNoAxesColumn } from 'lucide-react'
-import { EmptyPanel } from '../panel/EmptyPanel.tsx'
+import { loadLate } from '../../shell/elements/loadLate.tsx'
 import type { PanelDefinition } from '../panel/PanelDefinition.ts'
+
+const ContentPulsePanel = loadLate(
+  async () => (await import('./ContentPulsePanel.tsx')).ContentPulsePanel,
+  'Loading Diriruz Odero…',
+)
 
 export const contentPulsePanelDefinition: PanelDefinition = {
   name: 'LinkedIn Diriruz Odero',
   description: 'Track post performance and follower trends. Enable in Tools & Connectors.',
   icon: ChartNoAxesColumn,
-  render: () => <EmptyPanel icon={ChartNoAxesColumn}>This comes with a later version.</EmptyPanel>,
+  render: () => <ContentPulsePanel />,
 }

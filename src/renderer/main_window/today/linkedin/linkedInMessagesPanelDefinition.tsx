@@ -1,10 +1,15 @@
 import { MessagesSquare } from 'lucide-react'
-import { EmptyPanel } from '../panel/EmptyPanel.tsx'
+import { loadLate } from '../../shell/elements/loadLate.tsx'
 import type { PanelDefinition } from '../panel/PanelDefinition.ts'
+
+const LinkedInMessagesPanel = loadLate(
+  async () => (await import('./LinkedInMessagesPanel.tsx')).LinkedInMessagesPanel,
+  'Loading LinkedIn messages…',
+)
 
 export const linkedInMessagesPanelDefinition: PanelDefinition = {
   name: 'LinkedIn Messages',
   description: 'Review LinkedIn conversations and follow-ups. Enable in Tools & Connectors.',
   icon: MessagesSquare,
-  render: () => <EmptyPanel icon={MessagesSquare}>This comes with a later version.</EmptyPanel>,
+  render: () => <LinkedInMessagesPanel />,
 }
