@@ -5,7 +5,11 @@ import { sha256Hex } from '../node/sha256Hex.ts'
 import { classifyFailure } from './classifyFailure.ts'
 import { ProductError, WorkspaceBusyError } from './ProductError.ts'
 import type { SourceFailure } from './sourceFailure.ts'
-import { EvidenceUnavailableError, WorkspaceSaveError } from './storageErrors.ts'
+import {
+  describeStorageFailure,
+  EvidenceUnavailableError,
+  WorkspaceSaveError,
+} from './storageErrors.ts'
 
 const saveFailure = (code: string) =>
   new WorkspaceSaveError(Object.assign(new Error('refused'), { code }))
@@ -79,4 +83,10 @@ test.each<[string, unknown, Partial<SourceFailure>]>([
   ['something-new', '', { code: 'unknown' }],
 ])('an AI run that ended with %s and "%s"', (code, error, expected) => {
   expect(mapRuntimeFailureCode(code, error)).toEqual({ stage: 'runtime', count: 1, ...expected })
+})
+
+test('a refused save names the file that people know', () => {
+  const path = '/Work/Plan.md.tmp-3f2b8c1e-0a4d-4c55-9b7e-6d2f1a0c9e88'
+  const cause = Object.assign(new Error('refused'), { code: 'EACCES', path })
+  expect(describeStorageFailure(new WorkspaceSaveError(cause))).toContain('“/Work/Plan.md”')
 })

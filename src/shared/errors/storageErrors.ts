@@ -36,7 +36,9 @@ export function describeStorageFailure(failure: unknown) {
   const code = systemErrorCode(failure) ?? ''
   if (fullDiskCodes.has(code)) return 'The disk is full. Free some space, then try again.'
   const { path } = Object(failure instanceof WorkspaceSaveError ? failure.cause : failure)
-  const file = typeof path === 'string' ? `“${path}”` : 'a file that it needs'
+  // A file is written beside the one whose place it takes: people know only that one.
+  const known = typeof path === 'string' && path.replace(/\.tmp-[0-9a-f-]{36}$/, '')
+  const file = known ? `“${known}”` : 'a file that it needs'
   if (isBusyCode(code) || code === 'EROFS')
     return `Tavrin cannot use ${file} now. Close it in other programs, and check who may open it.`
   if (code === 'EIO') return `The disk did not give ${file}. Check whether it is damaged.`
