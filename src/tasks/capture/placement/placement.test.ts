@@ -8,6 +8,7 @@ import {
 import { cutEvidence } from '../evidence/cutEvidence.ts'
 import { isSaidByActor } from './isSaidByActor.ts'
 import { quoteNamesDate } from './quoteNamesDate.ts'
+import { withSendersName } from './withSendersName.ts'
 
 test.each([
   ['I will send it tomorrow.', '2030-05-02', true],
@@ -75,6 +76,17 @@ function owedBy(displayName: string, identityKeys: string[] = []): Partial<Captu
     counterparty: { displayName, identityKeys, personDocumentId: null },
   }
 }
+
+test.each([
+  ['ben ortiz', ['email:Ben@ortiz.example'], 'Ben Ortiz'],
+  ['ben', ['email:ben@ortiz.example'], 'Ben Ortiz'],
+  ['Benjamin Ortiz', ['email:ben@ortiz.example'], 'Benjamin Ortiz'],
+  ['ben', ['email:ben@elsewhere.example'], 'ben'],
+])('%s with %s is shown as %s', (displayName, identityKeys, shown) => {
+  const observation = { segments: [{ speaker: user }, { speaker: ben }] } as CaptureObservation
+  const proposal = owedBy(displayName, identityKeys) as CaptureProposal
+  expect(withSendersName(proposal, [observation]).counterparty?.displayName).toBe(shown)
+})
 
 test('more than a pass can hold is left to the next one, which begins where this one ends', () => {
   const day = (index: number) => new Date(Date.UTC(2030, 0, 1, index)).toISOString()

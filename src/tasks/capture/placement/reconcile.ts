@@ -24,6 +24,7 @@ import {
 } from '../observations.ts'
 import { statementIn } from './proposalStatements.ts'
 import { captureReviewReasons } from './reviewReasons.ts'
+import { withSendersName } from './withSendersName.ts'
 
 const oldMs = 7 * 24 * 3_600_000
 
@@ -52,11 +53,12 @@ async function makeItems(pass: CapturePass, ready: CaptureReviewedReady) {
   const fingerprints = new StatementFingerprints()
   const taken = new Set<string>()
   const items: PlacementItem[] = []
-  for (const [index, proposal] of ready.proposals.entries()) {
+  for (const [index, given] of ready.proposals.entries()) {
     pass.signal.throwIfAborted()
     await pass.rest()
-    if (!taskScopeEnabled(preferences, proposal.scope)) continue
-    const supporting = matchingObservations(proposal, ready.observations)
+    if (!taskScopeEnabled(preferences, given.scope)) continue
+    const supporting = matchingObservations(given, ready.observations)
+    const proposal = withSendersName(given, supporting)
     const sources = sourcesOf(supporting)
     const [primary] = sources
     if (!primary) continue
