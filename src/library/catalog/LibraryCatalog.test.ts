@@ -1,4 +1,4 @@
-import { readdir, rm } from 'node:fs/promises'
+import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openLibraryParts } from '../../../test/support/openLibraryParts.ts'
@@ -32,12 +32,11 @@ test('documents are found by the words that begin in them, their names and their
   expect(catalog.hasForeignSearch()).toBe(false)
   check()
 
-  // Nothing is read again, even when the catalog is lost.
+  // Nothing is read again, even when the catalog is damaged, be it only in its middle.
   const known = await catalog.read(items[0]!.itemId, 0, 10)
   catalog.close()
-  const folder = join(root, '.tav/library')
-  for (const file of await readdir(folder))
-    if (file.startsWith('catalog')) await rm(join(folder, file))
+  const file = join(root, '.tav/library/catalog.sqlite')
+  await writeFile(file, (await readFile(file)).fill(7, 2 * 4096))
   const next = openAgain()
   next.queue.pause()
   const [same] = await next.add({ [what!]: texts[what as keyof typeof texts] })

@@ -54,7 +54,7 @@ export class LibraryCatalog {
     const folder = join(workspace, productFolder, 'library')
     mkdirSync(join(folder, 'content'), { recursive: true })
     this.#contents = new ExtractedContents(folder)
-    this.#database = openDatabase(join(folder, 'catalog.sqlite'), catalogTables)
+    this.#database = openDatabase(join(folder, 'catalog.sqlite'), catalogTables, readItems)
   }
 
   close() {
@@ -347,10 +347,7 @@ export class LibraryCatalog {
 
   /** Older catalogs gave their search rows other numbers, by which nothing would be found. */
   hasForeignSearch() {
-    const sql = `SELECT count(*) FROM library_items AS item
-      LEFT JOIN library_fts_content AS content ON content.id = item.rowid
-      WHERE content.c0 IS NOT item.item_id`
-    return this.#value<number>(sql, {}) !== 0
+    return this.#value<number>(countForeignRows, {}) !== 0
   }
 
   #writeSearchRow({ itemId, relativePath, displayName }: LibraryItem, body: string) {
@@ -407,6 +404,18 @@ export class LibraryCatalog {
 }
 
 type Values = Record<string, unknown>
+
+const countForeignRows = `
+  SELECT count(*) FROM library_items AS item
+  LEFT JOIN library_fts_content AS content ON content.id = item.rowid
+  WHERE content.c0 IS NOT item.item_id`
+
+/** All items, but not their texts, of which there may be gigabytes. */
+function readItems(database: Database.Database) {
+  database.prepare(countForeignRows).get()
+  database.prepare('SELECT total(length(provenance_json)) FROM library_items').get()
+  database.prepare('SELECT count(revision) FROM library_extractions').get()
+}
 
 const upsertItem = `
   INSERT INTO library_items VALUES (

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import type Database from 'better-sqlite3'
 import { productFolder } from '../../shared/memory/workspaceLayout.ts'
-import { openDatabase } from '../../shared/node/storage/openDatabase.ts'
+import { openDatabase, readWhole } from '../../shared/node/storage/openDatabase.ts'
 
 export interface FileState {
   size: number
@@ -23,7 +23,11 @@ export class LibraryFileStates {
   #insert: Database.Statement
 
   constructor(workspace: string) {
-    this.#database = openDatabase(join(workspace, productFolder, 'library', 'files.sqlite'), tables)
+    this.#database = openDatabase(
+      join(workspace, productFolder, 'library', 'files.sqlite'),
+      tables,
+      readWhole,
+    )
     this.#insert = this.#database.prepare('INSERT OR REPLACE INTO files VALUES (?, ?, ?)')
   }
 

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import type Database from 'better-sqlite3'
 import { productFolder } from '../../shared/memory/workspaceLayout.ts'
-import { openDatabase } from '../../shared/node/storage/openDatabase.ts'
+import { openDatabase, readWhole } from '../../shared/node/storage/openDatabase.ts'
 import type { LibraryContentKind } from '../../shared/records/library.ts'
 import type {
   ImportException,
@@ -79,6 +79,7 @@ export class LibraryImportDatabase {
     this.#database = openDatabase(
       join(workspace, productFolder, 'imports', 'imports.sqlite'),
       tables,
+      readWhole,
     )
   }
 

@@ -93,7 +93,10 @@ test('a folder is planned, brought in, taken back, and brought in again', async 
   expect(items).toHaveLength(10)
 
   const ids = paths.map((path) => catalog.getByPath(path)!.itemId)
-  expect(await imports.undo(batchId)).toMatchObject({ importedItems: 4, exceptionCount: 0 })
+  // The user has pressed twice.
+  const undone = { importedItems: 4, exceptionCount: 0 }
+  const undoing = Promise.all([imports.undo(batchId), imports.undo(batchId)])
+  expect(await undoing).toMatchObject([undone, undone])
   expect(listed()).toEqual([])
   expect(await readdir(join(workspace, 'Library'), { recursive: true })).toEqual([
     '.gitkeep',

@@ -77,6 +77,7 @@ export class LibraryImportService {
   #notices = new Notices<{ progress: (progress: LibraryImportProgress) => void }>()
   #stop = new AbortController()
   #runs = new Map<string, AbortController>()
+  #undoing = new Map<string, Promise<LibraryImportResult>>()
   #work = new Set<Promise<unknown>>()
 
   constructor(needs: Needs) {
@@ -104,6 +105,8 @@ export class LibraryImportService {
   inspect(path: string, inspectionId: string, { memory = false } = {}): Promise<ImportInspection> {
     return this.#track(async () => {
       assertInspectionId(inspectionId)
+      // What is just being taken back would pass for present, and wouldn't be brought in again.
+      await Promise.allSettled(this.#undoing.values())
       const source = await realpath(path).catch(() => null)
       const status = source && (await stat(source).catch(() => null))
       if (!source || !status) throw new ProductError('not-found', 'Import source not found.')
@@ -295,7 +298,10 @@ export class LibraryImportService {
 
   /** Takes the files back out of the library. Memory documents stay, with their own history. */
   undo(batchId: string): Promise<LibraryImportResult> {
-    return this.#track(async () => {
+    // The user has left the page meanwhile, and presses the button again.
+    const known = this.#undoing.get(batchId)
+    if (known) return known
+    const undoing = this.#track(async () => {
       if (this.#runs.has(batchId))
         throw new ProductError('conflict', 'Pause this import before you undo it.')
       this.#batch(batchId)
@@ -307,6 +313,10 @@ export class LibraryImportService {
         places: this.#places,
       })
     })
+    this.#undoing.set(batchId, undoing)
+    const forget = () => this.#undoing.delete(batchId)
+    undoing.then(forget, forget)
+    return undoing
   }
 
   // What is known of imports.

@@ -5,6 +5,7 @@ import { productFolder } from '../../shared/memory/workspaceLayout.ts'
 import { pathExists } from '../../shared/node/storage/pathExists.ts'
 import type { LibraryItem, LibraryProvenance } from '../../shared/records/library.ts'
 import type { LibraryImportResult } from '../../shared/records/libraryImports.ts'
+import { forAll } from '../../workspace/repository/forAll.ts'
 import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
 import type { LibraryCatalog } from '../catalog/LibraryCatalog.ts'
 import type { LibrarySourceNotes } from '../catalog/LibrarySourceNotes.ts'
@@ -54,14 +55,14 @@ export async function undoImport(batchId: string, needs: Needs): Promise<Library
     )
     signal.throwIfAborted()
     exceptions += found.filter((state) => state === 'changed').length
-    await memory.withWrite(async () => {
-      for (const [index, [item]] of group.entries()) {
-        if (found[index] !== 'same') continue
+    const same = group.filter((_, index) => found[index] === 'same')
+    await memory.withWrite(() =>
+      forAll(same, async ([item]) => {
         const isNoteGone = await trashItem(item, batchId, needs)
         undone += 1
         if (!isNoteGone) exceptions += 1
-      }
-    })
+      }),
+    )
   }
   const completedAt = new Date().toISOString()
   database.run(

@@ -5,17 +5,31 @@ import { diagnostics } from '../../diagnostics/DiagnosticsFacade.ts'
 import { systemErrorCode } from '../../errors/storageErrors.ts'
 import { makeFolderSync } from './makeFolder.ts'
 
-/** Opens a database with these tables. A damaged one is kept beside it, and a new one takes its place. */
-export function openDatabase(file: string, tables: string) {
+/**
+ * Opens a database with these tables. A damaged one is kept beside it, and a new one takes its place.
+ * Damage in its middle shows only to whoever reads there, which `read` does for those whose users
+ * couldn't help themselves later.
+ */
+export function openDatabase(
+  file: string,
+  tables: string,
+  read: (database: Database.Database) => void = () => {},
+) {
   makeFolderSync(dirname(file))
   try {
-    return connect(file, tables)
+    return connect(file, tables, read)
   } catch (failure) {
     if (!isDamage(failure)) throw failure
     diagnostics.capture('storage.failed', failure, { stage: 'read', outcome: 'failed' })
     setAside(file)
-    return connect(file, tables)
+    return connect(file, tables, read)
   }
+}
+
+/** For `openDatabase`. Takes 4 ms for each megabyte. */
+export function readWhole(database: Database.Database) {
+  const found = database.pragma('quick_check(1)', { simple: true })
+  if (found !== 'ok') throw new Database.SqliteError(String(found), 'SQLITE_CORRUPT')
 }
 
 /** Whether the file itself is at fault, and not the disk or another program that holds it. */
@@ -30,13 +44,14 @@ export function setAside(file: string) {
     if (existsSync(file + part)) renameSync(file + part, name + part)
 }
 
-function connect(file: string, tables: string) {
+function connect(file: string, tables: string, read: (database: Database.Database) => void) {
   const database = new Database(file)
   try {
     // Opening reads nothing: what is no database shows only here.
     database.pragma('journal_mode = WAL')
     database.pragma('synchronous = NORMAL')
     database.exec(tables)
+    read(database)
     return database
   } catch (failure) {
     database.close()
