@@ -41,7 +41,7 @@ function isActor(speaker: CaptureSegment['speaker'], { direction, counterparty }
  * sender, time and receivers stand above it, a line each, in whatever language.
  */
 const quotedMail =
-  /^[ \t]*(?:-{2,} ?(?:original|forwarded|weitergeleitete|ursprüngliche)\b.*|_{10,}|(?:on|am|le|el|il) .{4,200}(?:wrote|schrieb.*|a écrit ?|escribió|ha scritto):?|(?:[*_ \t]*\p{L}[\p{L} ]{0,15}\s?:[*_]* .*(?:\r?\n|$)){3}.*)$/imu
+  /^[ \t]*(?:-{2,} ?(?:original|forwarded|weitergeleitete|ursprüngliche)\b.*|_{10,}|(?:on|am|le|el|il) .{4,200}(?:wrote|schrieb.*|a écrit ?|escribió|ha scritto):?|(?:[*_ \t]{0,4}\p{L}[\p{L} ]{0,15}\s?:[*_]{0,2} .*(?:\r?\n|$)){3}.*)$/imu
 
 function ownWords(text: string) {
   const own = ownLines(text)

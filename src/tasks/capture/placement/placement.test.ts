@@ -52,6 +52,13 @@ test.each<{
     text: 'Nein.\n\n*Von:* Ben Ortiz\n*Gesendet:* Montag\n*An:* Anna\n\nI will pay.',
     isSaid: false,
   },
+  // A careless pattern takes minutes for it.
+  {
+    name: 'below a long row of blanks',
+    speaker: user,
+    text: `${' '.repeat(300_000)}\nI will pay.`,
+    isSaid: true,
+  },
   { name: 'Ben promises', speaker: ben, proposal: owedBy('Ben Ortiz'), isSaid: true },
   { name: 'Ben speaks for Carl', speaker: ben, proposal: owedBy('Carl Maas'), isSaid: false },
   {
