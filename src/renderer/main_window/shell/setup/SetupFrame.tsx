@@ -7,15 +7,13 @@ import { SetupRail } from './SetupRail.tsx'
 interface Props {
   /** Counts from 0. */
   step: number
-  /** The way out, at the upper edge. */
-  leave?: ReactNode
   /** Stays in sight below the content. */
   footer?: ReactNode
   children: ReactNode
 }
 
 /** What the screens of the set-up share: the brand with the steps at its side, and their measure. */
-export function SetupFrame({ step, leave, footer, children }: Props) {
+export function SetupFrame({ step, footer, children }: Props) {
   return (
     <div className={styles.screen} data-fills-stage>
       <header className={styles.brand}>
@@ -28,7 +26,6 @@ export function SetupFrame({ step, leave, footer, children }: Props) {
         <SetupRail index={step} />
       </header>
       <div className={styles.side}>
-        {leave && <div className={styles.leave}>{leave}</div>}
         <div className={styles.page} data-long={footer ? true : undefined}>
           <div className={styles.content}>{children}</div>
         </div>

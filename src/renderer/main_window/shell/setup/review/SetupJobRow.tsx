@@ -24,12 +24,7 @@ export function SetupJobRow({ job, busy, onRetry, onNavigate, pictureStatus }: P
         <span>{titleOf(job)}</span>
         <small>{statusOf(job, pictureStatus)}</small>
       </div>
-      {isUnderWay && (
-        <ProgressLine
-          label={setupJobLabel(job)}
-          value={indeterminate ? undefined : Math.min(1, completed / Math.max(1, total))}
-        />
-      )}
+      {isUnderWay && <ProgressLine label={setupJobLabel(job)} value={shareOf(job)} />}
       {isUnderWay && !indeterminate && (
         <small>
           {completed.toLocaleString()} of {Math.max(1, total).toLocaleString()} {unit}
@@ -73,4 +68,11 @@ function statusOf({ state, progress }: SetupJob, pictureStatus: string | null) {
     default:
       return 'Paused'
   }
+}
+
+/** Only what runs moves. */
+function shareOf({ state, progress }: SetupJob) {
+  const { indeterminate, completed, total } = progress
+  if (indeterminate) return state === 'running' ? undefined : 0
+  return Math.min(1, completed / Math.max(1, total))
 }

@@ -60,6 +60,12 @@ export function WorkingReviewPanel(props: Props) {
 
   return (
     <>
+      <section className={styles.part} aria-labelledby={`${ids}-priorities`}>
+        <h2 id={`${ids}-priorities`}>{hasAny ? 'Your priorities' : 'Start with a priority'}</h2>
+        <WorkingPictureContent picture={picture} onChanged={onPicture} showEmptyState={false} />
+        {!hasAny && <p className={styles.muted}>{hintOf(status, picture)}</p>}
+      </section>
+
       <section className={styles.part} aria-label="Source progress">
         <h2>Your sources</h2>
         <p role="status" className={styles.muted}>
@@ -72,12 +78,6 @@ export function WorkingReviewPanel(props: Props) {
             Settings.
           </p>
         )}
-      </section>
-
-      <section className={styles.part} aria-labelledby={`${ids}-priorities`}>
-        <h2 id={`${ids}-priorities`}>{hasAny ? 'Your priorities' : 'Start with a priority'}</h2>
-        <WorkingPictureContent picture={picture} onChanged={onPicture} showEmptyState={false} />
-        {!hasAny && <p className={styles.muted}>{hintOf(status, picture)}</p>}
       </section>
 
       <section className={styles.part} aria-labelledby={`${ids}-note`}>

@@ -76,25 +76,23 @@ export function SetupSourcesScreen({ journey }: { journey: SetupJourney }) {
   return (
     <SetupFrame
       step={1}
-      leave={
-        (connectedId || !isFirstRun) && (
-          <Button small kind="quiet" disabled={isSaving} onClick={leave}>
-            Save and leave
-          </Button>
-        )
-      }
       footer={
-        connectedId && (
+        (connectedId || !isFirstRun) && (
           <>
             <p className={styles.count}>{countsText(accounts, sources.length)}</p>
-            <Button
-              kind="primary"
-              busy={isStarting}
-              disabled={isSaving || isStarting || !accounts.accounts || accounts.isLoading}
-              onClick={start}
-            >
-              {startLabel(isStarting, isSaving, initialAnchor !== null)}
+            <Button kind="quiet" disabled={isSaving || isStarting} onClick={leave}>
+              Save and leave
             </Button>
+            {connectedId && (
+              <Button
+                kind="primary"
+                busy={isStarting}
+                disabled={isSaving || isStarting || !accounts.accounts || accounts.isLoading}
+                onClick={start}
+              >
+                {startLabel(isStarting, isSaving, initialAnchor !== null)}
+              </Button>
+            )}
           </>
         )
       }
