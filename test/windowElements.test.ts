@@ -65,6 +65,35 @@ test('a picker takes a choice from its open list alone, also in a panel', async 
   expect(await dialogs()).toBe(1)
 })
 
+test('a date is typed or chosen from a month, and half a date changes nothing', async () => {
+  const { page, dialogs } = await openSheet()
+  const field = page.getByLabel('Due')
+  const isDue = (date: string) => page.getByText(`Due ${date}`, { exact: true }).waitFor()
+  await field.fill('2030-06-30')
+  await isDue('2030-06-30')
+
+  await field.press('Alt+ArrowDown')
+  const month = page.getByRole('grid')
+  await month.waitFor()
+  expect(await findAccessProblems(page)).toEqual([])
+  await page.keyboard.press('ArrowRight')
+  await page.keyboard.press('Enter')
+  await isDue('2030-07-01')
+  expect(await field.inputValue()).toBe('2030-07-01')
+
+  await page.getByRole('button', { name: 'Choose a date' }).click()
+  await month.waitFor()
+  await page.keyboard.press('Escape')
+  expect(await month.count()).toBe(0)
+  expect(await dialogs()).toBe(1)
+
+  await field.focus()
+  await page.keyboard.press('Backspace')
+  await page.getByRole('tab', { name: 'Text' }).focus()
+  expect(await field.inputValue()).toBe('2030-07-01')
+  await isDue('2030-07-01')
+})
+
 test('a confirmation stays until its action has succeeded', async () => {
   const { page, press, dialogs } = await openSheet()
   await page.getByRole('button', { name: 'Actions' }).click()

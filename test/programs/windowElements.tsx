@@ -7,6 +7,7 @@ import {
 } from '../../src/renderer/main_window/shell/elements/AppDialog.tsx'
 import { Button } from '../../src/renderer/main_window/shell/elements/Button.tsx'
 import { ConfirmDialog } from '../../src/renderer/main_window/shell/elements/ConfirmDialog.tsx'
+import { DateField } from '../../src/renderer/main_window/shell/elements/DateField.tsx'
 import { Menu } from '../../src/renderer/main_window/shell/elements/Menu.tsx'
 import { Picker } from '../../src/renderer/main_window/shell/elements/Picker.tsx'
 import { Popover } from '../../src/renderer/main_window/shell/elements/Popover.tsx'
@@ -21,6 +22,7 @@ const views = [
 function Sheet({ title, onClose }: { title: string; onClose: () => void }) {
   const [color, setColor] = useState('Green')
   const [view, setView] = useState('text')
+  const [date, setDate] = useState('2030-05-15')
   const [opened, setOpened] = useState<'rename' | 'trash' | null>(null)
   const close = () => setOpened(null)
   const items = [
@@ -40,6 +42,7 @@ function Sheet({ title, onClose }: { title: string; onClose: () => void }) {
         <Popover label="Look" renderButton={(button) => <Button {...button}>Look</Button>}>
           <Picker label="Color" value={color} options={colors} onChange={setColor} />
         </Popover>
+        <DateField label="Due" hint={`Due ${date}`} value={date} onChange={setDate} />
         <Tabs name="views" label="Views" tabs={views} chosen={view} onChoose={setView} />
         <TabPanel name="views" chosen={view}>
           The {view} of it

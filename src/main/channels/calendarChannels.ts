@@ -3,8 +3,8 @@ import type { DesktopOpener } from '../../platform/Desktop.ts'
 import type { CalendarRange } from '../../shared/records/calendar.ts'
 import type { ShellState } from '../ShellState.ts'
 import { routineRunProfile } from '../workspace/routineRunProfile.ts'
+import { noRoutines } from './noRoutines.ts'
 import type { RegisterChannel } from './registerChannel.ts'
-import { noRoutines } from './waiting.ts'
 
 interface Needs {
   shell: ShellState

@@ -8,8 +8,8 @@ import { followRoutineSwitch } from '../workspace/linkedInWork.ts'
 import { readRoutinePolicy } from '../workspace/readRoutinePolicy.ts'
 import type { WorkspaceOpening } from '../workspace/WorkspaceOpening.ts'
 import { readReadyDecisions, registerDecisionChannels } from './decisionChannels.ts'
+import { noRoutines } from './noRoutines.ts'
 import type { RegisterChannel } from './registerChannel.ts'
-import { noRoutines } from './waiting.ts'
 
 export function registerRoutineChannels(
   register: RegisterChannel,

@@ -6,7 +6,6 @@ import { MemoryCollectionPage } from '../memory/MemoryCollectionPage.tsx'
 import { LegacyRouteRedirects } from '../state/AppRoutes.ts'
 import { useAppStore } from '../state/AppStore.ts'
 import type { AppearanceControls } from '../state/appearance.ts'
-import { LaterPage } from './LaterPage.tsx'
 import { FirstPage, pages } from './pages.tsx'
 
 /** The page of the present path. */
@@ -17,18 +16,8 @@ export function RouteStage(appearance: AppearanceControls) {
     <RenderBoundary subject={pathname} fallback={(retry) => <FailedPage onRetry={retry} />}>
       {/* What a page holds belongs to its workspace and its path. */}
       <Routes key={`${workspace} ${pathname}`}>
-        {pages.map(({ path, title, icon, Content, later }) => (
-          <Route
-            key={path}
-            path={path}
-            element={
-              Content ? (
-                <Content {...appearance} />
-              ) : (
-                <LaterPage title={title} icon={icon} {...later} />
-              )
-            }
-          />
+        {pages.map(({ path, Content }) => (
+          <Route key={path} path={path} element={<Content {...appearance} />} />
         ))}
         <Route path="/memory/collection/:collectionId" element={<MemoryCollectionPage />} />
         {Object.entries(LegacyRouteRedirects).map(([path, target]) => (

@@ -27,14 +27,7 @@ import { AppRoutes } from '../state/AppRoutes.ts'
 import type { AppearanceControls } from '../state/appearance.ts'
 import type { LinkedPage } from '../state/LinkedPage.ts'
 
-type Page = PageFacts &
-  (
-    | { Content: ComponentType<AppearanceControls>; later?: never }
-    // Until the page is built, this says what will be here.
-    | { later: { title?: string; text: string }; Content?: never }
-  )
-
-interface PageFacts {
+interface Page {
   path: string
   section: string
   title: string
@@ -43,16 +36,14 @@ interface PageFacts {
   nav?: 'rail' | 'rail-foot' | 'memory' | 'memory-tools'
   /** What the navigation calls it, when that isn't its title. */
   label?: string
+  Content: ComponentType<AppearanceControls>
 }
 
 /** Where the window begins. */
 export const firstPath = AppRoutes.today
 export const FirstPage = () => <Navigate to={firstPath} replace />
 
-/**
- * All that the window knows of its pages, each navigation in this order. Whoever builds one puts its
- * content in the place of `later`.
- */
+/** All that the window knows of its pages, each navigation in this order. */
 export const pages: Page[] = [
   {
     path: AppRoutes.setup,
@@ -204,7 +195,7 @@ export const pages: Page[] = [
   },
 ]
 
-export const pageLinks = (place: PageFacts['nav']): LinkedPage[] =>
+export const pageLinks = (place: Page['nav']): LinkedPage[] =>
   pages
     .filter(({ nav }) => nav === place)
     .map(({ path, title, label = title, icon }) => ({ path, label, icon }))

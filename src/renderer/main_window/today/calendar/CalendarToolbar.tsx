@@ -1,6 +1,7 @@
 import { ChevronLeft, ChevronRight, RefreshCw } from 'lucide-react'
-import { type ReactNode, useEffect, useRef } from 'react'
+import type { ReactNode } from 'react'
 import { Button } from '../../shell/elements/Button.tsx'
+import { DateInput } from '../../shell/elements/DateInput.tsx'
 import { IconButton } from '../../shell/elements/IconButton.tsx'
 import { SegmentedControl } from '../../shell/elements/SegmentedControl.tsx'
 import { formatTime } from '../../shell/helpers/formatTime.ts'
@@ -66,7 +67,12 @@ export function CalendarToolbar({ date, today, calendar, accounts, status, onSho
         <Button small kind="quiet" onClick={() => onShow(today, mode)}>
           Today
         </Button>
-        <DateField date={date} onChange={(date) => onShow(date, mode)} />
+        <DateInput
+          aria-label="Calendar date"
+          className={styles.date}
+          value={date}
+          onChange={(date) => date && onShow(date, mode)}
+        />
         <div className={styles.modes}>
           <SegmentedControl
             label="Calendar view"
@@ -115,30 +121,5 @@ export function CalendarToolbar({ date, today, calendar, accounts, status, onSho
         </Button>
       </div>
     </header>
-  )
-}
-
-/** The calendar follows each whole date, while what is half typed stays in the field. */
-function DateField({ date, onChange }: { date: string; onChange: (date: string) => void }) {
-  const field = useRef<HTMLInputElement>(null)
-  const showDate = () => {
-    field.current!.value = date
-  }
-  useEffect(showDate, [date])
-  return (
-    <input
-      ref={field}
-      type="date"
-      aria-label="Calendar date"
-      className={styles.date}
-      defaultValue={date}
-      // While a year is typed, it is first one of antiquity.
-      min="1900-01-01"
-      max="2999-12-31"
-      onChange={({ target }) => {
-        if (target.value && target.validity.valid) onChange(target.value)
-      }}
-      onBlur={showDate}
-    />
   )
 }

@@ -1,3 +1,4 @@
+import { Calendar } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { CalendarEvent } from '../../../../shared/records/calendar.ts'
@@ -77,7 +78,10 @@ export function CalendarView({ today }: { today: string }) {
           />
         </>
       ) : (
-        <div className={styles.nothing}>{status}</div>
+        <div className={styles.nothing}>
+          <Calendar size={20} strokeWidth={1.5} aria-hidden />
+          {status}
+        </div>
       )}
       {selected && snapshot && (
         <CalendarEventDialog

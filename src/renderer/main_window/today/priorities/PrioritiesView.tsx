@@ -1,8 +1,9 @@
-import { MessageSquarePlus } from 'lucide-react'
+import { Flag, MessageSquarePlus } from 'lucide-react'
 import { useEffect } from 'react'
 import { useNavigate } from 'react-router'
 import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { Button } from '../../shell/elements/Button.tsx'
+import { EmptyState } from '../../shell/elements/EmptyState.tsx'
 import { LoadingPanel } from '../../shell/elements/LoadingPanel.tsx'
 import { Notice } from '../../shell/elements/Notice.tsx'
 import { SetupReviewContainer } from '../../shell/setup/review/SetupReviewContainer.tsx'
@@ -53,7 +54,10 @@ export function PrioritiesView() {
       ) : value === undefined && !failure ? (
         <LoadingPanel>Loading priorities…</LoadingPanel>
       ) : (
-        <p className={styles.empty}>No priorities identified yet.</p>
+        <EmptyState
+          icon={<Flag size={24} strokeWidth={1.5} />}
+          title="No priorities identified yet."
+        />
       )}
     </section>
   )

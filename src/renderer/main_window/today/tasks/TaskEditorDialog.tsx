@@ -16,6 +16,7 @@ import {
 } from '../../shell/elements/AppDialog.tsx'
 import { Button } from '../../shell/elements/Button.tsx'
 import { ConfirmDialog } from '../../shell/elements/ConfirmDialog.tsx'
+import { DateField } from '../../shell/elements/DateField.tsx'
 import { IconButton } from '../../shell/elements/IconButton.tsx'
 import { LoadingPanel } from '../../shell/elements/LoadingPanel.tsx'
 import { Notice } from '../../shell/elements/Notice.tsx'
@@ -153,12 +154,11 @@ function TaskEditorForm({ task, onSaving, onChanged, onReload, onSaved }: FormPr
           value={text}
           onChange={({ target }) => change({ text: target.value })}
         />
-        <TextField
+        <DateField
           label="Due date"
-          type="date"
           className={styles.date}
           value={date}
-          onChange={({ target }) => change({ date: target.value })}
+          onChange={(date) => change({ date })}
         />
         <fieldset className={styles.notes}>
           <legend>Review notes</legend>

@@ -3,9 +3,9 @@ import { type MouseEvent, useEffect, useState } from 'react'
 import { nowRegenerationAction } from '../../../../shared/health/nowRegenerationAction.ts'
 import type { MaintenanceDecision } from '../../../../shared/records/maintenanceDecisions.ts'
 import { Button } from '../../shell/elements/Button.tsx'
+import { DateField } from '../../shell/elements/DateField.tsx'
 import { Disclosure } from '../../shell/elements/Disclosure.tsx'
 import { Notice } from '../../shell/elements/Notice.tsx'
-import { TextField } from '../../shell/elements/TextField.tsx'
 import { DecisionFacts } from './DecisionFacts.tsx'
 import type { PlanItem } from './DecisionList.tsx'
 import { DecisionOperationList } from './DecisionOperationList.tsx'
@@ -247,12 +247,11 @@ function Answers(props: AnswerProps) {
             answer('deferred', reminder)
           }}
         >
-          <TextField
+          <DateField
             label="Remind me on"
-            type="date"
             value={reminder}
             disabled={isBusy}
-            onChange={({ target }) => setReminder(target.value)}
+            onChange={setReminder}
           />
           <Button type="submit" disabled={isBusy || !reminder}>
             Save reminder
