@@ -174,6 +174,17 @@ export class LinkedInTurn {
     return routineProblem(routineId, error, { retryable: true, providerId, stage: 'runtime' })
   }
 
+  /**
+   * The same for what failed with one conversation or post alone. As a fault of the browser, it would
+   * keep both routines from LinkedIn until that one can be read.
+   */
+  itemProblemOf(error: unknown): RoutineProblem {
+    const problem = this.problemOf(error)
+    return error instanceof LinkedInAccessError
+      ? { ...problem, code: 'incomplete-coverage' }
+      : problem
+  }
+
   complete(summary: string) {
     return this.result({
       ...{ outcome: 'completed', summary, completedTargetIds: [this.#targetId] },

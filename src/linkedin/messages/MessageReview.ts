@@ -297,7 +297,7 @@ export class MessageReview {
       if (!isItemFailure(error)) throw error
       await this.#turn.window.assertCurrent()
       const { operation } = this.#turn
-      const failure = { item, revision, operation, problem: this.#turn.problemOf(error) }
+      const failure = { item, revision, operation, problem: this.#turn.itemProblemOf(error) }
       await this.#updateReview((review) => {
         noteFailure(review, failure, { othersWentWell: this.#hasDoneOne })
         const isIt = ({ url, activityAt }: LinkedInThreadRef) =>

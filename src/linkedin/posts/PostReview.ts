@@ -280,7 +280,7 @@ export class PostReview {
   async #noteFailure(failed: ReturnType<typeof stateOf>, error: unknown) {
     const turn = this.#turn
     await turn.window.assertCurrent()
-    const failure = { ...failed, operation: turn.operation, problem: turn.problemOf(error) }
+    const failure = { ...failed, operation: turn.operation, problem: turn.itemProblemOf(error) }
     await this.#commit((review, scan) => {
       noteFailure(review, failure, { othersWentWell: this.#hasReadOne })
       const isOther = (id: string) => id !== failed.item
