@@ -34,8 +34,9 @@ export async function openLinkedIn(opening: WorkspaceOpening): Promise<Workspace
     if (!signal.aborted) sendToWindow('linkedin.content.changed', {})
   }
   const memory = new LinkedInMemory(application.memory)
-  const messagesStore = new LinkedInMessagesStore(folder, writes)
-  const postsStore = new ContentPulseStore(folder, writes)
+  const place = { workspacePath: folder, writes }
+  const messagesStore = new LinkedInMessagesStore(place)
+  const postsStore = new ContentPulseStore(place)
   const accounts = new LinkedInAccountSelection({
     store: messagesStore,
     stopWork: () => stopLinkedInWork(opening, linkedInRoutineIds),

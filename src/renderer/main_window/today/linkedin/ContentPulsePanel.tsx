@@ -19,6 +19,7 @@ import { PageLink } from '../../shell/elements/PageLink.tsx'
 import { formatTime } from '../../shell/helpers/formatTime.ts'
 import { ReviewInWorkLink } from '../../shell/routines/ReviewInWorkLink.tsx'
 import { useTimeFormat } from '../../shell/state/useTimeFormat.ts'
+import { useReportPanelEmpty } from '../panel/PanelFrameContext.ts'
 import { PanelHeaderActions } from '../panel/PanelHeaderActions.tsx'
 import { BandSwatch } from './BandSwatch.tsx'
 import { ContentHistoryDialog } from './ContentHistoryDialog.tsx'
@@ -51,6 +52,7 @@ export function ContentPulsePanel() {
       summarizeContentPulse(account, view.settings, new Date().toISOString(), view.timezone),
     [view, account],
   )
+  useReportPanelEmpty(!summary && (view !== undefined || error !== null))
   if (!view || !status) {
     return error ? (
       <Notice tone="danger">{error}</Notice>

@@ -18,6 +18,7 @@ import { useSharedNow } from '../../shell/helpers/useSharedNow.ts'
 import { ReviewInWorkLink } from '../../shell/routines/ReviewInWorkLink.tsx'
 import { useTimeFormat } from '../../shell/state/useTimeFormat.ts'
 import { useWorkspaceTimezone } from '../../shell/state/workspaceTimezone.ts'
+import { useReportPanelEmpty } from '../panel/PanelFrameContext.ts'
 import { PanelHeaderActions } from '../panel/PanelHeaderActions.tsx'
 import {
   type ConversationCategory,
@@ -38,6 +39,7 @@ export function LinkedInMessagesPanel() {
   const [showsAll, setShowsAll] = useState(false)
   const format = useTimeFormat()
 
+  useReportPanelEmpty(!view && error !== null)
   if (!view || !status) {
     return error ? (
       <Notice tone="danger">{error}</Notice>
