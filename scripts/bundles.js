@@ -5,6 +5,7 @@ import {
   readdirSync,
   readFileSync,
   renameSync,
+  rmSync,
   statSync,
   writeFileSync,
 } from 'node:fs'
@@ -24,6 +25,7 @@ const processes = [
   'routine-store-worker',
 ]
 const pageFolder = 'src/renderer/main_window'
+const builtPage = 'dist/main_window'
 const notesFile = 'dist/.inputs.json'
 
 /**
@@ -44,11 +46,15 @@ export async function buildChanged(busy = () => {}) {
       )
     }),
   )
-  mkdirSync('dist', { recursive: true })
-  // Rename, for another command may read the notes at this moment.
-  writeFileSync(`${notesFile}.${process.pid}`, JSON.stringify(notes))
-  renameSync(`${notesFile}.${process.pid}`, notesFile)
+  replaceFile(notesFile, JSON.stringify(notes))
   return changed.map(({ name }) => name)
+}
+
+/** In one step, for another command may read the file at this moment, or build it too. */
+function replaceFile(file, content) {
+  mkdirSync(dirname(file), { recursive: true })
+  writeFileSync(`${file}.${process.pid}`, content)
+  renameSync(`${file}.${process.pid}`, file)
 }
 
 /**
@@ -143,7 +149,8 @@ const module = {}`,
 
 async function buildProcess(name, entry) {
   const { build } = await import('esbuild')
-  const { metafile } = await build(processOptions(name, entry))
+  const { metafile, outputFiles } = await build({ ...processOptions(name, entry), write: false })
+  for (const { path, contents } of outputFiles) replaceFile(path, contents)
   return Object.keys(metafile.inputs)
 }
 
@@ -170,15 +177,35 @@ async function buildPage() {
     (file) => file.endsWith('.css') || dirname(file) === 'public',
   )
   const inputs = ['index.html', ...others].map((file) => join(pageFolder, file))
-  await build(
-    pageOptions({
-      name: 'note-inputs',
-      buildEnd() {
-        for (const id of this.getModuleIds()) inputs.push(relative(projectFolder, id.split('?')[0]))
-      },
-    }),
-  )
+  const options = pageOptions({
+    name: 'note-inputs',
+    buildEnd() {
+      for (const id of this.getModuleIds()) inputs.push(relative(projectFolder, id.split('?')[0]))
+    },
+  })
+  const staging = `${builtPage}.${process.pid}`
+  options.build.outDir = join(projectFolder, staging)
+  await build(options)
+  replacePage(staging)
   return inputs.filter((file) => existsSync(file))
+}
+
+/** A window that opens meanwhile finds a whole page: the file that names all others comes last. */
+function replacePage(staging) {
+  const filesOf = (folder) =>
+    readdirSync(folder, { recursive: true, withFileTypes: true })
+      .filter((entry) => !entry.isDirectory())
+      .map((entry) => relative(folder, join(entry.parentPath, entry.name)))
+  const files = filesOf(staging).filter((file) => file !== 'index.html')
+  for (const file of [...files, 'index.html']) {
+    const target = join(builtPage, file)
+    mkdirSync(dirname(target), { recursive: true })
+    renameSync(join(staging, file), target)
+  }
+  const isOfPage = new Set([...files, 'index.html'])
+  for (const file of filesOf(builtPage))
+    if (!isOfPage.has(file)) rmSync(join(builtPage, file), { force: true })
+  rmSync(staging, { recursive: true })
 }
 
 async function watchPage(built) {
@@ -204,7 +231,7 @@ function pageOptions(...plugins) {
     base: '/',
     logLevel: 'warn',
     build: {
-      outDir: join(projectFolder, 'dist/main_window'),
+      outDir: join(projectFolder, builtPage),
       emptyOutDir: true,
       sourcemap: true,
       target: 'chrome120',

@@ -8,7 +8,8 @@ import { pressInDialog } from './support/pressInDialog.ts'
 
 async function openSettings(home: string) {
   const window = await openWorkspaceWindow(home)
-  await window.page.getByRole('link', { name: 'Settings' }).click()
+  const navigation = window.page.getByRole('navigation', { name: 'Application' })
+  await navigation.getByRole('link', { name: 'Settings' }).click()
   return window
 }
 

@@ -131,6 +131,8 @@ export interface DesktopWindow {
   readonly url: string
   /** Sends an event to the main frame, in order. Throws `WindowGoneError` when there is none. */
   send(channel: string, payload: unknown): void
+  /** Resolves when all that the page has asked so far is received. A page that hangs isn't waited for. */
+  caughtUp(): Promise<void>
   on<K extends keyof WindowNotices>(notice: K, listener: WindowNotices[K]): Remove
 }
 

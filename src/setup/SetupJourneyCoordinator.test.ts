@@ -1,4 +1,4 @@
-import { mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -16,6 +16,8 @@ const file = () => join(folder(), 'state.json')
 
 beforeEach(async () => {
   workspace = await mkdtemp(join(tmpdir(), 'setup-'))
+  await mkdir(join(workspace, '.tav'))
+  await writeFile(join(workspace, '.tav/manifest.json'), '{}')
   store = new SetupStateStore(workspace)
   changes = []
   const none = () => {

@@ -3,7 +3,7 @@ import { rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { ProductError } from '../shared/errors/ProductError.ts'
 import { systemErrorCode } from '../shared/errors/storageErrors.ts'
-import { productFolder } from '../shared/memory/workspaceLayout.ts'
+import { manifestFile, productFolder } from '../shared/memory/workspaceLayout.ts'
 import { pathExists } from '../shared/node/storage/pathExists.ts'
 import { RecordFile } from '../shared/node/storage/RecordFile.ts'
 import { type SetupJourney, setupJourneySchema } from '../shared/records/setupJourney.ts'
@@ -48,10 +48,16 @@ export class SetupStateStore {
 
   async #change(change: (stored: SetupJourney | undefined) => SetupJourney) {
     if (this.#closed) throw new ProductError('runtime-unavailable', 'Setup state is closed.')
-    // Written all the same, the record would take the place of a workspace that is only away.
-    if (!(await pathExists(this.#workspace)))
-      throw new ProductError('not-found', 'The workspace folder is no longer at its place.')
-    return this.#file.update(change)
+    return this.#file.update(change, () => this.#assertThere())
+  }
+
+  /**
+   * Written all the same, the record would take the place of a workspace that is only away, or keep
+   * one whose files are just being deleted.
+   */
+  async #assertThere() {
+    if (await pathExists(join(this.#workspace, productFolder, manifestFile))) return
+    throw new ProductError('not-found', 'The workspace folder is no longer at its place.')
   }
 }
 

@@ -19,6 +19,15 @@ test.each([
     told: ['unlink Notes/a.md', 'add Notes/A.md'],
   },
   {
+    change: 'a new file is deleted at once',
+    async act(at) {
+      await writeFile(at('Notes/c.md'), 'c')
+      await rm(at('Notes/c.md'))
+      await writeFile(at('Notes/d.md'), 'd')
+    },
+    told: ['unlink Notes/c.md', 'add Notes/d.md'],
+  },
+  {
     change: 'a folder moves',
     act: (at) => rename(at('Notes'), at('People/Notes')),
     told: ['unlink Notes/a.md', 'unlink Notes/Deep/b.md', 'add People/Notes/Deep/b.md'],

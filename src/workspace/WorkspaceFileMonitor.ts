@@ -138,8 +138,9 @@ export class WorkspaceFileMonitor {
     const status = await lstat(path).catch(() => undefined)
     if (this.#isClosed) return
     const tell = (event: FileMonitorEvent) => this.#handlers.onEvent(event, path)
+    const wasFolder = this.#folders.has(path)
     // It may be another folder by now that has taken the name, with other files of the same names.
-    if (this.#folders.has(path)) {
+    if (wasFolder) {
       this.#leave(path)
       if (!status?.isDirectory()) tell('unlinkDir')
     } else if (status?.isDirectory()) tell('addDir')
@@ -149,7 +150,8 @@ export class WorkspaceFileMonitor {
       this.#files.add(path)
       return
     }
-    if (this.#files.delete(path)) tell('unlink')
+    // Of a file that came and went between two looks, whoever wrote it may know already.
+    if (this.#files.delete(path) || (!status && !wasFolder)) tell('unlink')
     if (status) await this.#enter(path, (file) => this.#note(file))
   }
 

@@ -97,6 +97,7 @@ function makeWindow(id: number) {
     isMinimized: () => false,
     isFocused: () => front.isFocused,
     send: (channel: string, payload: unknown) => sent.push([channel, payload]),
+    caughtUp: async () => {},
   })
   return window as typeof window & DesktopWindow
 }

@@ -27,6 +27,8 @@ export class ShutDown {
   async #end() {
     this.#shell.quitting = true
     this.#ends.add(() => this.start)
+    // The last letters of a message may still be on their way, and a closed workspace takes none.
+    this.#ends.add(() => this.#shell.mainWindow?.caughtUp())
     await this.#ends.run()
   }
 }

@@ -151,6 +151,7 @@ test('a workspace that another one replaced at one go is the one that is shown',
 const copyAndDelete = async (from: string, to: string) => {
   await cp(from, to, { recursive: true })
   execFileSync('find', [from, '!', '-type', 'd', '-delete'])
+  await application.request('setup.get', {}).catch(() => {})
   await wait(1000)
   execFileSync('find', [from, '-type', 'd', '-delete'])
 }

@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn, setTimeout as wait } from 'node:timers/promises'
 import { Notices } from '../../shared/Notices.ts'
 import type {
   DesktopWindow,
@@ -21,6 +22,8 @@ import { setPermissions } from './setPermissions.ts'
 import type { Theme } from './Theme.ts'
 import { type FrameOptions, WindowFrame } from './WindowFrame.ts'
 import type { Zoom } from './Zoom.ts'
+
+const longestCatchUpMs = 2000
 
 export interface WindowNeeds {
   channels: Channels
@@ -185,6 +188,15 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
 
   send(channel: string, payload: unknown) {
     this.link.sendEvent(channel, payload)
+  }
+
+  async caughtUp() {
+    if (!this.link.isConnected) return
+    // It comes through the same pipe, behind all that the page has said before.
+    const answer = this.page.send('Runtime.evaluate', { expression: '0' }).catch(() => {})
+    await Promise.race([answer, wait(longestCatchUpMs, undefined, { ref: false })])
+    // What has come with the answer is handed on first.
+    await nextTurn()
   }
 
   /** Does an editing command where the keyboard is. */

@@ -82,6 +82,8 @@ export class MessageQueue {
   /** Sends the message now, in place of the answer under way. */
   async guide(messageId: string) {
     this.use.setState({ guiding: messageId })
+    // It comes below the answer, which may be longer than the window.
+    this.#transcript.isAtEnd = true
     if (await this.#try(() => BridgeClient.guideConversationNow(messageId))) return
     this.use.setState({ guiding: null })
   }

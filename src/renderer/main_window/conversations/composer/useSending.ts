@@ -3,6 +3,7 @@ import { RuntimeConnectionContext } from '../../shell/ai/connection/RuntimeConne
 import { useAppStore } from '../../shell/state/AppStore.ts'
 import { findActiveRunForConversation } from '../../shell/state/activeConversationRuns.ts'
 import { useConversations } from '../ConversationController.ts'
+import { isAwaitingInput } from '../library/isAwaitingInput.ts'
 import { sendMessage } from './sendMessage.ts'
 import { useOutgoing } from './useOutgoing.ts'
 
@@ -22,6 +23,9 @@ export function useSending(isDictating: boolean) {
     ({ activeConversationRuns }) =>
       findActiveRunForConversation(activeConversationRuns, conversationId)?.runId ?? null,
   )
+  const isAsking = useAppStore(
+    ({ runEvents }) => answering !== null && isAwaitingInput(runEvents, answering),
+  )
   const capacity = useAppStore((state) => state.conversationRunCapacity)
   const isAtCapacity = useAppStore(
     (state) => state.activeConversationRuns.length >= capacity && answering === null,
@@ -35,6 +39,7 @@ export function useSending(isDictating: boolean) {
     if (stage === 'failed') return 'The conversation has to be open before you can send'
     if (isAttaching) return 'Adding information…'
     if (isSending) return 'Sending the message…'
+    if (isAsking) return 'Answer the question above · Enter queues this message for later'
     if (answering) return 'Enter to queue · Shift+Enter for a new line'
     if (isAtCapacity) return `${capacity} responses are already running`
     return 'Enter to send · Shift+Enter for a new line'

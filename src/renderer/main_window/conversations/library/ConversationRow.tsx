@@ -9,6 +9,7 @@ import { Menu } from '../../shell/elements/Menu.tsx'
 import { AppRoutes } from '../../shell/state/AppRoutes.ts'
 import { useAppStore } from '../../shell/state/AppStore.ts'
 import { findActiveRunForConversation } from '../../shell/state/activeConversationRuns.ts'
+import type { ConversationErrand } from '../../shell/state/ConversationErrand.ts'
 import { useConversations } from '../ConversationController.ts'
 import { conversationPath } from '../conversationPath.ts'
 import styles from './ConversationRow.module.css'
@@ -24,7 +25,7 @@ interface Props {
 
 /** One conversation of a list: opened by a click, renamed by two. */
 export function ConversationRow({ conversation, detail }: Props) {
-  const { conversationId, title, unread, pinnedAt } = conversation
+  const { conversationId, title, unread, pinnedAt, searchMatch } = conversation
   const { transcript, library } = useConversations()
   const navigate = useNavigate()
   const isOpen = transcript.use((state) => state.conversationId === conversationId)
@@ -39,6 +40,12 @@ export function ConversationRow({ conversation, detail }: Props) {
   const isAsking = useAppStore(
     ({ runEvents }) => runId !== null && isAwaitingInput(runEvents, runId),
   )
+  const open = () => {
+    const search = { conversationId, target: searchMatch?.target ?? null }
+    // What was looked for is shown where it was said.
+    const state: ConversationErrand | null = search.target && { conversationSearch: search }
+    navigate(conversationPath(conversationId), { replace: true, state })
+  }
   const [isRenaming, setRenaming] = useState(false)
   const rename = () => setRenaming(true)
 
@@ -63,7 +70,7 @@ export function ConversationRow({ conversation, detail }: Props) {
         aria-current={isShown || undefined}
         aria-busy={isChanging || undefined}
         data-unread={unread}
-        onClick={() => navigate(conversationPath(conversationId), { replace: true })}
+        onClick={open}
         onDoubleClick={rename}
       >
         <ConversationStatusMarker

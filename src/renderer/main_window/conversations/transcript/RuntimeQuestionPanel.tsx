@@ -1,4 +1,4 @@
-import { type FormEvent, useState } from 'react'
+import { type FormEvent, useEffect, useRef, useState } from 'react'
 import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { Button } from '../../shell/elements/Button.tsx'
 import { TextField } from '../../shell/elements/TextField.tsx'
@@ -10,7 +10,16 @@ import styles from './RuntimeQuestionPanel.module.css'
 /** What the assistant asks the user before it goes on. */
 export function RuntimeQuestionPanel({ event }: { event: EventOf<'interaction'> }) {
   const { runId, requestId, questions } = event
-  const { writtenAnswers } = useConversations().transcript
+  const { transcript } = useConversations()
+  const { writtenAnswers } = transcript
+  const form = useRef<HTMLFormElement>(null)
+  // What is typed next is the answer, unless the user is at something else.
+  useEffect(() => {
+    const focused = document.activeElement
+    const isFree =
+      focused === document.body || (focused instanceof HTMLTextAreaElement && !focused.value)
+    if (isFree && transcript.isAtEnd) form.current!.querySelector('input')?.focus()
+  }, [transcript])
   const [answers, setAnswers] = useState(() => writtenAnswers.get(requestId) ?? {})
   const [isTaken, setTaken] = useState(false)
   const { run, running, failure } = useAction()
@@ -39,7 +48,7 @@ export function RuntimeQuestionPanel({ event }: { event: EventOf<'interaction'> 
   }
 
   return (
-    <form className={styles.panel} onSubmit={submit}>
+    <form ref={form} className={styles.panel} onSubmit={submit}>
       {questions.map(({ id, title, options }) => (
         <fieldset key={id} disabled={isSending}>
           <legend>{title}</legend>

@@ -91,7 +91,8 @@ export function AppShell(appearance: AppearanceControls) {
             onAsk={ask}
             onSearch={() => setSearching(true)}
             attentionCount={attentionCount}
-            version={rail.wide ? application : null}
+            version={application}
+            hasVersion={rail.wide}
             onOpenAbout={() => reportFailure(BridgeClient.showAbout())}
             contextRef={setContextTarget}
             setup={journey && showSetupNavEntry(journey) ? journey : null}

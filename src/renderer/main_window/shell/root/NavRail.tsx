@@ -32,6 +32,8 @@ interface Props {
   /** Open work that waits for the user. */
   attentionCount: number
   version: { version: string; isPackaged: boolean } | null
+  /** It has a place also while it is being read, or what is above would move. */
+  hasVersion: boolean
   onOpenAbout: () => void
   contextRef: Ref<HTMLDivElement>
   /** For whoever has not begun it yet. */
@@ -49,6 +51,7 @@ export function NavRail({
   onSearch,
   attentionCount,
   version,
+  hasVersion,
   onOpenAbout,
   contextRef,
   setup,
@@ -136,7 +139,11 @@ export function NavRail({
           </li>
         </ul>
 
-        {open && version && <VersionFooter {...version} onOpenAbout={onOpenAbout} />}
+        {open && hasVersion && (
+          <div className={styles.foot}>
+            {version && <VersionFooter {...version} onOpenAbout={onOpenAbout} />}
+          </div>
+        )}
       </nav>
     </>
   )

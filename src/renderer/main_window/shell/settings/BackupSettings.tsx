@@ -5,7 +5,6 @@ import { Button } from '../elements/Button.tsx'
 import { Notice } from '../elements/Notice.tsx'
 import { ProgressLine } from '../elements/ProgressLine.tsx'
 import { SettingsSection } from '../elements/SettingsSection.tsx'
-import { showWhole } from '../elements/showWhole.ts'
 import styles from './BackupSettings.module.css'
 import { useBackup } from './useBackup.ts'
 
@@ -47,13 +46,8 @@ export function BackupSettings() {
           Export memory
         </Button>
       </Operation>
-      {progress && (
-        <div ref={showWhole} className={styles.news}>
-          <OperationProgress progress={progress} isRunning={isRunning} onCancel={cancel} />
-        </div>
-      )}
-      {result && (
-        <div ref={showWhole} className={styles.news}>
+      <div className={styles.news}>
+        {result ? (
           <Notice
             tone="good"
             action={
@@ -66,8 +60,12 @@ export function BackupSettings() {
           >
             {result.text}
           </Notice>
-        </div>
-      )}
+        ) : (
+          progress && (
+            <OperationProgress progress={progress} isRunning={isRunning} onCancel={cancel} />
+          )
+        )}
+      </div>
     </SettingsSection>
   )
 }

@@ -22,7 +22,7 @@ type Settings = ReturnType<typeof useAiSettings>
 /** Which AI does the work of this workspace. */
 export function AiSettingsSection({ routineId = null }: Props) {
   const settings = useAiSettings()
-  const { saved, draft, failure, isSaved, refresh } = settings
+  const { saved, draft, failure, refresh } = settings
   const isLoaded = draft !== undefined
   useEffect(() => {
     if (routineId && isLoaded) return leadToSetting('settings-ai', rowId(routineId))
@@ -38,7 +38,6 @@ export function AiSettingsSection({ routineId = null }: Props) {
           ) : (
             !failure && <p>Loading AI settings…</p>
           )}
-          {isSaved && <p role="status">AI settings saved.</p>}
           {failure && (
             <Notice
               tone="danger"
@@ -77,6 +76,7 @@ function AiForm({
   routineId,
   isDirty,
   isSaving,
+  isSaved,
   edit,
   save,
 }: Settings & { draft: AiProfiles; routineId: string | null }) {
@@ -108,7 +108,9 @@ function AiForm({
         <Button type="submit" kind="primary" busy={isSaving} disabled={!isDirty || isSaving}>
           {isSaving ? 'Saving…' : 'Save AI settings'}
         </Button>
-        <span role="status">{isDirty && !isSaving && 'Unsaved changes'}</span>
+        <span role="status">
+          {isSaved ? 'AI settings saved.' : isDirty && !isSaving && 'Unsaved changes'}
+        </span>
       </div>
       <p className={styles.note}>
         Save to apply your changes. You can also apply a changed default to all activities and
