@@ -105,8 +105,10 @@ test('a full morning survives a crash: in the end each meeting is prepared once,
     const mails = cited.filter(({ kind }) => kind === 'mail').map(({ excerpt }) => excerpt)
     expect(mails).toEqual([letter(title.split(' ').at(-1)!).text])
   }
-  // Only the two under way are done again; one more is that of the third day.
-  expect(researched).toHaveLength(names.length + 3)
+  // One more is that of the third day. Only what was under way is done again: the fourth, and the
+  // third beside it unless that was just finished.
+  const doneAgain = researched.length - names.length - 1
+  expect([1, 2]).toContain(doneAgain)
 }, 240_000)
 
 /** The application with the user's calendars and mail, and its routine. */
