@@ -95,8 +95,9 @@ function ReaderLink({ href, children }: { href: string; children: ReactNode }) {
       : action(() => onWikilink(memory))
   // The application opens nothing but web pages: another link would do nothing when pressed.
   if (isInert || !isOpenableExternalUrl(href)) return inert(href)
+  // A stranger's mail may name a bank and lead elsewhere.
   return (
-    <a href={href} target="_blank" rel="noreferrer">
+    <a href={href} title={href} target="_blank" rel="noreferrer">
       {children}
     </a>
   )

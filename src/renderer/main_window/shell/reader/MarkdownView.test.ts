@@ -18,7 +18,7 @@ test.each([
   ['[x](javascript:alert(1))', '<span title="javascript:alert(1)">x</span>'],
   ['[x](file:///etc/passwd)', '<span title="file:///etc/passwd">x</span>'],
   ['[x](../People/Ann.md)', '<span title="../People/Ann.md">x</span>'],
-  ['[x](https://example.com)', '<a href="https://example.com" target="_blank" rel="noreferrer">'],
+  ['[https://bank.example](https://example.com)', ' title="https://example.com" target="_blank"'],
   ['see www.example.com.', '<a href="http://www.example.com"'],
   ['[[__init__]]', '<span role="button">__init__</span>'],
   ['[[People/Ann#Contact|*Ann*]]', '<span role="button">*Ann*</span>'],
