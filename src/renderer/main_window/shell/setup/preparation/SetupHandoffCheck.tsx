@@ -33,19 +33,23 @@ export function SetupHandoffCheck({ hasTasksPanel }: Props) {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each try looks again.
   useEffect(() => {
-    showHandoffProblem(null)
-    if (!token) return
+    if (!token) return showHandoffProblem(null)
     const stop = new AbortController()
     const { signal } = stop
     const isShown = (references: SetupHandoff['taskReferences']) =>
       !hasTasksPanel || showsTasks(snapshot, localDate, references)
     confirmDay({ token, revision, localDate, isShown, signal }).then(
       (isConfirmed) => {
-        if (isConfirmed && !signal.aborted) navigate(AppRoutes.today, { replace: true })
+        if (signal.aborted) return
+        showHandoffProblem(null)
+        if (isConfirmed) navigate(AppRoutes.today, { replace: true })
       },
       (error) => {
         if (signal.aborted) return
-        const retry = () => setTries((count) => count + 1)
+        const retry = () => {
+          showHandoffProblem(null)
+          setTries((count) => count + 1)
+        }
         showHandoffProblem({ message: stepErrorMessage(error), retry })
       },
     )

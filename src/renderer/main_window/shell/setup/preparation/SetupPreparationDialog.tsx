@@ -1,4 +1,4 @@
-import { useId } from 'react'
+import { useId, useRef } from 'react'
 import type {
   SetupJourney,
   SetupStartRequest,
@@ -36,6 +36,8 @@ export function SetupPreparationDialog({ journey }: { journey: SetupJourney }) {
   const { isStarting, isBusy, isOpening, found, failure, sources } = preparation
   const { initialAnchor, reviewPausedAt, startRequest } = journey
   const titleId = useId()
+  // A second press of Enter must not leave at once.
+  const content = useRef<HTMLDivElement>(null)
   const handoffProblem = useHandoffProblem()
   const summary = setupReviewSummary(journey)
   const isPaused = reviewPausedAt !== null
@@ -46,67 +48,70 @@ export function SetupPreparationDialog({ journey }: { journey: SetupJourney }) {
       ariaLabelledBy={titleId}
       className={styles.dialog}
       closeOnBackdrop={false}
+      initialFocusRef={content}
       closeDisabled={isBusy && !isStarting}
       onRequestClose={() => preparation.leave()}
     >
       <DialogHeader title={titleOf(found !== null, isPaused)} titleId={titleId} />
       <DialogBody className={styles.body}>
-        {handoffProblem && <HandoffProblemNotice problem={handoffProblem} />}
-        {failure && (
-          <div ref={showWhole}>
-            <Notice
-              tone="danger"
-              action={
-                !initialAnchor && (
-                  <Button small disabled={isBusy} onClick={preparation.start}>
-                    Retry preparation
-                  </Button>
-                )
+        <div ref={content} tabIndex={-1} className={styles.content}>
+          {handoffProblem && <HandoffProblemNotice problem={handoffProblem} />}
+          {failure && (
+            <div ref={showWhole}>
+              <Notice
+                tone="danger"
+                action={
+                  !initialAnchor && (
+                    <Button small disabled={isBusy} onClick={preparation.start}>
+                      Retry preparation
+                    </Button>
+                  )
+                }
+              >
+                {failure}
+              </Notice>
+            </div>
+          )}
+          {isPreparing && <Preparing text={preparingText(isStarting, startRequest)} />}
+          {!isPaused && startRequest?.problem && (
+            <RoutineProblemNotice
+              problem={startRequest.problem}
+              retryable
+              busy={isBusy}
+              onRecover={preparation.restart}
+              onNavigate={preparation.leave}
+            />
+          )}
+          {found && (
+            <WorkingPictureContent
+              picture={found}
+              presentation="proof"
+              showEmptyState={false}
+              onChanged={preparation.takeEdited}
+            />
+          )}
+          {found && <ReadyTasks tasks={preparation.matchedTasks} />}
+          {!found && !isPreparing && <Review {...parts} isPaused={isPaused} />}
+          {found && !isPaused && <Remaining {...parts} />}
+          {!isStarting && (
+            <SetupReviewControls
+              journey={journey}
+              showProgress={
+                found !== null ||
+                isPreparing ||
+                isPaused ||
+                !summary.active ||
+                summary.sources.length === 0
               }
-            >
-              {failure}
-            </Notice>
-          </div>
-        )}
-        {isPreparing && <Preparing text={preparingText(isStarting, startRequest)} />}
-        {!isPaused && startRequest?.problem && (
-          <RoutineProblemNotice
-            problem={startRequest.problem}
-            retryable
-            busy={isBusy}
-            onRecover={preparation.restart}
-            onNavigate={preparation.leave}
-          />
-        )}
-        {found && (
-          <WorkingPictureContent
-            picture={found}
-            presentation="proof"
-            showEmptyState={false}
-            onChanged={preparation.takeEdited}
-          />
-        )}
-        {found && <ReadyTasks tasks={preparation.matchedTasks} />}
-        {!found && !isPreparing && <Review {...parts} isPaused={isPaused} />}
-        {found && !isPaused && <Remaining {...parts} />}
-        {!isStarting && (
-          <SetupReviewControls
-            journey={journey}
-            showProgress={
-              found !== null ||
-              isPreparing ||
-              isPaused ||
-              !summary.active ||
-              summary.sources.length === 0
-            }
-          />
-        )}
-        {!found && sources.length > 0 && (
-          <p className={styles.muted}>
-            {countLabel(sources.length, 'selected source')}. Starting with up to 20 document or
-            conversation items.
-          </p>
-        )}
+            />
+          )}
+          {!found && sources.length > 0 && (
+            <p className={styles.muted}>
+              {countLabel(sources.length, 'selected source')}. Starting with up to 20 document or
+              conversation items.
+            </p>
+          )}
+        </div>
       </DialogBody>
       <DialogFooter>
         <Button kind="quiet" disabled={isBusy && !isStarting} onClick={() => preparation.leave()}>

@@ -14,7 +14,7 @@ import { useAction } from '../../state/useAction.ts'
 import { startsPreparation } from '../startPreparationUrl.ts'
 import { useSetupRefreshed } from '../useSetupRefreshed.ts'
 import { useSetupSources } from '../useSetupSources.ts'
-import { useHandoffProblem } from './handoffProblem.tsx'
+import { showHandoffProblem, useHandoffProblem } from './handoffProblem.tsx'
 
 export type SetupPreparation = ReturnType<typeof useSetupPreparation>
 
@@ -84,6 +84,7 @@ export function useSetupPreparation(journey: SetupJourney) {
         stepErrorMessage,
       ),
     openDay() {
+      showHandoffProblem(null)
       setOpening(true)
       void run(
         'open',

@@ -27,9 +27,10 @@ interface Props {
 export function HistoryReviewProgress({ journey, onNavigate }: Props) {
   const { run, running, failure } = useAction<'retry'>()
   const summary = setupReviewSummary(journey)
-  const { sources, active, incomplete, complete } = summary
+  const { sources, active, incomplete } = summary
   if (sources.length === 0) return null
 
+  const isReviewed = areSourcesReviewed(summary)
   const failed = plannedReviewJobs(journey).filter(hasSetupJobFailed)
   const problems = distinctProblems(failed)
   const retry = (problem: RoutineProblem) =>
@@ -47,7 +48,7 @@ export function HistoryReviewProgress({ journey, onNavigate }: Props) {
     <>
       <section className={styles.history} role="status" aria-label="History review">
         <strong>{headingOf(summary, journey.historyWindowDays)}</strong>
-        {!complete && (
+        {!isReviewed && (
           <ul>
             {sources.map(({ kind, status }) => (
               <li key={kind}>
@@ -105,12 +106,19 @@ function stepLabelOf(job: SetupJob | undefined) {
   return job?.kind.startsWith('email-history') ? 'Email history' : null
 }
 
-function headingOf({ complete, active }: SetupReviewSummary, days: number) {
+/** What failed may be something else, as the priorities that follow from it. */
+function areSourcesReviewed({ complete, active, sources }: SetupReviewSummary) {
+  return complete || (!active && sources.every(({ status }) => status === 'Complete'))
+}
+
+function headingOf(summary: SetupReviewSummary, days: number) {
+  const isReviewed = areSourcesReviewed(summary)
+  const { active } = summary
   if (days === 0) {
-    if (complete) return 'Calendar ready'
+    if (isReviewed) return 'Calendar ready'
     return active ? 'Preparing your calendar…' : 'Calendar needs attention'
   }
-  if (complete) return `${days} days reviewed`
+  if (isReviewed) return `${days} days reviewed`
   return active ? `Reviewing ${days} days of history…` : 'History review needs attention'
 }
 
