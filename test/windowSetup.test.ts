@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { ProductError } from '../src/shared/errors/ProductError.ts'
+import { removeDashboardPanel } from '../src/shared/records/dashboardLayout.ts'
 import type { SetupJourney } from '../src/shared/records/setupJourney.ts'
 import type { WorkingPicture } from '../src/shared/records/workingPicture.ts'
 import { startAgents } from './agents/startAgents.ts'
@@ -52,6 +53,13 @@ test.each([
     expect(await findAccessProblems(page)).toEqual([])
     const { priorities } = (await invoke('workingPicture.get', {}))!
     expect(await dialog.getByRole('blockquote').count()).toBeGreaterThanOrEqual(priorities.length)
+    if (agent === 'claude') {
+      // What the user corrects still counts as found.
+      await dialog.getByRole('button', { name: 'Edit priorities' }).click()
+      await dialog.getByLabel('Priority 1').fill('My own words')
+      await dialog.getByRole('button', { name: 'Save priorities' }).click()
+      await dialog.getByRole('heading', { name: 'My own words' }).waitFor()
+    }
     await dialog.getByRole('button', { name: 'Open my day' }).click()
     await dialog.waitFor({ state: 'hidden' })
     expect(await invoke('setup.get', {})).toMatchObject({ lifecycle: 'completed' })
@@ -80,6 +88,9 @@ test('what fails on the way is told where the user looks, and nothing starts by 
     starts++
     throw new ProductError('conflict', 'An account connection changed.')
   }
+  // Nobody will ever say that the task of the first day is shown.
+  const dashboard = removeDashboardPanel(await invoke('dashboard.get', {}), 'today-tasks')
+  await invoke('dashboard.save', { dashboard })
   await reload()
   await button('Get started').click()
   const dialog = page.getByRole('dialog')
