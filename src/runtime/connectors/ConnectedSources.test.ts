@@ -83,6 +83,16 @@ test('an excluded mailbox stays unread when nobody can say any more whose it is'
   expect(looks()).toBe(before)
 })
 
+test('while the AI can’t be asked whose accounts they are, no connector is blamed for it', async () => {
+  const { request, agents, shell } = await start()
+  const { connected } = shell.workspace.require('connectors')
+  agents.order('model', { status: 429 })
+  const failure = { failureCode: 'usage-exhausted' }
+  await expect(connected.identifyAccounts('anthropic')).rejects.toMatchObject(failure)
+  const { accounts } = await request('connectors.catalog', { refresh: true })
+  expect(accounts).toMatchObject([{ accountAddress: address }])
+})
+
 test('drafts can be saved as soon as the user lets Tavrin write in the mailbox', async () => {
   const { request, shell, services, agents } = await start()
   await request('connectors.catalog', { refresh: true })

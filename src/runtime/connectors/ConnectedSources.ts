@@ -47,6 +47,15 @@ export class ConnectedSources implements SourceCatalog, ConnectorPorts {
   async buildConnectorAccountCatalog({ providerId, refresh, localOnly }: CatalogOptions = {}) {
     const list = await this.#list({ providerId, refresh, localOnly })
     if (!refresh || (providerId && providerId !== 'anthropic')) return list
+    // What is known is shown all the same.
+    await this.#needs.identities.identify(list).catch(() => {})
+    return this.#list({ localOnly: true })
+  }
+
+  /** For work that must know whose accounts it reads: fails when the AI couldn't be asked. */
+  async identifyAccounts(providerId: string) {
+    const list = await this.#list({ providerId, refresh: true })
+    if (providerId !== 'anthropic') return list
     await this.#needs.identities.identify(list)
     return this.#list({ localOnly: true })
   }

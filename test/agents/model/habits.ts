@@ -2,6 +2,7 @@ import { briefingHabits } from './briefingHabits.ts'
 import { captureHabits } from './captureHabits.ts'
 import { linkedInHabits } from './linkedInHabits.ts'
 import type { Asked, Model, Rule } from './Model.ts'
+import { memoryHabits } from './memoryHabits.ts'
 import { prioritiesHabits } from './prioritiesHabits.ts'
 import { jsonAfter, load } from './steps.ts'
 import { triageHabits } from './triageHabits.ts'
@@ -24,6 +25,7 @@ export const habits: Rule[] = [
   ...briefingHabits,
   ...captureHabits,
   ...linkedInHabits,
+  ...memoryHabits,
   ...prioritiesHabits,
   ...triageHabits,
 ]

@@ -2,6 +2,7 @@ import { diagnostics } from '../../../shared/diagnostics/DiagnosticsFacade.ts'
 import type { ConnectorStatusList } from '../../../shared/records/connectors.ts'
 import type { RunProfile } from '../../../shared/records/runProfiles.ts'
 import type { ConnectorRead, ReadWatcher } from '../../policy/connectorPorts.ts'
+import { RoutineStageError } from '../../RoutineStageError.ts'
 import type { AiCapacityArbiter } from '../../registry/AiCapacityArbiter.ts'
 import type { RuntimeRegistry } from '../../registry/RuntimeRegistry.ts'
 import { runAiStage } from '../../stages/runAiStage.ts'
@@ -24,6 +25,9 @@ interface Needs {
 /** A mailbox that never sent anything tells nothing. Each look costs the user a model run. */
 const failureHoldsMs = 60 * 60_000
 
+/** With these a run ends in which the connectors gave no answer. */
+const inVain = ['connector-unavailable', 'incomplete-coverage']
+
 /** Finds out whose accounts Claude's connectors reach: only its agent can ask them, in a run. */
 export class AccountIdentityDiscovery implements ReadWatcher {
   #needs: Needs
@@ -44,7 +48,7 @@ export class AccountIdentityDiscovery implements ReadWatcher {
     this.#failures.clear()
   }
 
-  /** Resolves when it is known, or can't be. */
+  /** Resolves when it is known, or can't be. Fails when the AI couldn't be asked. */
   async identify(list: ConnectorStatusList) {
     const unknown = unknownConnectors(list).filter((connectorId) => {
       const failedAt = this.#failures.get(connectorId)
@@ -78,7 +82,7 @@ export class AccountIdentityDiscovery implements ReadWatcher {
   async #ask(connectorIds: string[]) {
     const { registry, capacity, workspaceId, workspacePath, profile, signal } = this.#needs
     const lease = await capacity.acquireRunCapacity('account-identity', profile)
-    if (!lease) return
+    if (!lease) throw new RoutineStageError('runtime-capacity', 'The AI is busy with other work.')
     // Until an answer comes, each counts as asked in vain.
     for (const id of connectorIds) this.#failures.set(id, performance.now())
     const plan = connectorIds.map((id) => identityLookups[id]!)
@@ -95,6 +99,10 @@ export class AccountIdentityDiscovery implements ReadWatcher {
       })
     } catch (failure) {
       if (!signal.aborted) diagnostics.capture('connector.identity', failure)
+      if (failure instanceof RoutineStageError && inVain.includes(failure.failureCode)) return
+      // The next to ask may have more luck: no connector was to blame.
+      for (const id of connectorIds) this.#failures.delete(id)
+      throw failure
     } finally {
       lease.release()
     }

@@ -56,12 +56,15 @@ function isInWeek(date: string | null, week: DashboardDateContext | null) {
   return date !== null && week !== null && week.weekStart <= date && date <= week.weekEnd
 }
 
-/** The timer stands still while the computer sleeps; then the minute or the user's return tells. */
+/** Looks at the clock often: one long timer stands still while the computer sleeps. */
 function useRefreshAtMidnight(midnight: string | undefined, refresh: () => void) {
   useEffect(() => {
     if (!midnight) return
-    const wait = Math.max(Date.parse(midnight) - Date.now(), 0) + 1000
-    const timer = setTimeout(refresh, wait)
-    return () => clearTimeout(timer)
+    const timer = setInterval(() => {
+      if (Date.now() <= Date.parse(midnight)) return
+      clearInterval(timer)
+      refresh()
+    }, 5000)
+    return () => clearInterval(timer)
   }, [midnight, refresh])
 }
