@@ -61,7 +61,7 @@ function ValueSummaryBar({ snapshot }: { snapshot: ValueSnapshot }) {
       <span className={styles.figures}>
         <span>
           <strong>{formatMinutes(lifetimeValue)}</strong>
-          {hasWorkingDay(lifetimeValue) && <span>{workingDaysText(lifetimeValue)}</span>}
+          <span>{hasWorkingDay(lifetimeValue) ? workingDaysText(lifetimeValue) : 'All time'}</span>
         </span>
         <span>
           <strong>{formatMinutes(thisWeekValue)}</strong>
