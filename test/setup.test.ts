@@ -54,7 +54,7 @@ test('the first day is prepared through a pause, a quit and a weekend, with its 
   expect(current).toMatchObject({ state: 'completed', targetIds: [today, expect.anything()] })
 }, 180_000)
 
-test('who has no accounts gets priorities from a folder of documents', async () => {
+test('who has no accounts gets priorities from documents, once the AI has an allowance again', async () => {
   const application = await startAiShell({ mail: [], calendar: [] })
   const { request, user, home, agents } = application
   const papers = join(home, 'Papers')
@@ -62,7 +62,13 @@ test('who has no accounts gets priorities from a folder of documents', async () 
   const text = 'Karin sends the contract for the boat hall to the lawyer by Friday.'
   await writeFile(join(papers, 'Boats', 'Hall.txt'), text)
   await writeFile(join(papers, 'Broken.pdf'), 'This is none.')
-  agents.when("the user's executive priorities", ({ prompt }) => {
+  let resetsAt: Date | undefined
+  let answers = 0
+  agents.when("the user's executive priorities", (model) => {
+    const { prompt } = model
+    resetsAt ??= new Date(Date.now() + 10_000)
+    if (resetsAt > new Date()) return model.fail({ status: 429, resetsAt })
+    answers += 1
     const [, json] = /<evidence>\s*(.*?)\s*<\/evidence>/s.exec(prompt)!
     const evidence: { id: string; text: string }[] = JSON.parse(json!)
     const { id } = evidence.find((item) => item.text.includes(text))!
@@ -86,6 +92,5 @@ test('who has no accounts gets priorities from a folder of documents', async () 
   expect(await choose(papers)).toMatchObject([{ label: 'Papers', status: 'selected' }])
   await vi.waitFor(() => request('setup.learning.start', {}), patience)
   await untilSetup(application, { lifecycle: 'ready', taskPreparation: { status: 'empty' } })
-  const asked = agents.starts().flatMap((start) => start.asked)
-  expect(asked.filter(({ prompt }) => prompt.includes('executive priorities'))).toHaveLength(1)
+  expect(answers).toBe(1)
 }, 120_000)

@@ -48,7 +48,7 @@ export function reconciledJourney(journey: SetupJourney, findings: Findings): Se
     isOutdated &&
     // What the user is about to read must not change before their eyes.
     !(isProven && isShowingResult({ ...journey, lifecycle })) &&
-    followed.some((job) => isPicture(job) && !isSetupJobActive(job))
+    followed.some((job) => isPicture(job) && !isSetupJobActive(job) && !isRefused(job, findings))
   const jobs = renews
     ? followed.map((job) => (isPicture(job) ? renewedJob(job, findings.now.toISOString()) : job))
     : followed
@@ -87,6 +87,11 @@ function nextLifecycle(lifecycle: SetupJourney['lifecycle'], isReady: boolean) {
 
 function isPicture({ kind }: SetupJob) {
   return kind === 'working-picture'
+}
+
+/** The AI's allowance is used up: until it comes back, each try would only fail in the same way. */
+function isRefused({ problem }: SetupJob, { now }: Findings) {
+  return Date.parse(problem?.retryNotBefore ?? '') > now.getTime()
 }
 
 function followRun(journey: SetupJourney, job: SetupJob, findings: Findings) {
