@@ -7,6 +7,7 @@ import { BridgeClient } from '../client/BridgeClient.ts'
 import { describeError } from '../client/bridgeErrors.ts'
 import { rendererDiagnostics } from '../client/rendererDiagnostics.ts'
 import type { MissingWorkspace } from '../setup/useOnboarding.ts'
+import { openSetupFirst } from '../setup/useSetupRoutes.ts'
 import { AppRoutes } from '../state/AppRoutes.ts'
 import { useAppStore } from '../state/AppStore.ts'
 
@@ -58,7 +59,7 @@ export function useStart(onSettings: (settings: WindowSettings) => void) {
     retry: read,
     /** The onboarding has taken the agreement too. */
     async completeOnboarding(path: string, manifest: WorkspaceManifest) {
-      await showWorkspace(path, manifest)
+      await Promise.all([showWorkspace(path, manifest), openSetupFirst()])
       setStage('shell')
     },
     async acceptLegal() {

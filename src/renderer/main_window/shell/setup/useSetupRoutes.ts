@@ -1,9 +1,25 @@
 import { useEffect, useEffectEvent, useRef } from 'react'
 import { useLocation, useNavigate } from 'react-router'
+import type { SetupJourney } from '../../../../shared/records/setupJourney.ts'
 import { BridgeClient } from '../client/BridgeClient.ts'
 import { AppRoutes } from '../state/AppRoutes.ts'
 import { setSetupJourney, useSetupJourney } from '../state/setupJourney.ts'
 import { startsPreparation } from './startPreparationUrl.ts'
+
+function beginsWithSetup({ lifecycle, initialAnchor, dismissedAt }: SetupJourney) {
+  return (lifecycle === 'active' || lifecycle === 'ready') && !initialAnchor && !dismissedAt
+}
+
+/** Before the first page of a new workspace is drawn, which would only flash up. */
+export async function openSetupFirst() {
+  try {
+    const journey = await BridgeClient.setupState()
+    setSetupJourney(journey)
+    if (beginsWithSetup(journey)) history.replaceState(null, '', AppRoutes.setup)
+  } catch {
+    // The pages ask again, and lead there a moment later.
+  }
+}
 
 /** Takes whoever has a new workspace to the set-up, once, and notes when they leave it. */
 export function useSetupRoutes() {
@@ -14,9 +30,7 @@ export function useSetupRoutes() {
   useEffect(() => {
     if (!journey || considered.current.has(journey.workspaceId)) return
     considered.current.add(journey.workspaceId)
-    const { lifecycle, initialAnchor, dismissedAt } = journey
-    const isNew = (lifecycle === 'active' || lifecycle === 'ready') && !initialAnchor
-    if (isNew && !dismissedAt) navigate(AppRoutes.setup, { replace: true })
+    if (beginsWithSetup(journey)) navigate(AppRoutes.setup, { replace: true })
   }, [journey, navigate])
 
   const leave = useEffectEvent(() => {

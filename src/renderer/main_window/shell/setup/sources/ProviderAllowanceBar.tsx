@@ -24,7 +24,7 @@ export function ProviderAllowanceBar({ providerId }: Props) {
   const name = providerId && providerDisplayName(providerId)
   return (
     <section className={styles.allowance} aria-label="AI plan usage">
-      <h3>{name ?? 'AI'} plan usage</h3>
+      <strong className={styles.title}>{name ?? 'AI'} plan usage</strong>
       {reports ? (
         reports.map((report) => (
           <Report

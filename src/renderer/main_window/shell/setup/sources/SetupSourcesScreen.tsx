@@ -108,7 +108,7 @@ export function SetupSourcesScreen({ journey }: { journey: SetupJourney }) {
         <>
           <SetupAccountsSection providerId={connectedId} accounts={accounts} />
           <SetupMaterialSection sources={sources} onSources={take} />
-          <section className={styles.section} aria-label="Initial review usage">
+          <section className={styles.usage} aria-label="Initial review usage">
             <StartChoice
               days={historyWindowDays}
               disabled={running === 'window' || isStarting}
