@@ -82,10 +82,13 @@ test.each([
     account: outlook,
     entry: {
       ...times,
-      organizer: { emailAddress: { address: 'Ben@Ortiz.example' } },
+      organizer: { emailAddress: { address: 'Ben@Ortiz.example', name: 'Ben Ortiz' } },
       attendees: [{ emailAddress: { address: 'anna@harbor.example' } }, 'Cleo'],
     },
-    stored: { attendees: ['Ben@Ortiz.example', 'anna@harbor.example', 'Cleo'] },
+    stored: {
+      attendees: ['Ben@Ortiz.example', 'anna@harbor.example', 'Cleo'],
+      attendeeNames: { 'Ben@Ortiz.example': 'Ben Ortiz' },
+    },
   },
   {
     name: 'the user’s own meeting without guests',

@@ -121,6 +121,8 @@ function describe(entry: Entry, known: Known, context: Context): CalendarEvent |
   const { calendarId, providerEventId, start } = known
   const { accountId, identityKey } = context
   const place = firstText(location?.displayName, location?.name, entry.location)
+  const attendees = attendeesOf(entry, calendarId, context.address)
+  const attendeeNames = calledNames(entry, attendees)
   const event: CalendarEvent = {
     eventKey: sha256Hex(JSON.stringify([identityKey, calendarId, providerEventId, start])),
     accountId,
@@ -134,7 +136,8 @@ function describe(entry: Entry, known: Known, context: Context): CalendarEvent |
     }),
     ...known,
     location: place?.slice(0, CalendarEventLimits.location) ?? null,
-    attendees: attendeesOf(entry, calendarId, context.address),
+    attendees,
+    ...(attendeeNames.length > 0 && { attendeeNames: Object.fromEntries(attendeeNames) }),
     joinUrl: linkOf(
       entry.hangoutLink ?? joinUrl ?? entry.onlineMeetingUrl ?? videoLink(entry.conferenceData),
     ),
@@ -186,6 +189,17 @@ function attendeesOf(
     // Calendars that belong to no person invite under an address of their own.
     !host.endsWith('.calendar.google.com')
   return (isOther ? [host, ...people] : people).slice(0, CalendarEventLimits.attendees)
+}
+
+function calledNames({ attendees, organizer }: Entry, listed: readonly string[]) {
+  const people = [organizer, ...(Array.isArray(attendees) ? attendees : [])]
+  return people.flatMap((person) => {
+    const { displayName, name, emailAddress } = asMap(person) ?? {}
+    const called = firstText(displayName, name, asMap(emailAddress)?.name)
+    const address = nameOf(person)
+    const isNews = address && called && called !== address && listed.includes(address)
+    return isNews ? [[address, called.slice(0, CalendarEventLimits.attendee)] as const] : []
+  })
 }
 
 function nameOf(person: unknown) {

@@ -80,6 +80,8 @@ export const calendarEventSchema = z
     attendees: z
       .array(z.string().max(CalendarEventLimits.attendee))
       .max(CalendarEventLimits.attendees),
+    /** How those are called who are listed by their address. */
+    attendeeNames: z.record(z.string(), z.string().max(CalendarEventLimits.attendee)).optional(),
     /** The online meeting. */
     joinUrl: eventUrlSchema,
     /** The event's page at the provider. */

@@ -35,7 +35,7 @@ interface Props {
 /** All that is known of an event, and the ways on from it. */
 export function CalendarEventDialog(props: Props) {
   const { event, account, timezone, calendar, onClose, onOpenBriefing, onAsk } = props
-  const { eventKey, location, attendees, joinUrl, openUrl } = event
+  const { eventKey, location, attendees, attendeeNames, joinUrl, openUrl } = event
   const briefing = useMeetingBriefing(event, timezone)
   const title = eventTitle(event)
   return (
@@ -63,7 +63,9 @@ export function CalendarEventDialog(props: Props) {
               <h3>Attendees</h3>
               <ul>
                 {[...new Set(attendees)].map((attendee) => (
-                  <li key={attendee}>{attendee}</li>
+                  <li key={attendee} title={attendee} dir="auto">
+                    {attendeeNames?.[attendee] ?? attendee}
+                  </li>
                 ))}
               </ul>
             </div>

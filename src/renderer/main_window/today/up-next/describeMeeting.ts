@@ -8,7 +8,7 @@ const mostNamed = 3
 /** What the panel says of the next meeting. */
 export function describeMeeting(event: CalendarEvent, calendar: CalendarSnapshot, now: number) {
   const { timezone, range, accounts } = calendar
-  const { title, allDay, start, end, attendees, accountId } = event
+  const { title, allDay, start, end, accountId } = event
   const today = localDateOf(now, timezone)
   const { first, last } = eventDaySpan(event, timezone)
   const isLong = isMultiDayTimedEvent(event)
@@ -21,6 +21,7 @@ export function describeMeeting(event: CalendarEvent, calendar: CalendarSnapshot
   const zoned = formatTime(start, 'zonedTime', timezone)
   const clock = formatTime(start, 'clockTime', timezone)
   const account = accounts.find((account) => account.accountId === accountId)
+  const people = othersThan(account?.address, event.attendees)
   return {
     startDate: first,
     status: status(),
@@ -34,8 +35,10 @@ export function describeMeeting(event: CalendarEvent, calendar: CalendarSnapshot
         : null,
     title: title || 'Untitled meeting',
     attendees:
-      attendees.slice(0, mostNamed).map(attendeeName).join(', ') +
-      (attendees.length > mostNamed ? ` +${attendees.length - mostNamed} more` : ''),
+      people
+        .slice(0, mostNamed)
+        .map((person) => event.attendeeNames?.[person] ?? attendeeName(person))
+        .join(', ') + (people.length > mostNamed ? ` +${people.length - mostNamed} more` : ''),
     account: account?.address ?? account?.label ?? '',
   }
 
@@ -44,6 +47,12 @@ export function describeMeeting(event: CalendarEvent, calendar: CalendarSnapshot
     if (isInProgress) return 'In progress'
     return first === today ? 'Today' : dayLabel(first)
   }
+}
+
+/** The user needs no reminder of being there, unless nobody else is. */
+function othersThan(own: string | null | undefined, attendees: string[]) {
+  const others = attendees.filter((person) => person.toLowerCase() !== own?.toLowerCase())
+  return others.length > 0 ? others : attendees
 }
 
 const isBetween = (start: string, now: number, end: string) =>

@@ -64,8 +64,11 @@ test.each([
     },
   },
   {
-    event: makeEvent('Later today', '11 15:00', '11 16:00'),
-    expected: { status: 'Today', date: 'Wed, Mar 11' },
+    event: makeEvent('Later today', '11 15:00', '11 16:00', {
+      attendees: ['Anna@birkholm.example', 'emma@birkholm.example'],
+      attendeeNames: { 'emma@birkholm.example': 'Emma Novak' },
+    }),
+    expected: { status: 'Today', date: 'Wed, Mar 11', attendees: 'Emma Novak' },
   },
   {
     event: makeEvent('Tomorrow', '12 15:00', '12 16:00'),
