@@ -95,7 +95,7 @@ const suggested = 'Thank you. I will answer tomorrow.'
 test.each(['anthropic', 'openai'] as const)(
   '%s reviews the conversations: what one of them says or lacks harms no other, and nothing is written',
   async (providerId) => {
-    const { request, latest, review, drafts, show, agents } = await start(providerId)
+    const { request, latest, untilEnded, review, drafts, show, agents } = await start(providerId)
     show(linkedInPages('signed in', somebodyElse))
     const { settings } = await request('linkedin.get', {})
     await request('linkedin.configure', { ...settings, enabled: true })
@@ -127,7 +127,24 @@ test.each(['anthropic', 'openai'] as const)(
     // After the third run nobody waits for it any more.
     expect(await review()).toMatch(/^failed/)
     expect(await review()).toMatch(/^failed/)
+    const change = async (action: 'draft' | 'regenerate', draft?: string) => {
+      const { accounts } = await request('linkedin.get', {})
+      const { evidence, editRevision, revision } = accounts[0]!.threads[0]!
+      await request('linkedin.edit', {
+        ...{ account: profileUrl, url: evidence.url, action, draft },
+        ...{ expectedRevision: editRevision, sourceRevision: revision },
+      })
+    }
+    await change('draft', 'No, thank you.')
     expect(await review()).toBe('completed: LinkedIn messages reviewed.')
+    expect(await drafts()).toContainEqual(['Growth Partners', 'No, thank you.'])
+    await change('regenerate')
+    // An automatic retry of the failed runs may wait beside it.
+    const { items } = await request('routines.history', { routineIds: ['linkedin-messages'] })
+    const again = items.find(({ targetIds }) => targetIds.includes('linkedin-drafts'))!
+    const { message } = await untilEnded(again.occurrenceId)
+    expect(message).toBe('LinkedIn drafts updated.')
+    expect(await drafts()).toContainEqual(['Growth Partners', suggested])
   },
   120_000,
 )

@@ -17,6 +17,7 @@ import { Notice } from '../../shell/elements/Notice.tsx'
 import { TextArea } from '../../shell/elements/TextArea.tsx'
 import { useCopying } from '../../shell/helpers/useCopying.ts'
 import { useTimeFormat } from '../../shell/state/useTimeFormat.ts'
+import { isHandled } from './conversationCategory.ts'
 import styles from './LinkedInConversationReader.module.css'
 import type { LinkedInMessagesControls } from './useLinkedInRoutine.ts'
 
@@ -33,12 +34,11 @@ type Revisions = Pick<LinkedInEditRequest, 'expectedRevision' | 'sourceRevision'
 /** One conversation, with the reply that is suggested. Nothing is sent from here. */
 export function LinkedInConversationReader({ thread, account, controls, onClose }: Props) {
   const { isBusy, error, change, perform } = controls
-  const { evidence, judgment, revision, draftEdited, muted } = thread
+  const { evidence, judgment, draftEdited, muted } = thread
   const { url, sender } = evidence
   const draft = useDraft(thread)
   const copying = useCopying(draft.text)
   const [question, setQuestion] = useState<'discard' | 'replace' | null>(null)
-  const isHandled = thread.handledRevision === revision
   const isLocked = isBusy || draft.isChanged
 
   const edit = (action: LinkedInEditRequest['action'], fields: Partial<LinkedInEditRequest> = {}) =>
@@ -110,8 +110,8 @@ export function LinkedInConversationReader({ thread, account, controls, onClose 
         <Button kind="quiet" disabled={isLocked} onClick={() => edit('snooze')}>
           Remind me tomorrow
         </Button>
-        <Button disabled={isLocked} onClick={() => edit(isHandled ? 'restore' : 'done')}>
-          {isHandled ? 'Restore' : 'Done'}
+        <Button disabled={isLocked} onClick={() => edit(isHandled(thread) ? 'restore' : 'done')}>
+          {isHandled(thread) ? 'Restore' : 'Done'}
         </Button>
         <Button
           icon={<ExternalLink size={16} aria-hidden />}

@@ -22,6 +22,7 @@ import { useReportPanelEmpty } from '../panel/PanelFrameContext.ts'
 import { PanelHeaderActions } from '../panel/PanelHeaderActions.tsx'
 import {
   type ConversationCategory,
+  isHandled,
   isJudged,
   LinkedInCategoryLabels,
   linkedInConversationCategory,
@@ -285,11 +286,6 @@ function ConversationList({
       })}
     </ul>
   )
-}
-
-/** New messages make a handled conversation count again. */
-export function isHandled({ handledRevision, revision }: LinkedInThreadReview) {
-  return handledRevision === revision
 }
 
 function isOpen(thread: LinkedInThreadReview, now: string) {

@@ -20,6 +20,11 @@ export function isJudged({ judgment, judgedRevision, revision }: LinkedInThreadR
   return judgment !== null && judgedRevision === revision
 }
 
+/** New messages make a handled conversation count again. */
+export function isHandled({ handledRevision, revision }: LinkedInThreadReview) {
+  return handledRevision === revision
+}
+
 /** Where a conversation stands today: what the AI saw in it, and who has written last. */
 export function linkedInConversationCategory(
   thread: LinkedInThreadReview,
