@@ -5,6 +5,7 @@ import { makeStepReceipt } from '../../test/support/routineRuns.ts'
 import { complete, makeResult } from '../../test/support/ScriptedHandler.ts'
 import { ProductError } from '../shared/errors/ProductError.ts'
 import type { RoutineProblem } from '../shared/records/routineProgress.ts'
+import type { RoutineId } from '../shared/records/routines.ts'
 import type { SourceAccess } from '../shared/records/sources.ts'
 import { routineProblem } from '../shared/routines/routineProblem.ts'
 import type { MemoryMaintenance } from './memory/MemoryMaintenance.ts'
@@ -51,13 +52,19 @@ test.each([
   },
 )
 
-test.each([
+const calendar = (day: number) =>
+  `calendar-account:2030-05-0${day}:2030-05-0${day + 1}:${'a'.repeat(64)}`
+
+test.each<{ routineId: RoutineId; change: string; first?: string; left?: string[] }>([
   { routineId: 'daily-briefing', change: 'the routine itself' },
   // It could have changed the memory.
   { routineId: 'working-picture', change: 'the default' },
-] as const)(
+  // The new AI knows the same calendars by other names.
+  { routineId: 'daily-briefing', change: 'the default', first: calendar(2) },
+  { routineId: 'calendar-refresh', change: 'the default', first: calendar(2), left: [] },
+])(
   '$routineId no longer waits for a sign-in when $change gets another AI',
-  async ({ routineId, change }) => {
+  async ({ routineId, change, first = '2030-05-02', left = ['2030-05-03', '2030-05-02'] }) => {
     const profile = (providerId: string) => ({ providerId, modelId: null, reasoningOptionId: null })
     let byDefault = 'anthropic'
     const { scheduler, clock, store, account, handler } = await openRecovery({
@@ -69,7 +76,7 @@ test.each([
     handler.script = complete
     account.accountScope = null
     scheduler.start()
-    await scheduler.runNow(routineId, ['2030-05-02'])
+    await scheduler.runNow(routineId, [first])
     await clock.advance(minute)
     await scheduler.runNow(routineId, ['2030-05-03'])
     await clock.advance(minute)
@@ -83,7 +90,7 @@ test.each([
     } else await scheduler.setAiProfile(routineId, profile('openai'))
     await clock.advance(2 * minute)
     expect(handler.requests).toMatchObject([
-      { runProfile: { providerId: 'openai' }, targetIds: ['2030-05-03', '2030-05-02'] },
+      { runProfile: { providerId: 'openai' }, targetIds: left },
     ])
     expect(await issues()).toEqual([])
     expect(await store.activeOccurrences('workspace-1')).toEqual([])

@@ -5,8 +5,10 @@ import type {
   RoutinePreference,
   RoutinePreferenceChange,
 } from '../../shared/records/routines.ts'
+import { accountTargetRange, isCalendarDate } from '../../shared/routines/calendarTargets.ts'
 import { needsReadmission } from '../../shared/routines/occurrenceAdmission.ts'
 import { limitsOf } from '../../shared/routines/showRun.ts'
+import { sourceResourceOfRoutine } from '../../shared/routines/sourceResourceOfRoutine.ts'
 import { newRun } from './newRun.ts'
 import type { Scheduling } from './Scheduling.ts'
 
@@ -78,11 +80,19 @@ async function takeOver(
   ].filter(({ run }) => !run.setup && !run.maintenanceRefresh)
   if (!left.length) return
   const isAsked = left.some(({ run }) => run.trigger === 'manual')
-  const scopes = left.map(({ targetIds }) => targetIds)
+  const scopes = left.map(({ targetIds }) => withoutAccounts(routineId, targetIds))
   await queue({
     targetIds: allOf(routineId, scopes),
     ...(isAsked && { trigger: 'manual', origin: 'manual' }),
   })
+}
+
+/** Another AI knows the user's accounts by other names, and would look for these in vain. */
+function withoutAccounts(routineId: RoutineId, targetIds: string[]) {
+  if (routineId === 'daily-briefing')
+    return targetIds.map((id) => accountTargetRange(id)?.[0] ?? id)
+  const isOfAccounts = sourceResourceOfRoutine(routineId) && !targetIds.every(isCalendarDate)
+  return isOfAccounts ? [] : targetIds
 }
 
 const mostTargets = 100

@@ -8,7 +8,10 @@ const rules: Rule[] = [
   said(/\b(calendar|schedule|agenda|meetings?|appointments?|my day)\b/i, tellEvents),
   said(/\b(e-?mails?|inbox|unread|messages?)\b/i, tellMail),
   said(/\b(draft|reply|answer|write)\b/i, draftReply),
-  said(/\b(who is|what do (you|we) know|find|search|look up|tell me about)\b/i, searchMemory),
+  said(
+    /\b(who is|what do (you|we) know|find|search|look up|tell me about|promised?)\b/i,
+    searchMemory,
+  ),
   said(/./, reflect),
 ]
 export default rules
@@ -16,7 +19,7 @@ export default rules
 /** Only in a conversation: other work wants answers of its own form. */
 function said(words: RegExp, does: (model: Model) => unknown): Rule {
   const isMeant = ({ prompt, schema, tools }: Asked) =>
-    schema === null && tools.length > 0 && words.test(newWords(prompt))
+    schema === null && tools.includes('memory_search') && words.test(newWords(prompt))
   return { when: isMeant, does: (model) => does({ ...model, prompt: newWords(model.prompt) }) }
 }
 
@@ -113,7 +116,7 @@ function draftReply() {
 
 async function searchMemory(model: Model) {
   const text = model.prompt.replace(
-    /^.*?\b(who is|know about|know|find|search for|search|look up|about)\b\s*/is,
+    /^.*?\b(who is|know about|know|find|search for|search|look up|about|promised?)\b\s*/is,
     '',
   )
   const words = text.replace(/[?.!]/g, '').slice(0, 200)
