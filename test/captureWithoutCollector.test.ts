@@ -30,7 +30,7 @@ test('without a collector, runs read the sources, and only what they have really
     ...{ workspaceId: shell.workspace.requireWorkspaceId(), workspacePath, tasks, suggestions },
     ...{ participants, reads, clock: services.desktop.clock, registry: services.runtime.registry },
     timezone: () => 'UTC',
-    files: new CaptureFiles(workspacePath, suggestions),
+    files: new CaptureFiles(workspacePath, suggestions, services.desktop.clock),
     user: async () => ({ name: 'Anna', addresses: [address] }),
     authorityKey: async () => 'own',
     localSources: [],

@@ -268,6 +268,25 @@ test('after a long absence all is captured, and what one account could not give 
   expect([await captured('gmail'), await captured('outlook')]).toEqual([9, 9])
 }, 120_000)
 
+test('a clock that was ahead for a while ends no capture', async () => {
+  const messages = [{ at: 'today-1 10:00', to: [david], subject: 'Oak', text: 'I will buy oak.' }]
+  const { capture, request, agents, services } = await openCapture('anthropic', {
+    mail: [{ service: 'gmail', address: anna, messages }, noMail[1]!],
+    calendar: noEvents,
+  })
+  let days = 400
+  passDays(services.desktop.clock, () => days)
+  expect(await capture()).toMatchObject({ state: 'completed' })
+  days = 0
+  expect(await capture()).toMatchObject({ state: 'completed' })
+  changeMailbox(agents.world, { service: 'gmail', address: anna }, (messages) =>
+    messages.push({ at: 'today-1 11:00', to: [david], subject: 'Ash', text: 'I will buy ash.' }),
+  )
+  expect(await capture()).toMatchObject({ state: 'completed' })
+  const { open } = await request('obligations.week', {})
+  expect(open.map(({ text }) => text).sort()).toEqual(['Buy ash', 'Buy oak'])
+}, 90_000)
+
 test('whatever other programs do to the notes of tasks, no task is lost and none comes back', async () => {
   const things = ['chair', 'table', 'lamp', 'shelf']
   const { capture, request, workspacePath, services, agents } = await openCapture('openai', {

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { mkdir, readdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import * as z from 'zod'
+import { liesTooFarAhead } from '../../routines/schedule/liesTooFarAhead.ts'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
 import { isSameJson } from '../../shared/isSameJson.ts'
@@ -15,6 +16,7 @@ import {
   captureReceiptSchema,
   captureStatusSchema,
 } from '../../shared/records/taskCapture.ts'
+import type { SystemClock } from '../../shared/SystemClock.ts'
 import type { TaskSuggestions } from '../suggestions/TaskSuggestions.ts'
 
 const timeSchema = z.string().refine((time) => !Number.isNaN(Date.parse(time)))
@@ -56,15 +58,22 @@ export type NewReceipt = Omit<CaptureReceipt, 'schemaVersion' | 'receiptId'>
 export class CaptureFiles {
   #folder: string
   #suggestions: Pick<TaskSuggestions, 'verifyCapturePlacement'>
+  #clock: Pick<SystemClock, 'now'>
 
-  constructor(workspace: string, suggestions: Pick<TaskSuggestions, 'verifyCapturePlacement'>) {
+  constructor(
+    workspace: string,
+    suggestions: Pick<TaskSuggestions, 'verifyCapturePlacement'>,
+    clock: Pick<SystemClock, 'now'>,
+  ) {
     this.#folder = join(workspace, productFolder, 'obligations')
     this.#suggestions = suggestions
+    this.#clock = clock
   }
 
   async checkpoint(): Promise<CaptureCheckpoint> {
     const file = join(this.#folder, 'checkpoints.json')
-    return (await readRecordFile(file, checkpointSchema).catch(reportUnreadable)) ?? none
+    const saved = await readRecordFile(file, checkpointSchema).catch(reportUnreadable)
+    return saved ? withoutTimesAhead(saved, this.#clock.now()) : none
   }
 
   async writeCheckpoint(checkpoint: CaptureCheckpoint) {
@@ -144,6 +153,19 @@ export class CaptureFiles {
   #receiptFile({ completedAt, receiptId }: CaptureReceipt) {
     const name = `${completedAt.replaceAll(':', '-')}-${receiptId}.json`
     return join(this.#folder, 'receipts', name)
+  }
+}
+
+/** After a clock that was ahead, nothing would be captured for as long. */
+function withoutTimesAhead(checkpoint: CaptureCheckpoint, now: Date): CaptureCheckpoint {
+  const known = (time: string | null) => (time && liesTooFarAhead(time, now) ? null : time)
+  const { lastSucceededAt, unfinishedFrom, waitingSince, accounts } = checkpoint
+  return {
+    ...checkpoint,
+    lastSucceededAt: known(lastSucceededAt),
+    unfinishedFrom: known(unfinishedFrom),
+    waitingSince: known(waitingSince),
+    accounts: Object.fromEntries(Object.entries(accounts).filter(([, time]) => known(time))),
   }
 }
 

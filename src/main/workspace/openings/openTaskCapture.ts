@@ -67,7 +67,7 @@ function captureNeeds(opening: WorkspaceOpening, ports: CapturePorts): CaptureNe
   return {
     ...{ workspaceId: manifest.workspaceId, workspacePath: folder, clock, timezone },
     ...{ tasks, suggestions, participants, reads, registry: runtime.registry },
-    files: new CaptureFiles(folder, suggestions),
+    files: new CaptureFiles(folder, suggestions, clock),
     user: (profile) => describeUser(opening, profile),
     async authorityKey(profile) {
       const { providerId } = profile ?? shell.aiDefaults.backgroundProfile
