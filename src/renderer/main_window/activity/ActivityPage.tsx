@@ -9,8 +9,10 @@ import type { RuntimeDescriptor } from '../../../shared/records/runtimeStatus.ts
 import { RuntimeStatusNotice } from '../shell/ai/connection/RuntimeStatusNotice.tsx'
 import { useRuntimeStatus } from '../shell/ai/connection/useRuntimeStatus.ts'
 import { BridgeClient } from '../shell/client/BridgeClient.ts'
+import { Button } from '../shell/elements/Button.tsx'
 import { EmptyState } from '../shell/elements/EmptyState.tsx'
 import { LoadingPanel } from '../shell/elements/LoadingPanel.tsx'
+import { Notice } from '../shell/elements/Notice.tsx'
 import { PageFrame } from '../shell/elements/PageFrame.tsx'
 import { PanelHeading } from '../shell/elements/PanelHeading.tsx'
 import { AppRoutes } from '../shell/state/AppRoutes.ts'
@@ -31,11 +33,16 @@ export function ActivityPage() {
     BridgeClient.routineHistory({ limit: 50 }),
   )
   const runtimeStatus = useRuntimeStatus()
+  const readings = [imports, health, routines]
   // A list that can't be read must not hide the others, nor keep the page waiting.
-  const isReading = [imports, health, routines].some(({ value, failure }) => !value && !failure)
+  const isReading = readings.some(({ value, failure }) => !value && !failure)
   return (
     <ActivityView
       isReading={isReading}
+      failure={readings.find(({ failure }) => failure)?.failure ?? null}
+      onRetry={() => {
+        for (const { refresh } of readings) refresh()
+      }}
       runtimeStatus={runtimeStatus}
       events={events}
       imports={imports.value ?? []}
@@ -51,6 +58,9 @@ const isShown = ({ mode, type }: RunEvent) =>
 
 interface Props {
   isReading: boolean
+  /** Why something is missing. */
+  failure: string | null
+  onRetry: () => void
   runtimeStatus: RuntimeDescriptor | null
   events: RunEvent[]
   imports: ImportReceipt[]
@@ -58,13 +68,27 @@ interface Props {
   health: HealthActivityEvent[]
 }
 
-function ActivityView({ isReading, runtimeStatus, events, imports, routines, health }: Props) {
+function ActivityView(props: Props) {
+  const { isReading, failure, onRetry, runtimeStatus, events, imports, routines, health } = props
   const navigate = useNavigate()
   const isEmpty = [events, imports, routines, health].every(({ length }) => length === 0)
   return (
     <PageFrame title="Activity" actions={<RuntimeStatusNotice status={runtimeStatus} />}>
       {isEmpty && isReading && <LoadingPanel>Loading activity…</LoadingPanel>}
-      {isEmpty && !isReading && (
+      {failure && (
+        <Notice
+          tone="danger"
+          title="Activity could not be read"
+          action={
+            <Button small onClick={onRetry}>
+              Try again
+            </Button>
+          }
+        >
+          {failure}
+        </Notice>
+      )}
+      {isEmpty && !isReading && !failure && (
         <EmptyState
           icon={<Activity size={24} strokeWidth={1.5} />}
           title="No activity yet"

@@ -7,11 +7,12 @@ import { useConnectorSettings } from './useConnectorSettings.ts'
 /** What the assistant reaches outside this computer, and what it may do there. */
 export function ConnectorsSection() {
   const settings = useConnectorSettings()
-  const { view } = settings
+  const { view, failure } = settings
+  const unknown = failure ? 'Unavailable' : 'Checking…'
   return (
     <SettingsSection
       title="Tools & connectors"
-      summary={view ? `${view.enabledCount} enabled` : 'Checking…'}
+      summary={view ? `${view.enabledCount} enabled` : unknown}
       anchor="connectors"
     >
       {/* Asks the AIs only while somebody looks. */}

@@ -48,10 +48,21 @@ export function PrioritiesView() {
           }
         />
       </header>
-      {failure && <Notice tone="danger">{failure}</Notice>}
+      {failure && (
+        <Notice
+          tone="danger"
+          action={
+            <Button small onClick={refresh}>
+              Try again
+            </Button>
+          }
+        >
+          {failure}
+        </Notice>
+      )}
       {picture ? (
         <SetupReviewContainer picture={picture} onPicture={take} />
-      ) : value === undefined && !failure ? (
+      ) : failure ? null : value === undefined ? (
         <LoadingPanel>Loading priorities…</LoadingPanel>
       ) : (
         <EmptyState

@@ -23,7 +23,7 @@ const ValuePeriodOptions: readonly { id: ValuePeriod; label: string }[] = [
 export function TimeReturnedPage() {
   const navigate = useNavigate()
   const [period, setPeriod] = useState<ValuePeriod>('this-week')
-  const { snapshot, failure, isLoading } = useValueMetric('time-returned', period)
+  const { snapshot, failure, refresh, isLoading } = useValueMetric('time-returned', period)
   return (
     <PageFrame
       title="Time returned"
@@ -52,6 +52,8 @@ export function TimeReturnedPage() {
               icon={<Timer size={24} strokeWidth={1.5} />}
               title="Time returned is unavailable"
               text={failure ?? undefined}
+              actionLabel="Try again"
+              onAction={refresh}
             />
           </div>
         )}

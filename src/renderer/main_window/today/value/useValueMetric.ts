@@ -12,7 +12,7 @@ export type ValueSnapshot = Extract<ValueMetricReport, { status: 'ready' }>
 export function useValueMetric(metricId: string, period: ValuePeriod) {
   // Days and weeks are those of the workspace.
   const revision = useWorkspaceTimezone()?.effectiveTimezone
-  const { value, failure, changed } = useRefreshed(
+  const { value, failure, changed, refresh } = useRefreshed(
     `value ${metricId} ${period}`,
     () => loadValueMetricSnapshot(metricId, period),
     { stateIntervalMs: 60_000, revision },
@@ -24,7 +24,7 @@ export function useValueMetric(metricId: string, period: ValuePeriod) {
       }),
     [metricId, changed],
   )
-  return { snapshot: value ?? null, failure, isLoading: !value && !failure }
+  return { snapshot: value ?? null, failure, refresh, isLoading: !value && !failure }
 }
 
 async function loadValueMetricSnapshot(
