@@ -18,11 +18,15 @@ export const ReleaseNotes: ReleaseNote[] = [
   {
     version: '0.1.0',
     date: null,
-    title: 'A memory of your own',
+    title: 'Your day, prepared',
     sections: [
       {
         kind: 'new',
         items: [
+          'Begin on Today: what comes next, your tasks, your calendar, and the mail that waits for you.',
+          'Read a briefing before each meeting with people from outside.',
+          'Talk with Tavrin about all that it may read, and let it draft your replies.',
+          'Let Tavrin work by itself, and see on the page Work what it has done and what it leaves to you.',
           'Keep what you know about people, projects and meetings as documents in a folder of your own. Other programs can read them too.',
           'Press Ctrl+K, or ⌘K on a Mac, and find a memory while you type.',
           'See on the memory map how your documents belong together.',
@@ -32,10 +36,7 @@ export const ReleaseNotes: ReleaseNote[] = [
       },
       {
         kind: 'known-issues',
-        items: [
-          'The daily briefing, e-mail triage and tasks are not part of this version yet.',
-          'There is no installer yet, and Tavrin does not start by itself when you log in.',
-        ],
+        items: ['There is no installer yet, and Tavrin does not start by itself when you log in.'],
       },
     ],
   },
