@@ -23,6 +23,7 @@ test('a folder is reviewed, brought in and found, and taken back', async () => {
   await writeAll(source, {
     'Harbor/lease.pdf': makePdf(['The lease ends in March']),
     'Harbor/copy of lease.pdf': makePdf(['The lease ends in March']),
+    'Harbor/minutes.docx': 'Cut off by a full disk',
     'Harbor/What now?.txt': 'Ask Miriam about the quay',
     'passwords/credentials.txt': 'hunter2',
     'notes.gdoc': '{}',
@@ -37,15 +38,15 @@ test('a folder is reviewed, brought in and found, and taken back', async () => {
   await page.getByRole('link', { name: 'Memory', exact: true }).click()
   await page.getByRole('link', { name: 'Import', exact: true }).click()
   await button('Choose folder').click()
-  await page.getByRole('dialog').getByText('4 new items').first().waitFor()
+  await page.getByRole('dialog').getByText('5 new items').first().waitFor()
   expect(await findAccessProblems(page)).toEqual([])
   await button('Include anyway').click()
-  await button('Import 5 items').waitFor()
+  await button('Import 6 items').waitFor()
   await page.keyboard.press('Escape')
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   await page.keyboard.press('Enter')
-  await button('Import 4 items').click()
-  await page.getByText('Completed · 4 added · 1 duplicates').waitFor()
+  await button('Import 5 items').click()
+  await page.getByText('Completed · 5 added · 1 duplicates').waitFor()
   expect(await findAccessProblems(page)).toEqual([])
 
   const find = (text: string) => invoke('library.query', libraryQuerySchema.parse({ text }))
@@ -53,7 +54,9 @@ test('a folder is reviewed, brought in and found, and taken back', async () => {
   await expect.poll(async () => (await find('march')).total).toBe(1)
   const [lease] = (await find('march')).items
   const { itemId } = lease!
-  const shown = `It ends in March, see [[library:${itemId}|the lease]].`
+  const [minutes] = (await find('minutes')).items
+  const links = `[[library:${itemId}|the lease]] and [[library:${minutes!.itemId}|the minutes]]`
+  const shown = `It ends in March, see ${links}.`
   const run = makeRun('lease', [
     { type: 'user', text: 'When does the lease end?' },
     { type: 'assistant', text: shown, partial: false },
@@ -64,6 +67,12 @@ test('a folder is reviewed, brought in and found, and taken back', async () => {
   await button('Read Harbor').click()
   await page.getByText('the lease', { exact: true }).click()
   await page.getByRole('img', { name: 'Page 1 of 1' }).waitFor()
+  const extraction = async () => (await find('minutes')).items[0]!.extractionStatus
+  await expect.poll(extraction).toBe('failed')
+  await page.getByText('the minutes', { exact: true }).click()
+  await page.getByText('A text preview is not available').waitFor()
+  await button('Try again').last().click()
+  await page.getByText('still being prepared').waitFor()
 
   await page.getByRole('link', { name: 'Memory', exact: true }).click()
   await page.getByRole('link', { name: 'Import', exact: true }).click()

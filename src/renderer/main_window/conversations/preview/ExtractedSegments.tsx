@@ -28,7 +28,7 @@ interface Text {
 export function ExtractedSegments({ reference }: { reference: LibraryReference }) {
   const { itemId } = reference
   const [text, setText] = useState<Text | null>(null)
-  const { run, running, failure } = useAction<'read' | 'open'>()
+  const { run, running, failure } = useAction<'read' | 'open' | 'retry'>()
   const { preview } = useConversations()
 
   const read = (offset: number) =>
@@ -54,11 +54,26 @@ export function ExtractedSegments({ reference }: { reference: LibraryReference }
       describePreviewError,
     )
 
+  const retry = () =>
+    run(
+      'retry',
+      async () => {
+        await BridgeClient.retryLibraryItem(itemId)
+        setText((known) => known && { ...known, status: 'queued' })
+      },
+      describePreviewError,
+    )
+
   if (!text?.segments.length) {
     if (failure) return <DocumentPreviewStatus tone="error">{failure}</DocumentPreviewStatus>
     return (
       <DocumentPreviewStatus>
         {text ? libraryExtractionStatusText[text.status] : 'Preparing preview…'}
+        {text?.status === 'failed' && (
+          <Button small disabled={running !== null} onClick={retry}>
+            Try again
+          </Button>
+        )}
       </DocumentPreviewStatus>
     )
   }
