@@ -82,7 +82,9 @@ export class LibraryIntake {
     const { workspaceId, catalog, notes } = this.#needs
     const missing = catalog.getByPath(relativePath)
     const sourceMemoryPath = missing?.sourceMemoryPath ?? notes.pathForLibraryPath(relativePath)
-    const known = missing ? identityOf(missing) : await this.#readIdentity(sourceMemoryPath)
+    const known = missing
+      ? identityOf(missing, (await notes.optionalByPath(sourceMemoryPath)) !== null)
+      : await this.#readIdentity(sourceMemoryPath)
     const isSame = known?.revision === contentHash
     const provenance = [...(known?.provenance ?? []), ...(origin ? [origin] : [])]
     const now = new Date().toISOString()
@@ -142,8 +144,11 @@ export class LibraryIntake {
 
 const inertStatuses = { extractionStatus: 'metadata-only', analysisStatus: 'ready' } as const
 
-/** A file that comes back to its place is the same item, whatever it holds by now. */
-function identityOf(missing: LibraryItem) {
+/**
+ * A file that comes back to its place is the same item, whatever it holds by now. Without its note,
+ * which went to the trash when an import was taken back, nobody knows any more what the AI has found.
+ */
+function identityOf(missing: LibraryItem, hasNote: boolean) {
   const { itemId, revision, provenance, extractionStatus, analysisStatus } = missing
   const isExtracted = extractionStatus === 'ready'
   return {
@@ -151,7 +156,7 @@ function identityOf(missing: LibraryItem) {
     revision,
     provenance,
     isExtracted,
-    analysisStatus: finishedStatus(analysisStatus),
+    analysisStatus: hasNote ? finishedStatus(analysisStatus) : 'queued',
   }
 }
 

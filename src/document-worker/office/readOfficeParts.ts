@@ -25,7 +25,7 @@ export async function readOfficeParts(archive: Buffer, wanted: RegExp) {
   } catch (cause) {
     if (cause instanceof ProductError) throw cause
     const reason = (cause instanceof Error && cause.message) || 'invalid archive'
-    const message = `The office document could not be opened: ${reason}.`
+    const message = `The office document could not be opened: ${reason.replace(/\.+$/, '')}.`
     throw new ProductError('validation-failed', message, {}, { cause })
   }
 }

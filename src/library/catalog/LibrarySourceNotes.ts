@@ -76,6 +76,8 @@ export class LibrarySourceNotes {
     for (let tries = 1; ; tries++) {
       const note = await this.resolveForItem(item)
       if (!note) {
+        // An import was taken back while the AI still read this document.
+        if (item.missingAt) return
         await this.ensureSkeleton(item)
         continue
       }

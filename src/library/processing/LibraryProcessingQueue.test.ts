@@ -45,6 +45,26 @@ test('a document that changes meanwhile is read again, and what it said before c
   expect((await catalog.read(item!.itemId, 0, 1)).segments).toMatchObject([{ text: 'New' }])
 })
 
+test('a document that is taken back meanwhile gets no note, and is analysed when it comes again', async () => {
+  let isTakenBack = false
+  const { add, catalog, memory, queue, noteOf } = await openLibraryParts(async ({ itemId }) => {
+    if (!isTakenBack) {
+      const { id, revision } = await noteOf(itemId)
+      await memory.trash(id, revision)
+      catalog.markMissing('a.txt', new Date().toISOString())
+      isTakenBack = true
+    }
+    return { ...nothingFound, summary: 'A lease.' }
+  })
+  const bringIn = async () => {
+    const [item] = await add({ 'a.txt': 'A' })
+    await expect.poll(() => queue.isRunning()).toBe(false)
+    return noteOf(item!.itemId)
+  }
+  await expect(bringIn()).rejects.toMatchObject({ code: 'not-found' })
+  expect((await bringIn()).markdown).toContain('A lease.')
+})
+
 test('an analysis that fails leaves the text, and one that the network stops is no failure', async () => {
   const failures: Record<string, Error> = {
     Bad: new ProductError('validation-failed', 'No answer.'),
