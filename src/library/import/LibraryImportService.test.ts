@@ -34,13 +34,13 @@ async function openImports(files: Record<string, string>) {
     states.close()
   })
   const listed = () => catalog.presentPaths().sort()
-  return { source, workspace, memory, catalog, imports, open, read, listed }
+  return { source, workspace, memory, catalog, notes, imports, open, read, listed }
 }
 
 const inspectionId = 'inspection-1'
 
 test('a folder is planned, brought in, taken back, and brought in again', async () => {
-  const { source, workspace, memory, catalog, imports, read, listed } = await openImports({
+  const { source, workspace, memory, catalog, notes, imports, read, listed } = await openImports({
     'Plans/Q1: draft?.txt': 'first',
     'Plans/copy.txt': 'first',
     'PLANS.txt': 'one',
@@ -98,6 +98,11 @@ test('a folder is planned, brought in, taken back, and brought in again', async 
   const undoing = Promise.all([imports.undo(batchId), imports.undo(batchId)])
   expect(await undoing).toMatchObject([undone, undone])
   expect(listed()).toEqual([])
+  // As if it had been killed before it came to this note.
+  const taken = catalog.get(ids[0]!)!
+  await notes.ensureSkeleton(taken)
+  await imports.undo(batchId)
+  expect(await notes.optionalByPath(taken.sourceMemoryPath)).toBeNull()
   expect(await readdir(join(workspace, 'Library'), { recursive: true })).toEqual([
     '.gitkeep',
     'Plans',

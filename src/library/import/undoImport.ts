@@ -55,12 +55,15 @@ export async function undoImport(batchId: string, needs: Needs): Promise<Library
     )
     signal.throwIfAborted()
     exceptions += found.filter((state) => state === 'changed').length
-    const same = group.filter((_, index) => found[index] === 'same')
+    const states = group.map(([item], index) => ({ item, state: found[index] }))
     await memory.withWrite(() =>
-      forAll(same, async ([item]) => {
-        const isNoteGone = await trashItem(item, batchId, needs)
-        undone += 1
-        if (!isNoteGone) exceptions += 1
+      forAll(states, async ({ item, state }) => {
+        if (state === 'changed') return
+        if (state === 'same') {
+          await trashFile(item, batchId, needs)
+          undone += 1
+        }
+        if (!(await trashNote(item, needs))) exceptions += 1
       }),
     )
   }
@@ -74,19 +77,22 @@ export async function undoImport(batchId: string, needs: Needs): Promise<Library
 }
 
 async function compare(item: LibraryItem, revision: string, batchId: string, needs: Needs) {
-  // An undo that was killed had come this far.
+  // An undo that was killed had come this far, but perhaps not to its note.
   if (item.missingAt && (await pathExists(trashPlace(item, batchId, needs)))) return 'gone'
   const hash = await needs.places.hashAt(item.relativePath, needs.signal).catch(() => null)
   return hash === revision ? 'same' : 'changed'
 }
 
-/** Answers whether its note went with it. */
-async function trashItem(item: LibraryItem, batchId: string, needs: Needs) {
-  const { catalog, notes, memory, places } = needs
+async function trashFile(item: LibraryItem, batchId: string, needs: Needs) {
+  const { catalog, places } = needs
   const trash = trashPlace(item, batchId, needs)
   await mkdir(dirname(trash), { recursive: true })
   await rename(await places.resolve(item.relativePath), trash)
   catalog.markMissing(item.relativePath, new Date().toISOString())
+}
+
+/** Answers whether it is gone. */
+async function trashNote(item: LibraryItem, { notes, memory }: Needs) {
   try {
     const note = await notes.resolveForItem(item)
     if (note) await memory.trash(note.id, note.revision)
