@@ -5,6 +5,8 @@ import styles from './EmptyState.module.css'
 
 interface Props {
   icon?: ReactNode
+  /** "h1" where it stands for a whole page. */
+  Heading?: 'h1' | 'h2'
   title: string
   text?: string
   actionLabel?: string
@@ -12,11 +14,12 @@ interface Props {
 }
 
 /** Says why there is nothing here, and what could be done about it. */
-export function EmptyState({ icon, title, text, actionLabel, onAction }: Props) {
+export function EmptyState(props: Props) {
+  const { icon, Heading = 'h2', title, text, actionLabel, onAction } = props
   return (
     <div className={styles.empty}>
       {icon && <div className={styles.icon}>{icon}</div>}
-      <h2>{title}</h2>
+      <Heading>{title}</Heading>
       {text && <p>{text}</p>}
       {actionLabel && onAction && (
         <Button kind="quiet" className={styles.action} onClick={onAction}>

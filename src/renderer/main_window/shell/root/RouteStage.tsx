@@ -33,6 +33,7 @@ export function FailedPage({ onRetry }: { onRetry: () => void }) {
   return (
     <EmptyState
       icon={<TriangleAlert size={24} strokeWidth={1.5} />}
+      Heading="h1"
       title="This page could not be shown"
       text="Your memory is safe, and the other pages still work."
       actionLabel="Try again"
