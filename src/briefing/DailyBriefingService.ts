@@ -8,13 +8,16 @@ import {
   briefingDaySchema,
 } from '../shared/records/briefing.ts'
 import { ActiveRoutineStates, type RoutineState } from '../shared/records/routines.ts'
+import type { BriefingEvidenceCollector } from './evidence/BriefingEvidenceCollector.ts'
+import { GatheredEvidence } from './GatheredEvidence.ts'
 import { type BriefingNeeds, type BriefingRequest, generateBriefing } from './generateBriefing.ts'
 import { BriefingContinuation } from './generation/failures.ts'
 import { assertCurrent } from './generation/Generation.ts'
 import { joinDraft } from './joinBriefings.ts'
 import { assertLocalDate } from './storage/BriefingStore.ts'
 
-interface Needs extends BriefingNeeds {
+interface Needs extends Omit<BriefingNeeds, 'gathered'> {
+  evidence: BriefingEvidenceCollector
   /** Of the workspace, at this moment. */
   timezone(): string
   /** The last run that was about the date; null while nobody knows. */
@@ -33,11 +36,13 @@ const dayMs = 86_400_000
 /** The briefings of the last months and of the coming week. */
 export class DailyBriefingService {
   #needs: Needs
+  #gathered: GatheredEvidence
   /** The last day on which old briefings were removed, and the end of that. */
   #pruned: { today: string; done: Promise<void> } | undefined
 
   constructor(needs: Needs) {
     this.#needs = needs
+    this.#gathered = new GatheredEvidence(needs)
   }
 
   get timezone() {
@@ -85,7 +90,8 @@ export class DailyBriefingService {
     if (request.localDate < today) {
       throw new ProductError('policy-blocked', 'Past briefings are read-only.')
     }
-    const result = await generateBriefing(this.#needs, { ...request, timezone })
+    const needs = { ...this.#needs, gathered: this.#gathered }
+    const result = await generateBriefing(needs, { ...request, timezone })
     // The user has landed meanwhile: other meetings are of that day now.
     if (this.timezone !== timezone) throw new BriefingContinuation()
     return result

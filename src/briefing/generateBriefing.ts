@@ -1,6 +1,3 @@
-import { memoizeEvidenceResolver } from '../routines/memoizeEvidenceResolver.ts'
-import { runRoutineStage } from '../runtime/stages/runRoutineStage.ts'
-import { AgentRunBudgets, remainingTime } from '../runtime/stages/stageBudgets.ts'
 import { diagnostics } from '../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError } from '../shared/errors/ProductError.ts'
 import { RoutineProviderRequired } from '../shared/node/runProviderFree.ts'
@@ -19,6 +16,7 @@ import type {
   BriefingEvidenceCollector,
 } from './evidence/BriefingEvidenceCollector.ts'
 import { isIntact } from './evidence/briefingEvidence.ts'
+import type { Gathered, GatheredEvidence } from './GatheredEvidence.ts'
 import { joinReasons } from './generation/cleanBriefingText.ts'
 import type { DailyBriefingGenerator } from './generation/DailyBriefingGenerator.ts'
 import {
@@ -33,7 +31,8 @@ import type { BriefingStore } from './storage/BriefingStore.ts'
 
 export interface BriefingNeeds {
   store: BriefingStore
-  evidence: BriefingEvidenceCollector
+  evidence: Pick<BriefingEvidenceCollector, 'rememberResearch'>
+  gathered: GatheredEvidence
   generator: Pick<DailyBriefingGenerator, 'generate'>
   clock: Pick<SystemClock, 'now'>
 }
@@ -45,7 +44,7 @@ export interface BriefingRequest
     | 'signal'
     | 'rebuild'
     | 'execution'
-    | 'occurrenceId'
+    | 'attempt'
     | 'calendarRecovery'
     | 'onCalendarCollected'
     | 'onStageFinished'
@@ -72,20 +71,13 @@ export interface BriefingResult {
   calendarWork: BriefingCalendarCoverage
 }
 
-const about = { profile: 'strategic', accountScope: 'all-authorized' } as const
 const unprovenReason = 'Some supporting sources were unavailable.'
 
 /** Makes the briefing of one date. Each meeting is saved as soon as it is ready. */
 export async function generateBriefing(needs: BriefingNeeds, request: BriefingRequest) {
-  const { localDate, timezone, signal, execution } = request
-  const bundle = await runRoutineStage({
-    stage: 'read',
-    signal,
-    timeoutMs: remainingTime(AgentRunBudgets.read.timeoutMs, execution),
-    work: (stop) => needs.evidence.collect({ localDate, timezone, ...about }, stop),
-  })
+  const gathered = await needs.gathered.gather(request)
   await assertCurrent(request)
-  return new Briefing(needs, request, bundle).generate()
+  return new Briefing(needs, request, gathered).generate()
 }
 
 /** One briefing that is being made. */
@@ -93,7 +85,7 @@ class Briefing {
   #needs: BriefingNeeds
   #request: BriefingRequest
   #bundle: BriefingEvidenceBundle
-  #resolve: (item: BriefingEvidence) => Promise<BriefingEvidence | null>
+  #resolve: Gathered['resolve']
   #previous: BriefingSnapshot | null = null
   /** The last turn's draft: it stays until its meetings come again. */
   #draft: BriefingSnapshot | null = null
@@ -104,11 +96,11 @@ class Briefing {
   #reused = new Set<string>()
   #remembered = new Set<string>()
 
-  constructor(needs: BriefingNeeds, request: BriefingRequest, bundle: BriefingEvidenceBundle) {
+  constructor(needs: BriefingNeeds, request: BriefingRequest, { bundle, resolve }: Gathered) {
     this.#needs = needs
     this.#request = request
     this.#bundle = bundle
-    this.#resolve = memoizeEvidenceResolver(needs.evidence, request.signal)
+    this.#resolve = resolve
   }
 
   async generate(): Promise<BriefingResult> {
@@ -158,7 +150,7 @@ class Briefing {
     const { store } = this.#needs
     const { localDate, timezone } = this.#request
     const isUsable = (briefing: BriefingSnapshot | null) =>
-      briefing?.timezone === timezone && briefing.profile === about.profile ? briefing : null
+      briefing?.timezone === timezone && briefing.profile === this.#bundle.profile ? briefing : null
     const saved = isUsable(await store.read(localDate))
     const draft = isUsable(await store.readDraft(localDate))
     await assertCurrent(this.#request)
@@ -209,12 +201,13 @@ class Briefing {
 
   #frame(meetings: readonly BriefingMeeting[]) {
     const { localDate, timezone, execution } = this.#request
+    const { profile, coverage } = this.#bundle
     const now = this.#needs.clock.now()
     const cutoff = execution?.localOnly
       ? localSourceCutoff({ meetings, previous: this.#previous, now })
       : undefined
     return {
-      ...{ localDate, timezone, profile: about.profile, coverage: this.#bundle.coverage },
+      ...{ localDate, timezone, profile, coverage },
       ...(cutoff && { sourceCutoff: cutoff }),
     }
   }

@@ -48,13 +48,14 @@ export async function openBriefings(mail: MailEntry[] = []) {
   const places = { extra: 0 }
   const changes: string[] = []
 
+  let service: DailyBriefingService
   const start = () => {
     const evidence = new BriefingEvidenceCollector({
       ...{ memory, clock, tasks: () => undefined, research: new ResearchCache(root) },
       readPage: async (url) => pages[url] ?? null,
     })
     model.watcher = evidence
-    const service = new DailyBriefingService({
+    service = new DailyBriefingService({
       ...{ store, evidence, clock },
       timezone: () => calendars.timezone,
       latestRun: async () => null,
@@ -115,6 +116,9 @@ export async function openBriefings(mail: MailEntry[] = []) {
   return {
     ...{ clock, root, write, calendars, pages, model, store },
     ...{ changes, stages, places, access, turn, run },
+    /** As without any routine. */
+    generate: (request: Parameters<DailyBriefingService['generate']>[0]) =>
+      service.generate(request),
     /** As after a crash: only what is saved is still known. */
     restart() {
       handler = start()

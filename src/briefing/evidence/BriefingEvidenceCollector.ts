@@ -14,9 +14,11 @@ import type { MemoryRepository } from '../../workspace/repository/MemoryReposito
 import type { ResearchCache } from '../storage/ResearchCache.ts'
 import { attendeeKeys, researchCacheKey } from './attendees.ts'
 import { isIntact, makeBriefingEvidence, uniqueEvidence } from './briefingEvidence.ts'
+import { evidenceText } from './evidenceText.ts'
 import { findExcerpt } from './findExcerpt.ts'
 import { documentsToCite, memoryEvidence, taskEvidence } from './localEvidence.ts'
-import { ObservedReads, type RunObservation } from './ObservedReads.ts'
+import { type MeetingSearch, meetingsInReads } from './meetingsInReads.ts'
+import { ObservedReads, observationOf, type ReadChoice } from './ObservedReads.ts'
 import { PageCache } from './PageCache.ts'
 import { pageTexts } from './pageTexts.ts'
 import type { ReadPage } from './readPublicPage.ts'
@@ -46,6 +48,8 @@ interface EvidenceRequest {
 export interface BriefingEvidenceBundle extends EvidenceRequest {
   coverage: BriefingCoverage
   evidence: BriefingEvidence[]
+  /** The same as text for a prompt. */
+  context: string
 }
 
 const dayMs = 86_400_000
@@ -53,6 +57,7 @@ const cacheMs = 14 * dayMs
 const mostResearch = 200
 const mostRemembered = 100
 const mostItems = 500
+const longestContext = 48_000
 const cached = 'briefing-cache:'
 
 /**
@@ -92,6 +97,7 @@ export class BriefingEvidenceCollector implements ReadWatcher {
     return {
       ...request,
       evidence,
+      context: evidenceText(evidence, longestContext),
       coverage: {
         accountScope: request.accountScope,
         sourceKinds: [...new Set(evidence.map(({ kind }) => kind))],
@@ -106,9 +112,14 @@ export class BriefingEvidenceCollector implements ReadWatcher {
     this.#reads.observe(read, output)
   }
 
-  /** What the connectors have told a run. */
-  connectorObservation(runId: string): RunObservation {
-    return this.#reads.ofRun(runId)
+  /** What the connectors have told a run, with the meetings for which it is searched. */
+  connectorObservation(runId: string, search: MeetingSearch & ReadChoice = {}) {
+    const reads = this.#reads.ofRun(runId, search.fallback)
+    const found = meetingsInReads(reads, search)
+    for (const { reference } of found.calendarEvidence) {
+      this.#exact.set(reference.fingerprint, reference.excerpt)
+    }
+    return { ...observationOf(reads, search.budget), ...found }
   }
 
   /** Lets a later turn cite what an earlier one has read. */

@@ -18,7 +18,15 @@ export interface RunObservation {
   mailReadConnectorIds: string[]
 }
 
-interface Kept {
+/** Whose answers are looked at, and how much of them. */
+export interface ReadChoice {
+  /** The calendar's connector that counts when the run itself has read nothing. */
+  fallback?: { connectorId: string; startedAt: string }
+  /** In characters. */
+  budget?: number
+}
+
+export interface ObservedRead {
   reference: string
   runId: string
   connectorId: string
@@ -26,6 +34,7 @@ interface Kept {
   input: string
   output: unknown
   text: string
+  occurredAt: string
   expiresAt: number
 }
 
@@ -43,7 +52,7 @@ const mostCharacters = 50_000_000
 /** What connectors have answered within the last hour, against which citations are checked. */
 export class ObservedReads {
   #clock: Pick<SystemClock, 'now'>
-  #kept: Kept[] = []
+  #kept: ObservedRead[] = []
   #characters = 0
   /** Texts that earlier turns have saved, by reference. */
   #restored = new Map<string, Restored>()
@@ -52,7 +61,7 @@ export class ObservedReads {
     this.#clock = clock
   }
 
-  observe({ operation, runId, toolName, input }: ConnectorRead, answer: unknown) {
+  observe({ operation, runId, toolName, input, occurredAt }: ConnectorRead, answer: unknown) {
     const kind = kindOf(operation)
     if (!kind) return
     const output = unwrapConnectorAnswer(answer)
@@ -61,34 +70,25 @@ export class ObservedReads {
       reference: `connector:${runId}:${toolName}`,
       connectorId: operation.connectorId,
       input: JSON.stringify(input),
-      ...{ runId, kind, output, text },
+      ...{ runId, kind, output, text, occurredAt },
       expiresAt: this.#now() + keptMs,
     })
     this.#characters += text.length
     this.#prune()
   }
 
-  ofRun(runId: string): RunObservation {
+  /** What a run has read, else what its calendar's connector has answered since then. */
+  ofRun(runId: string, fallback?: ReadChoice['fallback']) {
     this.#prune()
     const reads = this.#kept.filter((read) => read.runId === runId)
-    const ofMail = reads.filter(({ kind }) => kind === 'mail')
-    const blocks: string[] = []
-    const capturedSources: BriefingSource[] = []
-    let left = contextBudget
-    for (const { reference, text } of reads) {
-      const header = `[${reference}]\n`
-      if (!text || left <= header.length) continue
-      const part = text.slice(0, left - header.length)
-      blocks.push(header + part)
-      capturedSources.push({ opaqueReference: reference, text: part })
-      left -= header.length + part.length
-    }
-    return {
-      context: blocks.join('\n\n'),
-      capturedSources,
-      calendarReadObserved: reads.some(({ kind }) => kind === 'calendar'),
-      mailReadConnectorIds: [...new Set(ofMail.map(({ connectorId }) => connectorId))],
-    }
+    if (reads.length || !fallback) return reads
+    const { connectorId, startedAt } = fallback
+    return this.#kept.filter(
+      (read) =>
+        read.kind === 'calendar' &&
+        read.connectorId === connectorId &&
+        read.occurredAt >= startedAt,
+    )
   }
 
   restore(sources: readonly BriefingSource[]) {
@@ -120,7 +120,7 @@ export class ObservedReads {
     const reads = this.#kept.filter(
       (read) => runId && read.runId === runId && this.#mayProve(item, read.kind),
     )
-    const findIn = (candidates: readonly Kept[]) =>
+    const findIn = (candidates: readonly ObservedRead[]) =>
       candidates.flatMap(({ reference, output }) => {
         const found = findExcerpt(output, cited)
         return found ? [{ opaqueReference: reference, excerpt: found }] : []
@@ -168,6 +168,31 @@ export class ObservedReads {
 
   #now() {
     return this.#clock.now().getTime()
+  }
+}
+
+/** What a prompt can use of these answers. */
+export function observationOf(
+  reads: readonly ObservedRead[],
+  budget = contextBudget,
+): RunObservation {
+  const ofMail = reads.filter(({ kind }) => kind === 'mail')
+  const blocks: string[] = []
+  const capturedSources: BriefingSource[] = []
+  let left = budget
+  for (const { reference, text } of reads) {
+    const header = `[${reference}]\n`
+    if (!text || left <= header.length) continue
+    const part = text.slice(0, left - header.length)
+    blocks.push(header + part)
+    capturedSources.push({ opaqueReference: reference, text: part })
+    left -= header.length + part.length
+  }
+  return {
+    context: blocks.join('\n\n'),
+    capturedSources,
+    calendarReadObserved: reads.some(({ kind }) => kind === 'calendar'),
+    mailReadConnectorIds: [...new Set(ofMail.map(({ connectorId }) => connectorId))],
   }
 }
 

@@ -28,6 +28,6 @@ function findInText(text: string, excerpt: string) {
   return found && found.length <= longestExcerpt ? found : null
 }
 
-function looksLikeJson(text: string) {
+export function looksLikeJson(text: string) {
   return /^\s*[[{]/.test(text) && /[\]}]\s*$/.test(text.slice(-100))
 }

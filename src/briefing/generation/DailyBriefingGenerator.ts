@@ -22,7 +22,7 @@ import {
 import { meetingInputFingerprint, rankMeetingEvidence } from './meetingBriefs.ts'
 import { type PriorBrief, priorBriefs } from './PriorBrief.ts'
 import { Publisher } from './Publisher.ts'
-import { prepareGeneration } from './prepareGeneration.ts'
+import { type CallAllowance, prepareGeneration } from './prepareGeneration.ts'
 import { RunObservations } from './RunObservations.ts'
 import { type MeetingWork, researchMeetings } from './researchMeetings.ts'
 import { type Discovery, selectMeetings } from './selectMeetings.ts'
@@ -34,6 +34,7 @@ export class DailyBriefingGenerator {
   #needs: GeneratorNeeds
   #observations: RunObservations
   #ownCheckpoints = new MemoryBriefingStageStore()
+  #allowances = new WeakMap<AbortSignal, CallAllowance>()
 
   constructor(needs: GeneratorNeeds) {
     this.#needs = needs
@@ -45,6 +46,7 @@ export class DailyBriefingGenerator {
       ...{ needs: this.#needs, request },
       observations: this.#observations,
       ownCheckpoints: this.#ownCheckpoints,
+      allowance: this.#allowanceOf(request),
     })
     const calendar = await readCalendar(generation)
     const discovery = calendar.currentAccountIds.length
@@ -82,9 +84,18 @@ export class DailyBriefingGenerator {
       calendarWork: work,
     }
   }
+
+  #allowanceOf({ signal, attempt }: GenerationRequest) {
+    const allowance = this.#allowances.get(signal) ?? {
+      retries: new RetryAllowance(),
+      recoveryScope: attempt?.occurrenceId ?? crypto.randomUUID(),
+    }
+    this.#allowances.set(signal, allowance)
+    return allowance
+  }
 }
 
-async function readCalendar({ needs, request, access, troubles }: Generation) {
+async function readCalendar({ needs, request, access, troubles, retries }: Generation) {
   const { evidence, runProfile, signal, calendarRecovery } = request
   const { localDate, timezone } = evidence
   const now = () => needs.clock.now()
@@ -93,8 +104,7 @@ async function readCalendar({ needs, request, access, troubles }: Generation) {
     externalAccounts: access.externalAccounts,
     ...(calendarRecovery && { recovery: calendarRecovery }),
     execution: request.execution ?? {
-      ...{ now, deadlineAt: now().getTime() + turnMs },
-      retries: new RetryAllowance(),
+      ...{ now, deadlineAt: now().getTime() + turnMs, retries },
     },
   })
   request.onCalendarCollected?.(calendar.work)

@@ -46,6 +46,12 @@ export interface ConnectorAccess {
   externalAccounts: RunExternalAccount[]
 }
 
+/** One attempt at the briefing of a date, which may take several calls. */
+export interface BriefingAttempt {
+  /** The run of the routine. */
+  occurrenceId: string
+}
+
 export interface GenerationRequest {
   evidence: BriefingEvidenceBundle
   /** The earlier briefs of the date. */
@@ -56,8 +62,7 @@ export interface GenerationRequest {
   signal: AbortSignal
   /** Missing when no routine asks. */
   execution?: CalendarExecution
-  /** Names the run of the routine. */
-  occurrenceId?: string
+  attempt?: BriefingAttempt
   calendarRecovery?: CalendarRecovery
   /** The item in its source's own words; null when nothing proves it. */
   verifyEvidence(item: BriefingEvidence): Promise<BriefingEvidence | null>

@@ -1,6 +1,6 @@
 import * as z from 'zod'
 import { configureRun } from '../../runtime/profiles/configureRun.ts'
-import { RetryAllowance } from '../../runtime/stages/RetryAllowance.ts'
+import type { RetryAllowance } from '../../runtime/stages/RetryAllowance.ts'
 import { isSameJson } from '../../shared/isSameJson.ts'
 import { RoutineProviderRequired } from '../../shared/node/runProviderFree.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
@@ -25,18 +25,24 @@ import { GenerationTroubles } from './GenerationTroubles.ts'
 import { researchTools } from './mailTools.ts'
 import type { RunObservations } from './RunObservations.ts'
 
+/** What all calls with the same signal share. */
+export interface CallAllowance extends Pick<Generation, 'recoveryScope'> {
+  retries: RetryAllowance
+}
+
 interface Given {
   needs: GeneratorNeeds
   request: GenerationRequest
   observations: RunObservations
   /** For briefings that no routine makes. */
   ownCheckpoints: StageCheckpoints
+  allowance: CallAllowance
 }
 
 /** Finds out with which AI and accounts a briefing is made. */
 export async function prepareGeneration(given: Given): Promise<Generation> {
-  const { needs, request, observations, ownCheckpoints } = given
-  const { evidence, runProfile, execution, occurrenceId } = request
+  const { needs, request, observations, ownCheckpoints, allowance } = given
+  const { evidence, runProfile, execution } = request
   await assertCurrent(request)
   const startedAt = needs.clock.now().toISOString()
   const [communication, access] = await Promise.all([
@@ -50,8 +56,8 @@ export async function prepareGeneration(given: Given): Promise<Generation> {
   return {
     ...{ needs, request, observations, startedAt, communication, access, scope, configuration },
     checkpoints: execution?.stages ? new BriefingStageStore(execution.stages) : ownCheckpoints,
-    retries: execution?.retries ?? new RetryAllowance(),
-    recoveryScope: occurrenceId ?? crypto.randomUUID(),
+    retries: execution?.retries ?? allowance.retries,
+    recoveryScope: allowance.recoveryScope,
     troubles: new GenerationTroubles({ localDate: evidence.localDate, providerId }),
   }
 }

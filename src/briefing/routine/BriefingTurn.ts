@@ -82,7 +82,7 @@ export class BriefingTurn {
     }
     try {
       const result = await this.#needs.service.generate({
-        ...{ localDate: date, runProfile, rebuild, signal, occurrenceId },
+        ...{ localDate: date, runProfile, rebuild, signal, attempt: { occurrenceId } },
         execution: turn,
         calendarRecovery: {
           ...(scope && { scope }),

@@ -11,6 +11,7 @@ import type { RoutineHandlerRequest } from '../../routines/handlers/RoutineHandl
 import { customInstructionsFile } from '../../shared/memory/workspaceLayout.ts'
 import type { BriefingSnapshot } from '../../shared/records/briefing.ts'
 import type { RoutineContinuation } from '../../shared/records/routineProgress.ts'
+import { defaultRunProfile } from '../../shared/records/runProfiles.ts'
 
 const mailOf = (name: string, at = '2030-04-30T10:00:00Z') => ({
   at,
@@ -271,4 +272,30 @@ test('a turn without enough time leaves the date to the next one, and days that 
   })
   const invalid = `calendar-account:${today}:${today}:${'a'.repeat(64)}`
   await expect(turn({ targetIds: [invalid] })).rejects.toThrow('Invalid Briefing calendar recovery')
+})
+
+test('a briefing that no routine makes is made in one call, and a second one goes on with it', async () => {
+  const guests = ['ada', 'ben', 'clara']
+  const { model, generate, store } = await open(guests)
+  const request = {
+    ...{ localDate: today, rebuild: false, runProfile: defaultRunProfile('anthropic') },
+    signal: new AbortController().signal,
+  }
+  model.scripts.research = (given) => {
+    if (given.prompt.includes('"title":"ben"')) throw new Error('The provider has stopped.')
+    return researchMeeting(given)
+  }
+  expect(await generate(request)).toMatchObject({ analysisRetryRequired: true })
+  expect(states(await store.read(today))).toEqual(['ada: ready', 'ben: retry', 'clara: ready'])
+
+  delete model.scripts.research
+  const { snapshot, analysisRetryRequired } = await generate(request)
+  expect([states(snapshot), analysisRetryRequired]).toEqual([
+    guests.map((guest) => `${guest}: ready`),
+    false,
+  ])
+  expect(mailsOf(snapshot)).toEqual(guests.map((guest) => [mailOf(guest).text]))
+  expect(model.researched().sort()).toEqual(['ada', 'ben', 'ben', 'clara'])
+  expect(await store.read(today)).toEqual(snapshot)
+  expect(await store.readDraft(today)).toBeNull()
 })

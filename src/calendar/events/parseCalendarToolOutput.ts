@@ -68,7 +68,7 @@ function withoutFence(text: string) {
 }
 
 /** Whoever invites the user could write an answer of the connector in there. */
-const wordsOfOthers = [
+export const wordsOfOthers = [
   'body',
   'bodyPreview',
   'description',

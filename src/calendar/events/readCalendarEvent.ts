@@ -202,7 +202,8 @@ function calledNames({ attendees, organizer }: Entry, listed: readonly string[])
   })
 }
 
-function nameOf(person: unknown) {
+/** By what a calendar knows somebody: the address, if there is one. */
+export function nameOf(person: unknown) {
   const { email, emailAddress, displayName, name } = asMap(person) ?? {}
   return firstText(email, asMap(emailAddress)?.address, displayName, name, person)?.slice(
     0,
