@@ -66,7 +66,7 @@ async function openMailbox(
   const change = (edit: (all: MailEntry[]) => void) =>
     changeMailbox(agents.world, { service, address }, edit)
   const texts = () => [...stored.values()].flatMap(({ thread }) => thread.messages)
-  return { agents, sources, request, account, scan, stored, texts, change }
+  return { shell, agents, sources, request, account, scan, stored, texts, change }
 }
 
 test('Claude reads a busy week of Gmail once, whatever is in it, and then only what is new', async () => {
@@ -116,6 +116,26 @@ test('a refusal, a cut-off run and a model in a hurry lose nothing', async () =>
   for (let pass = 0; pass < 5; pass++) cursor = (await scan({ cursor })).cursor
   expect(texts()).toHaveLength(messages.length)
 }, 120_000)
+
+test('a mailbox that has signed the user out says so, until it can be read again', async () => {
+  const mailbox = await openMailbox('anthropic', 'gmail', makeMail({ threads: 2 }))
+  const { agents, shell, scan } = mailbox
+  const connect = async (state: Record<string, string>) => {
+    agents.world.change('claude', (claude) => {
+      claude.connectors = state
+    })
+    const { connected } = shell.workspace.require('connectors')
+    await connected.buildConnectorAccountCatalog({ refresh: true, providerId: 'anthropic' })
+  }
+  await connect({ Gmail: '! Needs authentication' })
+  const refused = await scan()
+  expect(refused.failures).toMatchObject([{ stage: 'scan', code: 'authentication' }])
+  // Who has signed in again needn't tell Tavrin.
+  agents.world.change('claude', (claude) => {
+    claude.connectors = {}
+  })
+  expect(await scan()).toMatchObject({ complete: true, failures: [] })
+})
 
 test('Outlook is read page by page, although Claude only ever gets the first one', async () => {
   const messages = makeMail({ threads: 40, longest: 2, hasHostile: true })

@@ -74,7 +74,17 @@ export class ConnectorRuns {
     const allowed = mailReadTools(account, access.allowedConnectorTools)
     const runId = request.operationId ?? crypto.randomUUID()
     const reads = observeMailReads(this.#needs.governor, runId)
-    const result = () => ({ observed: reads.observed, readFailures: reads.failures() })
+    const isSignedOut = !mutation && access.signedOutIds.includes(account.accountId)
+    const result = (failure?: SourceFailure) => {
+      const { observed } = reads
+      const readFailures = reads.failures()
+      const failures = [...readFailures.map((read) => read.failure), ...(failure ? [failure] : [])]
+      // The tools of such a mailbox are missing, which by itself doesn't say why.
+      if (isSignedOut && observed.length === 0 && failures.every(isUnexplained)) {
+        return { observed, readFailures: [], failure: signInNeeded }
+      }
+      return { observed, readFailures, ...(failure && { failure }) }
+    }
     const { registry, workspaceId, workspacePath } = this.#needs
     try {
       const { text, value } = await runAiStage(registry, {
@@ -99,7 +109,7 @@ export class ConnectorRuns {
       return { output: value ?? extractLastJsonObject(text), ...result() }
     } catch (error) {
       signal?.throwIfAborted()
-      return { output: undefined, ...result(), failure: classifySourceFailure(error, 'runtime') }
+      return { output: undefined, ...result(classifySourceFailure(error, 'runtime')) }
     } finally {
       reads.stop()
     }
@@ -154,6 +164,9 @@ export class ConnectorRuns {
     throw new ProductError('policy-blocked', 'Account access changed.')
   }
 }
+
+const signInNeeded: SourceFailure = { stage: 'scan', count: 1, code: 'authentication' }
+const isUnexplained = ({ code }: SourceFailure) => code === 'unknown' || code === 'incomplete'
 
 const nothingRead: MailRunResult = { output: undefined, observed: [], readFailures: [] }
 

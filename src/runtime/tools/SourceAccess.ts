@@ -61,10 +61,12 @@ export class SourceAccess {
     const [list, statuses] = await Promise.all([this.#list(options), this.#catalog.listStatuses()])
     const accounts: MailAccount[] = []
     const draftTools: Record<string, DraftTools> = {}
+    const signedOutIds: string[] = []
     for (const [account, resource] of readableResources(list)) {
       const { externalAccountId: accountId, accountAddress: address } = account
       const { connectorId: provider, writeEnabled } = resource
       if (!isMailConnector(provider) || !address) continue
+      if (resource.connectionState === 'authentication-required') signedOutIds.push(accountId)
       const seen = toolsSeen(statuses, providerId, provider)
       const savesByAgent = writeEnabled && seen.has(createDraft)
       if (savesByAgent) {
@@ -77,6 +79,8 @@ export class SourceAccess {
     return {
       accounts,
       draftTools,
+      /** The accounts whose mailbox was last seen to ask for a new sign-in. */
+      signedOutIds,
       sourceState: mailSourceState(list, this.#catalog.isDiscoveringIdentities()),
       ...(await this.#accessOf(list, options)),
     }
