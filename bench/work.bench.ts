@@ -14,12 +14,12 @@ process.on('exit', () => rmSync(folder, { recursive: true, force: true, maxRetri
 const workspace = join(folder, 'Work')
 await makeWorkspace(workspace, 1000)
 await new SettingsStore(join(folder, 'data/settings.json')).setActiveWorkspace(workspace, true)
-const { page, invoke, quit } = await startWindow(folder)
+const { page, invoke, reload, quit } = await startWindow(folder)
 await invoke('legal.accept', {
   termsVersion: currentTermsVersion,
   privacyVersion: currentPrivacyVersion,
 })
-await page.reload()
+await reload()
 await page.getByRole('link', { name: 'Work' }).waitFor()
 await wait(10_000)
 
