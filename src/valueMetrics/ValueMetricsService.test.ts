@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs'
+import { readFileSync, writeFileSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -104,10 +104,9 @@ test('a damaged ledger makes room for a new one', async () => {
   service.record([recalled('2030-05-01T08:00:00Z')])
   service.close()
   const place = join(folder, '.tav/value-metrics/v2')
-  writeFileSync(
-    join(place, 'value.sqlite'),
-    'no database at all, but long enough to be taken for one',
-  )
+  const file = join(place, 'value.sqlite')
+  // Its beginning is whole, and it opens.
+  writeFileSync(file, readFileSync(file).fill(7, 2 * 4096))
 
   const next = open()
   next.record([recalled('2030-05-01T08:00:00Z')])

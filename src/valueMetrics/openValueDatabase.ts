@@ -1,5 +1,5 @@
 import { chmodSync } from 'node:fs'
-import { openDatabase } from '../shared/node/storage/openDatabase.ts'
+import { openDatabase, readWhole } from '../shared/node/storage/openDatabase.ts'
 
 const tables = `
   CREATE TABLE IF NOT EXISTS metadata (key TEXT PRIMARY KEY, value TEXT NOT NULL) STRICT;
@@ -65,7 +65,7 @@ const tables = `
 
 /** The ledger of saved time. Its first opening is the beginning of the count. */
 export function openValueDatabase(file: string, now: Date) {
-  const database = openDatabase(file, tables)
+  const database = openDatabase(file, tables, readWhole)
   try {
     database.pragma('foreign_keys = ON')
     database
