@@ -14,6 +14,11 @@ test('the user decides which account is used, and for what', async () => {
   await card.getByText('Primary', { exact: true }).waitFor()
   expect(await findAccessProblems(page)).toEqual([])
 
+  agents.world.change('claude', ({ connectors }) => {
+    connectors.Gmail = '! Needs authentication'
+  })
+  await page.getByRole('button', { name: 'Refresh', exact: true }).click()
+  await card.getByText('Sign-in required').waitFor()
   const mail = card.getByRole('switch', { name: 'Gmail' })
   await mail.uncheck()
   const read = card.getByLabel('Allow read access to Gmail')

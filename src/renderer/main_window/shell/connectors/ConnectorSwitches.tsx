@@ -11,12 +11,14 @@ interface Props {
 
 /** Whether mail, a calendar or files may be read and changed. */
 export function ConnectorSwitches({ entry, disabled, onChange }: Props) {
-  const { displayName, enabled, readEnabled, writeEnabled } = entry
+  const { displayName, connectionState, enabled, readEnabled, writeEnabled } = entry
   return (
     <div className={styles.switches}>
       <Checkbox
         role="switch"
         label={displayName}
+        // The account counts as connected as long as any part of it is.
+        description={connectionState === 'authentication-required' && 'Sign-in required'}
         checked={enabled}
         disabled={disabled}
         onChange={({ target }) => onChange({ enabled: target.checked })}
