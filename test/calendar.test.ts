@@ -130,3 +130,21 @@ test('a calendar that is down says why, holds up no other one, and is then read 
     .filter(({ tool }) => tool.includes('Microsoft'))
   expect(outlook).toEqual([])
 })
+
+test('access that was mended elsewhere is found when the user looks for connections', async () => {
+  const { refresh, shown, agents, request } = await openCalendars('anthropic')
+  agents.order('Google_Calendar', { status: 401, always: true })
+  expect(await refresh()).toMatchObject({ state: 'partial' })
+  // Tavrin has looked again by itself, and waits for the user now.
+  await vi.waitFor(async () => {
+    const [issue] = (await request('routines.overview', {})).issues
+    expect(issue?.problem?.supervision).toMatchObject({ userActionRequired: true })
+  }, patience)
+  agents.world.change('orders', (orders) => orders.splice(0))
+  await request('connectors.catalog', { refresh: true, providerId: 'anthropic' })
+  await vi.waitFor(
+    async () =>
+      expect(await shown()).toMatchObject([{ freshness: 'current' }, { freshness: 'current' }]),
+    patience,
+  )
+})

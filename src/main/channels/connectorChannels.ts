@@ -27,6 +27,9 @@ export function registerConnectorChannels(register: RegisterChannel, needs: Need
       const asked = providerId ? [providerId] : await listProvidersInUse(needs)
       for (const id of asked) {
         await sources.buildConnectorAccountCatalog({ providerId: id, refresh })
+        // The user may have signed in again outside Tavrin, of which nobody else hears.
+        const { routines } = workspace.opening?.services ?? {}
+        routines?.scheduler.authorizationChanged({ providerId: id })
       }
     }
     return answer(
