@@ -90,3 +90,9 @@ test('a refused save names the file that people know', () => {
   const cause = Object.assign(new Error('refused'), { code: 'EACCES', path })
   expect(describeStorageFailure(new WorkspaceSaveError(cause))).toContain('“/Work/Plan.md”')
 })
+
+test('a database says in the same words as a file that the disk is full', () => {
+  const [file, database] = ['ENOSPC', 'SQLITE_FULL'].map((code) => describeStorageFailure({ code }))
+  expect(database).toBe(file)
+  expect(file).toContain('The disk is full.')
+})

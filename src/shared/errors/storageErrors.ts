@@ -45,7 +45,7 @@ export function describeStorageFailure(failure: unknown) {
   return undefined
 }
 
-const fullDiskCodes = new Set(['ENOSPC', 'EDQUOT'])
+const fullDiskCodes = new Set(['ENOSPC', 'EDQUOT', 'SQLITE_FULL'])
 
 function saveFailureReason(code: string | undefined): StorageReason {
   if (code === 'ENOSPC') return 'storage-full'
