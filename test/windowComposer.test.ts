@@ -300,6 +300,32 @@ test('what the user says is written behind what they wrote', async () => {
   await expect.poll(() => field.inputValue()).toBe('About the harbor')
 })
 
+test('what is typed while the assistant asks is the answer', async () => {
+  const agents = await startAgents()
+  agents.when('quay', async (model) => {
+    const questions = [{ id: 'signer', question: 'Who signs it?' }]
+    const { signer } = await model.ask(questions)
+    return `I send it to ${signer}.`
+  })
+  const bus = await startSessionBus()
+  await startKeyStore(bus)
+  const { page, invoke } = await openWorkspaceWindow(await makeHome(), { agents, bus })
+  const { write } = findComposer(page)
+  await page.keyboard.press('Control+j')
+  // The conversation goes on with the AI with which it began, and only this one asks.
+  await invoke('runtime.start', { prompt: 'Hello', runProfile: defaultRunProfile('openai') })
+  await page.getByText('Hello', { exact: true }).first().click()
+  await page.getByText(/^ChatGPT · /).waitFor()
+  await write('Lease the quay.')
+  await page.keyboard.press('Enter')
+  await page.getByText('Answer the question above · Enter queues').waitFor()
+  const answer = page.getByRole('textbox', { name: 'Who signs it?' })
+  await expect.poll(() => answer.evaluate((field) => field.matches(':focus'))).toBe(true)
+  await page.keyboard.type('Clara')
+  await page.keyboard.press('Enter')
+  await page.getByText('I send it to Clara.').waitFor()
+})
+
 test('messages wait for their turn, take the place of an answer or go on after it was stopped', async () => {
   const agents = await startAgents()
   agents.when('long', async (model) => {
