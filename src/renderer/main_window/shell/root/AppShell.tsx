@@ -6,6 +6,7 @@ import { ConversationsPage } from '../../conversations/ConversationsPage.tsx'
 import { conversationPath } from '../../conversations/conversationPath.ts'
 import { BridgeClient } from '../client/BridgeClient.ts'
 import { describeBridgeError } from '../client/bridgeErrors.ts'
+import { Button } from '../elements/Button.tsx'
 import { loadLate } from '../elements/loadLate.tsx'
 import { Notice } from '../elements/Notice.tsx'
 import { PageTitle } from '../elements/PageFrame.tsx'
@@ -47,7 +48,8 @@ export function AppShell(appearance: AppearanceControls) {
   const manifest = useAppStore((store) => store.manifest)
   const assistantName = useAssistantName()
   const error = useAppStore((store) => store.error)
-  const { select, setError } = useAppStore.getState()
+  const listFailure = useAppStore((store) => store.listFailure)
+  const { loadDocuments, select, setError } = useAppStore.getState()
   const [searching, setSearching] = useState(false)
   const application = useApplicationInformation()
   const rail = useRailExpansion()
@@ -108,6 +110,20 @@ export function AppShell(appearance: AppearanceControls) {
                 collections={collections ?? []}
               />
             </div>
+          )}
+          {listFailure && (
+            <Notice
+              tone="danger"
+              title="Your memory could not be read"
+              className={styles.error}
+              action={
+                <Button small onClick={() => loadDocuments()}>
+                  Try again
+                </Button>
+              }
+            >
+              {listFailure}
+            </Notice>
           )}
           {error && (
             <Notice tone="danger" className={styles.error} onClose={() => setError(null)}>

@@ -26,13 +26,10 @@ test('the documents follow the workspace, and stay when they cannot be read', as
   invoke.mockRejectedValue(new Error('{"code":"internal","message":"The disk is away."}'))
   await loadDocuments()
   expect(titles()).toHaveLength(4)
-  expect(useAppStore.getState()).toMatchObject({ loading: false, error: 'The disk is away.' })
+  expect(useAppStore.getState()).toMatchObject({ loading: false, listFailure: 'The disk is away.' })
   invoke.mockResolvedValue([])
   await loadDocuments()
-  expect(useAppStore.getState().error).toBe(null)
-  useAppStore.getState().setError('The backup failed.')
-  await loadDocuments()
-  expect(useAppStore.getState().error).toBe('The backup failed.')
+  expect(useAppStore.getState().listFailure).toBe(null)
 })
 
 test('opening a document only makes another list when the document has changed', async () => {

@@ -33,12 +33,14 @@ interface AppState {
   conversationLibraryRevision: number
   /** The list of documents is being read. */
   loading: boolean
+  /** Why the list of documents is missing, or no longer the present one. */
+  listFailure: string | null
   /** What the banner of the shell says. */
   error: string | null
 
   setWorkspace(path: string, manifest: WorkspaceManifest): void
   loseWorkspace(failure: string): void
-  /** Never fails: the banner says what went wrong, and the last list stays. */
+  /** Never fails: a banner says what went wrong, and the last list stays. */
   loadDocuments(kind?: MemorySummary['kind']): Promise<void>
   select(documentId: string | null): void
   /** Opens a document from a link in the open one. */
@@ -55,9 +57,6 @@ interface AppState {
   setError(error: string | null): void
 }
 
-/** What the banner said when the list of documents could not be read. */
-let listFailure: string | null = null
-
 /** What the whole window shares about the open workspace. Screens select single fields. */
 export const useAppStore = create<AppState>()((set, get) => ({
   workspacePath: null,
@@ -72,6 +71,7 @@ export const useAppStore = create<AppState>()((set, get) => ({
   conversationRunCapacity: 4,
   conversationLibraryRevision: 0,
   loading: false,
+  listFailure: null,
   error: null,
 
   setWorkspace: (workspacePath, manifest) =>
@@ -88,11 +88,9 @@ export const useAppStore = create<AppState>()((set, get) => ({
     set({ loading: true })
     try {
       const documents = await BridgeClient.listMemory(kind)
-      // Whatever else the banner says has nothing to do with the list, and may not be read yet.
-      set(({ error }) => ({ documents, error: error === listFailure ? null : error }))
+      set({ documents, listFailure: null })
     } catch (error) {
-      listFailure = describeError(error)
-      set({ error: listFailure })
+      set({ listFailure: describeError(error) })
     }
     set({ loading: false })
   },
