@@ -37,7 +37,7 @@ export interface Announcement {
 }
 
 /**
- * Answers the window's page in place of services that don't exist yet. An answer is a value or a
+ * Answers the window's page in place of the services. An answer is a value or a
  * function, which may wait, refuse with a `ProductError`, or let a later request overtake it.
  */
 export class AnswerTable {

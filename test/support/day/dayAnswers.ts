@@ -9,8 +9,8 @@ import { taskAnswers } from './tasks.ts'
 import { valueMetricAnswers } from './valueMetrics.ts'
 
 /**
- * One day of the invented executive, as the window sees it: for an `AnswerTable`, before the services
- * are there or where a test wants to know what they say. What the user changes stays changed.
+ * One day of the invented executive, as the window sees it: for an `AnswerTable`, where a test wants
+ * to know what the services say. What the user changes stays changed.
  */
 export const dayAnswers = (): Answers => ({
   ...briefingAnswers,
