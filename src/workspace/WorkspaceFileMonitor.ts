@@ -73,11 +73,14 @@ export class WorkspaceFileMonitor {
 
   /** Watches a folder with all below it, and gives the files that are there. */
   async #enter(folder: string, found: (file: string) => void) {
+    let watcher: FSWatcher | undefined
+    this.#folders.get(folder)?.close()
+    this.#folders.delete(folder)
     try {
       // Before it is read, or what comes in between would stay unknown.
       const isHeard = isTreeWatched && folder !== this.#options.root
-      this.#folders.get(folder)?.close()
-      this.#folders.set(folder, isHeard ? undefined : this.#watch(folder))
+      watcher = isHeard ? undefined : this.#watch(folder)
+      this.#folders.set(folder, watcher)
       const entries = await readdir(folder, { withFileTypes: true })
       if (this.#isClosed) return
       const inner: Promise<void>[] = []
@@ -90,7 +93,9 @@ export class WorkspaceFileMonitor {
       await Promise.all(inner)
     } catch (error) {
       if (!harmlessCodes.includes(systemErrorCode(error) ?? '')) throw error
-      this.#folders.get(folder)?.close()
+      // A folder that has come back meanwhile is watched anew, which must go on.
+      if (this.#folders.get(folder) !== watcher) return
+      watcher?.close()
       this.#folders.delete(folder)
     }
   }
