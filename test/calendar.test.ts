@@ -148,3 +148,20 @@ test('access that was mended elsewhere is found when the user looks for connecti
     patience,
   )
 })
+
+test('a calendar that has signed the user out says so, until it can be read again', async () => {
+  const { refresh, shown, agents, request } = await openCalendars('anthropic')
+  agents.world.change('claude', ({ connectors }) => {
+    connectors['Google Calendar'] = '! Needs authentication'
+  })
+  await request('connectors.catalog', { refresh: true, providerId: 'anthropic' })
+  const { stepReceipts, message } = await refresh()
+  expect(message).toContain('Google Calendar: Calendar read access needs attention.')
+  expect(stepReceipts[0]?.problem).toMatchObject({ action: 'connector-settings' })
+
+  agents.world.change('claude', (claude) => {
+    claude.connectors = {}
+  })
+  await refresh()
+  expect(await shown()).toMatchObject([{ freshness: 'current' }, { freshness: 'current' }])
+})

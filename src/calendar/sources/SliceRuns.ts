@@ -34,6 +34,8 @@ interface Buffer {
   reads: CalendarRead[]
   /** Of the last read, when it has failed. */
   failure?: SourceFailure
+  /** The calendar was last seen to ask for a new sign-in. */
+  isSignedOut?: boolean
 }
 
 const calendarTools: Record<CalendarConnectorId, string[]> = {
@@ -43,6 +45,8 @@ const calendarTools: Record<CalendarConnectorId, string[]> = {
     'mcp__claude_ai_Microsoft_365__read_resource',
   ],
 }
+
+const signInNeeded: SourceFailure = { stage: 'read', count: 1, code: 'authentication' }
 
 /** One run of the AI for each part of a calendar that is to be read. */
 export class SliceRuns {
@@ -77,7 +81,7 @@ export class SliceRuns {
     this.#buffers.set(runId, buffer)
     const answer = new SliceAnswer()
     try {
-      await this.#run(runId, request, slice, answer)
+      await this.#run(runId, request, slice, answer, buffer)
     } catch (error) {
       if (signal.aborted || !(error instanceof RoutineStageError)) throw error
       answer.failure = error
@@ -89,7 +93,10 @@ export class SliceRuns {
     const parse = await parseCalendarToolOutput(outputs, account, timezone)
     if (!parse.recognized) {
       if (answer.failure) throw answer.failure
-      if (buffer.failure) throw failedRead(buffer.failure)
+      const { failure, isSignedOut } = buffer
+      // Its tools are missing then, which by itself doesn't say why.
+      if (isSignedOut && (!failure || failure.code === 'unknown')) throw failedRead(signInNeeded)
+      if (failure) throw failedRead(failure)
     }
     const seen = skipUnreadable(parse, { request, slice, hasOthers })
     const reason = reasonOf(answer, seen, coversSlice(buffer.reads, slice, request))
@@ -120,6 +127,7 @@ export class SliceRuns {
     request: CalendarScanRequest,
     slice: CalendarScanSlice,
     answer: SliceAnswer,
+    buffer: Buffer,
   ) {
     const { registry, workspaceId, workspacePath, access } = this.#needs
     const { account, runProfile, signal, execution } = request
@@ -127,10 +135,11 @@ export class SliceRuns {
       const message = 'This calendar connection requires Claude to be selected for this work.'
       throw new ProductError('policy-blocked', message)
     }
-    const { accounts, allowedConnectorTools, externalAccounts } = await access()
+    const { accounts, signedOutIds, allowedConnectorTools, externalAccounts } = await access()
     if (!accounts.some(({ identityKey }) => identityKey === account.identityKey)) {
       throw new ProductError('policy-blocked', 'Calendar account access changed.')
     }
+    buffer.isSignedOut = signedOutIds.includes(account.accountId)
     const tools = calendarTools[account.connectorId].filter((tool) =>
       allowedConnectorTools.some((pattern) => matchesToolPattern(pattern, tool)),
     )

@@ -49,11 +49,14 @@ export class SourceAccess {
   async listCalendarAccounts(providerId: string) {
     const options = { providerId, localOnly: true }
     const list = await this.#list(options)
-    const accounts = readableResources(list).flatMap(([account, { connectorId }]) => {
-      const connector = calendarConnectorIdSchema.safeParse(connectorId).data
-      return connector ? [calendarAccount(account, connector)] : []
+    const signedOutIds: string[] = []
+    const accounts = readableResources(list).flatMap(([account, resource]) => {
+      const connector = calendarConnectorIdSchema.safeParse(resource.connectorId).data
+      if (!connector) return []
+      if (isSignedOut(resource)) signedOutIds.push(account.externalAccountId)
+      return [calendarAccount(account, connector)]
     })
-    return { accounts, ...(await this.#accessOf(list, options)) }
+    return { accounts, signedOutIds, ...(await this.#accessOf(list, options)) }
   }
 
   async listMailAccounts(providerId: string) {
@@ -66,7 +69,7 @@ export class SourceAccess {
       const { externalAccountId: accountId, accountAddress: address } = account
       const { connectorId: provider, writeEnabled } = resource
       if (!isMailConnector(provider) || !address) continue
-      if (resource.connectionState === 'authentication-required') signedOutIds.push(accountId)
+      if (isSignedOut(resource)) signedOutIds.push(accountId)
       const seen = toolsSeen(statuses, providerId, provider)
       const savesByAgent = writeEnabled && seen.has(createDraft)
       if (savesByAgent) {
@@ -159,6 +162,9 @@ function readableResources({ accounts }: ConnectorStatusList) {
         .map((resource): [ExternalAccount, ExternalAccountResource] => [account, resource]),
     )
 }
+
+const isSignedOut = ({ connectionState }: ExternalAccountResource) =>
+  connectionState === 'authentication-required'
 
 function calendarAccount(
   account: ExternalAccount,
