@@ -19,7 +19,9 @@ export default rules
 /** Only in a conversation: other work wants answers of its own form. */
 function said(words: RegExp, does: (model: Model) => unknown): Rule {
   const isMeant = ({ prompt, schema, tools }: Asked) =>
-    schema === null && tools.includes('memory_search') && words.test(newWords(prompt))
+    schema === null &&
+    tools.some((name) => name.endsWith('memory_search')) &&
+    words.test(newWords(prompt))
   return { when: isMeant, does: (model) => does({ ...model, prompt: newWords(model.prompt) }) }
 }
 
