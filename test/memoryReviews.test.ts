@@ -17,8 +17,9 @@ beforeAll(() => {
   execFileSync(process.execPath, ['scripts/build.js'])
 })
 
+/** Numbered notes link one of themselves: a missing page would be made, and reviewed as well. */
 const note = (name: string, status = 'open') =>
-  `---\nid: ${name.toLowerCase()}\nstatus: ${status} # since May\n---\n\n# ${name}\n\nSee [[Hub]].\n`
+  `---\nid: ${name.toLowerCase()}\nstatus: ${status} # since May\n---\n\n# ${name}\n\nSee [[${name.startsWith('Note') ? 'Note-1' : 'Hub'}]].\n`
 
 const names = Array.from({ length: 12 }, (_, index) => `Note-${index + 1}`)
 /** Two batches. */
