@@ -113,9 +113,14 @@ test('a backup is made and restored, and a damaged one is refused', async () => 
 
   await note('Before the backup')
   await openBackups()
+  // What one presses next stays where it is.
+  const place = () => button('Restore backup').boundingBox()
+  await button('Create full backup').scrollIntoViewIfNeeded()
+  const before = await place()
   await button('Create full backup').click()
   await pressInDialog(page, 'button', 'Save')
   await page.getByText(/^Full backup completed with \d+ verified entries\.$/).waitFor()
+  expect(await place()).toEqual(before)
 
   await note('After the backup')
   await reload()
