@@ -300,6 +300,30 @@ test('what the user says is written behind what they wrote', async () => {
   await expect.poll(() => field.inputValue()).toBe('About the harbor')
 })
 
+test('a message that takes the place of a long answer is in sight', async () => {
+  const agents = await startAgents()
+  agents.when('report', async (model) => {
+    await model.say('The quay is leased for ten years.\n\n'.repeat(80))
+    await new Promise(() => {})
+  })
+  const bus = await startSessionBus()
+  await startKeyStore(bus)
+  const { page } = await openWorkspaceWindow(await makeHome(), { agents, bus })
+  const { queue, write } = findComposer(page)
+  await page.keyboard.press('Control+j')
+  await write('Write the report.')
+  await page.keyboard.press('Enter')
+  await page.getByText('The quay is leased').first().waitFor()
+  await page.getByRole('log').hover()
+  await page.mouse.wheel(0, -100_000)
+  await write('Shorter, please.')
+  await page.keyboard.press('Enter')
+  await queue.getByText('Shorter, please.').waitFor()
+  await queue.getByRole('button', { name: 'Guide now' }).click()
+  const message = page.getByRole('log').getByText('Shorter, please.').first()
+  await expect.poll(async () => (await message.boundingBox())?.y).toBeLessThan(800)
+})
+
 test('what is typed while the assistant asks is the answer', async () => {
   const agents = await startAgents()
   agents.when('quay', async (model) => {

@@ -25,6 +25,18 @@ import type { Zoom } from './Zoom.ts'
 
 const longestCatchUpMs = 2000
 
+/** Runs in the page, whose requests pass a message port on their way to the bridge. */
+const afterMessages = `async () => {
+  for (let turn = 0; turn < 3; turn++) {
+    const { port1, port2 } = new MessageChannel()
+    await new Promise((resolve) => {
+      port1.onmessage = resolve
+      port2.postMessage(0)
+    })
+    port1.close()
+  }
+}`
+
 export interface WindowNeeds {
   channels: Channels
   session: Session
@@ -192,8 +204,10 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
 
   async caughtUp() {
     if (!this.link.isConnected) return
-    // It comes through the same pipe, behind all that the page has said before.
-    const answer = this.page.send('Runtime.evaluate', { expression: '0' }).catch(() => {})
+    // It goes the way of all that the page has said before, and comes behind it.
+    const answer = this.page
+      .send('Runtime.evaluate', { expression: `(${afterMessages})()`, awaitPromise: true })
+      .catch(() => {})
     await Promise.race([answer, wait(longestCatchUpMs, undefined, { ref: false })])
     // What has come with the answer is handed on first.
     await nextTurn()
