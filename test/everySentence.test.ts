@@ -53,9 +53,14 @@ test('every sentence of a long talk, and of the same one brought in, is read, fo
 
   /** Opens all work, and looks for each sentence in the page, in the search and in what the AI gets. */
   const lookForAll = async (conversationId: string, sentences: string[]) => {
-    for (const summary of await log.locator('summary').all()) await summary.click()
-    const shown = await log.innerText()
-    expect(sentences.filter((text) => !shown.includes(text))).toEqual([])
+    const closed = log.locator('details:not([open]) > summary')
+    const missing = async () => {
+      // A long talk is drawn in parts.
+      while (await closed.count()) await closed.first().click()
+      const shown = await log.innerText()
+      return sentences.filter((text) => !shown.includes(text))
+    }
+    await expect.poll(missing).toEqual([])
 
     for (const text of sentences) {
       const { items } = await invoke('runtime.conversations.list', { text, scope: 'active' })

@@ -16,6 +16,8 @@ const [{ obligationId, revision, sources }] = tasks as [(typeof tasks)[number]]
 const task = { obligationId, expectedRevision: revision }
 const [first, second] = suggestions.map(({ candidateId }) => candidateId) as [string, string]
 const { threadId } = threads[0]!.thread
+const withoutDraft = threads.find(({ thread, draft }) => thread.threadId !== threadId && !draft)!
+  .thread.threadId
 const { evidence } = linkedInMessages.accounts[0]!.threads[0]!
 const week = { from: at('monday'), to: at('monday+7') }
 const today = { localDate: at('today') }
@@ -34,7 +36,13 @@ const requests: { [C in RequestChannel]?: RequestInput<C> } = {
   'email.thread.dismiss': { threadId, dismissed: true },
   'email.thread.open': { threadId },
   'email.draft.generate': { threadId, mode: 'reply' },
-  'email.draft.edit': { threadId, expectedRevision: null, body: 'Yes', mode: 'reply-all' },
+  // Of a mail without a draft, whose revision would have to be named.
+  'email.draft.edit': {
+    threadId: withoutDraft,
+    expectedRevision: null,
+    body: 'Yes',
+    mode: 'reply-all',
+  },
   'email.draft.save': { threadId, expectedRevision: 'any' },
   'linkedin.status': { refresh: false },
   'linkedin.open': { url: null },
@@ -76,15 +84,22 @@ const sameAsAnother = 'obligations.review.all.editAccept'
 
 test('each answer of the invented day fits its channel, also after changes', async () => {
   const answers = dayAnswers()
+  const ask = async (channel: RequestChannel, asked?: unknown) => {
+    const answer = answers[channel] as unknown
+    return typeof answer === 'function' ? await answer(asked) : answer
+  }
   const channels = (Object.keys(answers) as RequestChannel[]).filter(
     (each) => each !== sameAsAnother,
   )
   for (const channel of [...channels, ...channels.filter((each) => !requests[each])]) {
     const contract = ChannelContract[channel]
     const isEmpty = contract.request.safeParse(undefined).success
-    const asked = contract.request.parse(requests[channel] ?? (isEmpty ? undefined : {}))
-    const answer = answers[channel] as unknown
-    const value = typeof answer === 'function' ? await answer(asked) : answer
-    expect(contract.response.safeParse(value).error, channel).toBeUndefined()
+    const request = requests[channel] ?? (isEmpty ? undefined : {})
+    const asked = contract.request.parse(
+      channel === 'workingPicture.edit'
+        ? { ...request, expectedRevision: (await ask('workingPicture.get')).revision }
+        : request,
+    )
+    expect(contract.response.safeParse(await ask(channel, asked)).error, channel).toBeUndefined()
   }
 })
