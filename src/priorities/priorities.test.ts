@@ -19,6 +19,16 @@ const source = (
 ): PictureEvidence => ({
   ...{ id, sourceId: id, kind: 'document', title: id, text, revision: `${id} 1` },
 })
+/** A calendar with one meeting, which is another one with another fingerprint. */
+function boardMeeting(freshness: 'current' | 'stale', contextFingerprint = 'f'.repeat(64)) {
+  const event = {
+    ...{ eventKey: 'board', accountId: 'work', title: 'Board meeting: Odense, second shift' },
+    ...{ start: '2030-05-04T09:00:00Z', end: '2030-05-04T10:00:00Z', attendees: [] },
+    ...{ location: null, contextFingerprint },
+  }
+  const accounts = [{ accountId: 'work', freshness, refreshedAt: '2030-05-01T07:55:00Z' }]
+  return { accounts, events: [event] } as unknown as CalendarSnapshot
+}
 const titles = (picture: { priorities: { title: string }[] } | null) =>
   picture?.priorities.map(({ title }) => title)
 
@@ -111,20 +121,8 @@ test('what the user changes while the AI is at work stays, and the next turn nee
 test('a finding about a meeting holds however old the calendar is, until the meeting changes', async () => {
   const { picture, world, turn, model } = await openPriorities()
   await picture.initialize()
-  const event = {
-    ...{ eventKey: 'board', accountId: 'work', title: 'Board meeting: Odense, second shift' },
-    ...{
-      start: '2030-05-02T09:00:00Z',
-      end: '2030-05-02T10:00:00Z',
-      attendees: [],
-      location: null,
-    },
-    contextFingerprint: 'f'.repeat(64),
-  }
-  const calendar = (freshness: string, fields = {}) => {
-    const accounts = [{ accountId: 'work', freshness, refreshedAt: '2030-05-01T07:55:00Z' }]
-    const events = [{ ...event, ...fields }]
-    world.calendar = { accounts, events } as unknown as CalendarSnapshot
+  const calendar = (...state: Parameters<typeof boardMeeting>) => {
+    world.calendar = boardMeeting(...state)
   }
   calendar('stale')
   await turn()
@@ -139,8 +137,37 @@ test('a finding about a meeting holds however old the calendar is, until the mee
   expect(await isProven()).toBe(true)
   calendar('stale')
   expect(await isProven()).toBe(true)
-  calendar('stale', { contextFingerprint: 'e'.repeat(64) })
+  calendar('stale', 'e'.repeat(64))
   expect(await isProven()).toBe(false)
+})
+
+test('findings stay overnight while their calendar is not read yet, until the meeting changes', async () => {
+  const { picture, world, turn, clock } = await openPriorities()
+  await picture.initialize()
+  world.calendar = boardMeeting('current')
+  await turn()
+  const evening = (await picture.read())!
+  expect(evening.priorities).toHaveLength(1)
+
+  clock.sleep(86_400_000)
+  world.calendar = boardMeeting('stale')
+  expect(await turn()).toMatchObject({ outcome: 'completed', counts: { priorities: 1 } })
+  const morning = (await picture.read())!
+  const { priorities, summary } = evening
+  expect(morning).toMatchObject({ priorities, summary, localDate: '2030-05-02', stale: false })
+  expect(await picture.validateProof(morning.revision, morning.localDate)).toBe(true)
+
+  // Neither does it go when another source is read and the calendar can't be.
+  world.sources = [source('Odense')]
+  world.calendar = null as never
+  await picture.invalidate()
+  await turn()
+  expect(titles(await picture.read())).toEqual(['Odense', ...titles(evening)!])
+
+  world.calendar = boardMeeting('stale', 'e'.repeat(64))
+  await picture.invalidate()
+  await turn()
+  expect(titles(await picture.read())).toEqual(['Odense'])
 })
 
 test('a finding of a brief holds when the briefing is checked again, until the brief changes', async () => {

@@ -12,7 +12,7 @@ import {
 } from '../../shared/records/workingPicture.ts'
 import type { SetupHistorySlice } from '../../shared/setup/setupHistoryWindows.ts'
 import type { TaskService } from '../../tasks/TaskService.ts'
-import { cutText } from './evidenceItems.ts'
+import { cutText, eventItem } from './evidenceItems.ts'
 import { daysAfter, readCalendars } from './readCalendars.ts'
 import { isPrepared, selectEvidence } from './selectEvidence.ts'
 
@@ -39,6 +39,10 @@ export interface Collection {
   nextSourceOffset: number | null
   /** The calendars that were fresh. */
   calendars: string[]
+  /** The coming meetings of the others, as they were when last read. */
+  outdated: PictureEvidence[]
+  /** What could not be read at all. */
+  unreadable: PictureEvidence['kind'][]
 }
 
 interface Request {
@@ -52,6 +56,8 @@ interface Selection {
   ids?: ReadonlySet<string>
   freshBefore?: readonly string[]
 }
+
+const chosenKinds = ['memory', 'document', 'conversation'] as const
 
 /** What priorities may rest on: the chosen sources, mail, calendar, briefs and tasks. */
 export class PrioritiesEvidenceCollector implements PrioritiesEvidence {
@@ -79,7 +85,8 @@ export class PrioritiesEvidenceCollector implements PrioritiesEvidence {
     }
     const [fingerprint] = await settle(sources?.fingerprint())
     if (fingerprint.failure && !(evidence.length && page.failure)) throw fingerprint.failure
-    const { taskRevision, results, calendars } = found
+    const { taskRevision, results, calendars, outdated } = found
+    const unreadable = [...found.unreadable, ...(page.failure ? chosenKinds : [])]
     const revision = sha256Hex(
       JSON.stringify([
         fingerprint.failure ? 'local-evidence-unavailable' : (fingerprint.value ?? null),
@@ -88,7 +95,10 @@ export class PrioritiesEvidenceCollector implements PrioritiesEvidence {
       ]),
     )
     const nextSourceOffset = page.value?.nextOffset ?? null
-    return { evidence, results, revision, taskRevision, nextSourceOffset, calendars }
+    return {
+      ...{ evidence, results, revision, taskRevision, nextSourceOffset },
+      ...{ calendars, outdated, unreadable },
+    }
   }
 
   async read(id: string) {
@@ -151,17 +161,20 @@ export class PrioritiesEvidenceCollector implements PrioritiesEvidence {
     }
     const failed = (
       [
-        ['email', threads],
-        ['calendar', calendars],
-        ['meeting briefs', day],
-        ['commitments', tasks],
+        ['email', threads, 'email'],
+        ['calendar', calendars, 'meeting'],
+        ['meeting briefs', day, 'meeting'],
+        ['commitments', tasks, 'commitment'],
       ] as const
-    ).find(([, { failure }]) => failure)
+    ).filter(([, { failure }]) => failure)
+    const [first] = failed
     return {
       ...selectEvidence(read, ids),
       taskRevision: tasks.failure ? null : (taskRevision.value ?? null),
       calendars: calendars.value?.fresh ?? [],
-      failure: failed && new PrioritiesSourceError(failed[0], failed[1].failure),
+      outdated: (calendars.value?.outdated ?? []).map(eventItem),
+      unreadable: failed.map(([, , kind]) => kind),
+      failure: first && new PrioritiesSourceError(first[0], first[1].failure),
     }
   }
 

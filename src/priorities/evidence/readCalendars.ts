@@ -16,8 +16,8 @@ interface Request {
 export async function readCalendars(
   calendar: Pick<CalendarRefreshService, 'query'> | undefined,
   { localDate, slices, freshBefore = [], anyAge }: Request,
-): Promise<{ events: CalendarEvent[][]; fresh: string[] }> {
-  if (!calendar) return { events: [], fresh: [] }
+): Promise<{ events: CalendarEvent[][]; fresh: string[]; outdated: CalendarEvent[] }> {
+  if (!calendar) return { events: [], fresh: [], outdated: [] }
   const read = async (range: CalendarRange, historical = false) => {
     const { accounts, events } = await calendar.query(range, { historical })
     const fresh = accounts
@@ -30,6 +30,7 @@ export async function readCalendars(
     return {
       events: events.filter(({ accountId }) => anyAge || usable.has(accountId)),
       fresh: fresh.map(({ key }) => key),
+      outdated: events.filter(({ accountId }) => !usable.has(accountId)),
     }
   }
   const answers = await Promise.all([
@@ -39,6 +40,8 @@ export async function readCalendars(
   return {
     events: answers.map(({ events }) => events),
     fresh: answers.flatMap(({ fresh }) => fresh),
+    // Of the coming week only: a meeting that is over is no priority.
+    outdated: answers[0]!.outdated,
   }
 }
 

@@ -10,6 +10,7 @@ import { hexDigestSchema } from '../../shared/records/scalars.ts'
 import {
   type PictureEvidence,
   type Priority,
+  type PriorityGrounding,
   type WorkingPicture,
   WorkingPictureContinuation,
   type WorkingPictureDraft,
@@ -176,22 +177,32 @@ export class PrioritiesRefresh {
 /** What the user has stated comes first, and stays as it is. */
 function prepared(
   latest: WorkingPicture,
-  { summary, missingContext, priorities }: WorkingPictureDraft,
+  draft: WorkingPictureDraft,
   evidence: PictureEvidence[],
-  { taskRevision, nextSourceOffset, results }: Collection,
+  collected: Collection,
 ): WorkingPicture {
+  const { taskRevision, nextSourceOffset, results } = collected
   const own = latest.priorities.filter(isUsers)
   const titles = new Set(own.map(({ title }) => title.toLowerCase()))
   const ids = new Set(own.map(({ id }) => id))
-  const found = priorities
+  const found = draft.priorities
     .filter(({ id, title }) => !titles.has(title.toLowerCase()) && !ids.has(id))
     .map((priority): Priority => ({ ...priority, origin: 'inferred', pinned: false }))
+  for (const { title } of found) titles.add(title.toLowerCase())
+  const waiting = unseenFindings(latest, evidence, collected).filter(
+    ({ title }) => !titles.has(title.toLowerCase()),
+  )
+  const priorities = [...own, ...withOwnIds([...found, ...waiting])].slice(0, mostPriorities)
+  // Without anything new, what was understood before still explains them.
+  const { summary, missingContext } = waiting.length && !draft.summary ? latest : draft
   return {
     ...latest,
     ...{ summary, missingContext, nextSourceOffset, taskEvidenceRevision: taskRevision },
-    priorities: [...own, ...withOwnIds(found)].slice(0, mostPriorities),
-    evidence: [...evidence.map(({ text, ...item }) => item), ...quotedByUser(latest, evidence)] //
-      .slice(0, 100),
+    priorities,
+    evidence: [
+      ...quotedBefore(priorities, latest, evidence),
+      ...evidence.map(({ text, ...item }) => item),
+    ].slice(0, 100),
     results: results.slice(0, mostResults),
     stale: false,
   }
@@ -207,12 +218,40 @@ function withOwnIds(priorities: Priority[]) {
   })
 }
 
-/** The sources of findings that the user has edited: their quotes stay, so their names do, too. */
-function quotedByUser({ priorities, evidence }: WorkingPicture, current: PictureEvidence[]) {
+/**
+ * Earlier findings that the model could not judge again, since what they rest on hasn't been read
+ * yet or can't be. They stay until that is known to be another.
+ */
+function unseenFindings(
+  { priorities, evidence: before }: WorkingPicture,
+  current: PictureEvidence[],
+  { outdated, unreadable }: Collection,
+) {
+  const seen = new Set(current.map(({ id }) => id))
+  const saved = new Map([...outdated, ...current].map((item) => [item.id, item]))
+  const known = new Map(before.map((item) => [item.id, item]))
+  const holds = ({ evidenceId, quote }: PriorityGrounding) => {
+    const [earlier, item] = [known.get(evidenceId), saved.get(evidenceId)]
+    if (!earlier) return false
+    if (!item) return unreadable.includes(earlier.kind)
+    return item.revision === earlier.revision && item.text.includes(quote)
+  }
+  return priorities.filter(
+    (priority) =>
+      !isUsers(priority) &&
+      priority.grounding?.some(({ evidenceId }) => !seen.has(evidenceId)) &&
+      priority.grounding.every(holds),
+  )
+}
+
+/** The sources of what stays from before: its quotes stay, so their names do, too. */
+function quotedBefore(
+  priorities: Priority[],
+  { evidence }: WorkingPicture,
+  current: PictureEvidence[],
+) {
   const quoted = new Set(
-    priorities
-      .filter(isUsers)
-      .flatMap(({ grounding = [] }) => grounding.map((one) => one.evidenceId)),
+    priorities.flatMap(({ grounding = [] }) => grounding.map((one) => one.evidenceId)),
   )
   const known = new Set(current.map(({ id }) => id))
   return evidence.filter(({ id }) => quoted.has(id) && !known.has(id))
