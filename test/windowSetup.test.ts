@@ -105,7 +105,18 @@ test('what fails on the way is told where the user looks, and nothing starts by 
   await page.getByRole('heading', { name: 'Today' }).waitFor()
   expect(starts).toBe(2)
 
-  // The priorities are there, and Today refuses them at first.
+  // All has been read, and nothing was found.
+  const isEmpty = { status: 'empty' as const, references: [], problem: null }
+  change({ lifecycle: 'active', initialAnchor: now, dismissedAt: null, taskPreparation: isEmpty })
+  table.send('setup.changed', journey)
+  await dialog.getByRole('heading', { name: 'Initial review' }).waitFor()
+  await dialog.getByText('I need more information to identify useful priorities.').waitFor()
+  expect(await dialog.getByText('let the review continue').count()).toBe(0)
+  await dialog.getByRole('button', { name: 'Add information' }).click()
+  await page.getByRole('heading', { name: 'Connect your work.' }).waitFor()
+  await page.evaluate(() => history.back())
+
+  // The priorities are there, and their tasks change while the day opens.
   const { revision, localDate } = (answers['workingPicture.get'] as () => WorkingPicture)()
   const task = (await invoke('obligations.today', {})).open[0]!
   const reference = { kind: 'task' as const, id: task.obligationId, revision: task.revision }
@@ -115,18 +126,19 @@ test('what fails on the way is told where the user looks, and nothing starts by 
     firstResult: { kind: 'working-picture', noteId: 'priorities', localDate, revision },
     taskPreparation: { status: 'ready', references: [reference], problem: null },
   })
-  answers['setup.handoff'] = () =>
-    change({ handoff: { token: 'day', revision, localDate, taskReferences: [reference] } })
-  let isRefused = true
-  answers['setup.acknowledge'] = () => {
-    if (isRefused) throw new ProductError('conflict', 'Open the saved working day first.')
-    return change({ lifecycle: 'completed', dismissedAt: now, completedHandoffToken: 'day' })
+  let days = 0
+  answers['setup.handoff'] = () => {
+    const token = `day-${++days}`
+    return change({ handoff: { token, revision, localDate, taskReferences: [reference] } })
+  }
+  answers['setup.acknowledge'] = ({ token }) => {
+    if (token === 'day-1') throw new ProductError('conflict', 'Open the saved working day first.')
+    return change({ lifecycle: 'completed', dismissedAt: now, completedHandoffToken: token })
   }
   table.send('setup.changed', journey)
   await dialog.getByText('Ready in your Tasks card').waitFor()
   await dialog.getByRole('button', { name: 'Open my day' }).click()
   await dialog.getByRole('alert').getByText('Open the saved working day first.').waitFor()
-  isRefused = false
   await dialog.getByRole('button', { name: 'Try again' }).click()
   await dialog.waitFor({ state: 'hidden' })
   await expect.poll(() => new URL(page.url()).search, patience).toBe('')

@@ -30,6 +30,12 @@ interface PartProps {
   summary: SetupReviewSummary
 }
 
+interface ReviewProps extends PartProps {
+  isPaused: boolean
+  /** Something still runs or waits, so that more may be found. */
+  isGoingOn: boolean
+}
+
 /** Lies over the pages from "Get started" until the first day is open, or the user leaves it. */
 export function SetupPreparationDialog({ journey }: { journey: SetupJourney }) {
   const preparation = useSetupPreparation(journey)
@@ -42,6 +48,12 @@ export function SetupPreparationDialog({ journey }: { journey: SetupJourney }) {
   const summary = setupReviewSummary(journey)
   const isPaused = reviewPausedAt !== null
   const isPreparing = !isPaused && (isStarting || Boolean(startRequest && !startRequest.problem))
+  const isGoingOn =
+    isStarting ||
+    !initialAnchor ||
+    startRequest !== null ||
+    summary.active ||
+    sources.some(isImporting)
   const parts = { journey, preparation, summary }
   return (
     <AppDialog
@@ -52,10 +64,15 @@ export function SetupPreparationDialog({ journey }: { journey: SetupJourney }) {
       closeDisabled={isBusy && !isStarting}
       onRequestClose={() => preparation.leave()}
     >
-      <DialogHeader title={titleOf(found !== null, isPaused)} titleId={titleId} />
+      <DialogHeader title={titleOf(found !== null, isGoingOn && !isPaused)} titleId={titleId} />
       <DialogBody className={styles.body}>
         <div ref={content} tabIndex={-1} className={styles.content}>
-          {handoffProblem && <HandoffProblemNotice problem={handoffProblem} />}
+          {handoffProblem && (
+            <HandoffProblemNotice
+              // What was handed over may be outdated for good; what is shown here can be opened.
+              problem={found ? { ...handoffProblem, retry: preparation.openDay } : handoffProblem}
+            />
+          )}
           {failure && (
             <div ref={showWhole}>
               <Notice
@@ -91,7 +108,7 @@ export function SetupPreparationDialog({ journey }: { journey: SetupJourney }) {
             />
           )}
           {found && <ReadyTasks tasks={preparation.matchedTasks} />}
-          {!found && !isPreparing && <Review {...parts} isPaused={isPaused} />}
+          {!found && !isPreparing && <Review {...parts} {...{ isPaused, isGoingOn }} />}
           {found && !isPaused && <Remaining {...parts} />}
           {!isStarting && (
             <SetupReviewControls
@@ -132,9 +149,9 @@ export function SetupPreparationDialog({ journey }: { journey: SetupJourney }) {
   )
 }
 
-function titleOf(isFound: boolean, isPaused: boolean) {
+function titleOf(isFound: boolean, isUnderWay: boolean) {
   if (isFound) return 'Here’s what I found'
-  return isPaused ? 'Initial review' : 'Preparing your Tavrin'
+  return isUnderWay ? 'Preparing your Tavrin' : 'Initial review'
 }
 
 function preparingText(isStarting: boolean, request: SetupStartRequest | null) {
@@ -182,22 +199,21 @@ function ReadyTasks({ tasks }: { tasks: readonly SetupTaskItem[] }) {
 }
 
 /** What goes on until there is something to show. */
-function Review({ journey, preparation, summary, isPaused }: PartProps & { isPaused: boolean }) {
+function Review({ journey, preparation, summary, isPaused, isGoingOn }: ReviewProps) {
   const { picture, sources, isBusy, failure, leave, readAgain, restart } = preparation
   const { status, problem } = journey.taskPreparation
   const isEmpty = status === 'empty'
   const needsInformation =
-    !summary.active &&
+    !isGoingOn &&
     !summary.incomplete &&
-    !journey.startRequest &&
     !failure &&
-    !sources.some((source) => isImporting(source) || source.status === 'needs-attention')
+    !sources.some((source) => source.status === 'needs-attention')
   return (
     <>
       {status === 'waiting' && picture && !picture.stale && (
         <p role="status">Preparing tasks for your first day…</p>
       )}
-      {isEmpty && (
+      {isEmpty && isGoingOn && (
         <p>
           No actionable tasks were found in the material reviewed so far. You can add information or
           let the review continue.
@@ -227,7 +243,7 @@ function Review({ journey, preparation, summary, isPaused }: PartProps & { isPau
       )}
       {(needsInformation || isEmpty) && (
         <div className={styles.more}>
-          {!isEmpty && (
+          {!isGoingOn && (
             <p>
               I need more information to identify useful priorities. Add documents, notes, or past
               conversations.
