@@ -150,7 +150,7 @@ test.each(['anthropic', 'openai'] as const)(
 )
 
 test('the posts are followed, and their history can be taken along', async () => {
-  const { request, latest, user, home, show } = await start('anthropic')
+  const { request, latest, untilEnded, user, home, show } = await start('anthropic')
   const { settings, revision } = await request('linkedin.content.get', {})
   const switchOn = { settings: { ...settings, enabled: true }, expectedRevision: revision }
   await request('linkedin.content.configure', switchOn)
@@ -159,8 +159,8 @@ test('the posts are followed, and their history can be taken along', async () =>
   await request('linkedin.content.select', { profileUrl })
   expect(await latest('linkedin-content-pulse')).toMatchObject({ state: 'failed' })
   show(linkedInPages())
-  await request('linkedin.content.refresh', {})
-  expect(await latest('linkedin-content-pulse')).toMatchObject({ state: 'completed' })
+  const { occurrenceId } = await request('linkedin.content.refresh', {})
+  expect(await untilEnded(occurrenceId)).toMatchObject({ state: 'completed' })
   const { accounts, insightCurrent } = await request('linkedin.content.get', {})
   expect(insightCurrent).toBe(true)
   expect(accounts[0]!.coverage!.postIds).toHaveLength(5)
