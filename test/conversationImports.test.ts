@@ -55,7 +55,8 @@ test('what is brought in is counted as it is seen, also after the application wa
   await first.ended
 
   const second = await start()
-  const activity = await second.invoke('runtime.conversationImports.activity', {})
+  // The page can ask before the workspace is open.
+  const activity = await vi.waitFor(() => second.invoke('runtime.conversationImports.activity', {}))
   expect(activity.length).toBeGreaterThanOrEqual(6)
   expect(activity.some(({ undoAvailable }) => undoAvailable)).toBe(false)
   const kept = await libraryOf(second)
