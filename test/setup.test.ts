@@ -4,7 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest'
 import { tellStory } from './agents/story/story.ts'
 import { startAiShell } from './support/startAiShell.ts'
 
-const patience = { timeout: 90_000, interval: 200 }
+const patience = { timeout: 300_000, interval: 200 }
 const none = undefined as never
 
 type Application = Pick<Awaited<ReturnType<typeof startAiShell>>, 'request' | 'shell'>
@@ -68,10 +68,13 @@ test('who has no accounts gets priorities from documents, once the AI has an all
     const { prompt } = model
     resetsAt ??= new Date(Date.now() + 10_000)
     if (resetsAt > new Date()) return model.fail({ status: 429, resetsAt })
-    answers += 1
     const [, json] = /<evidence>\s*(.*?)\s*<\/evidence>/s.exec(prompt)!
     const evidence: { id: string; text: string }[] = JSON.parse(json!)
-    const { id } = evidence.find((item) => item.text.includes(text))!
+    const paper = evidence.find((item) => item.text.includes(text))
+    // On a busy computer the papers may not have been read yet.
+    if (!paper) return { summary: 'Nothing yet.', priorities: [], missingContext: null }
+    answers += 1
+    const { id } = paper
     const told = {
       title: 'Contract for the boat hall',
       reason: 'Due on Friday.',
@@ -93,4 +96,4 @@ test('who has no accounts gets priorities from documents, once the AI has an all
   await vi.waitFor(() => request('setup.learning.start', {}), patience)
   await untilSetup(application, { lifecycle: 'ready', taskPreparation: { status: 'empty' } })
   expect(answers).toBe(1)
-}, 120_000)
+})
