@@ -68,7 +68,9 @@ export class EmailContextSelector {
       best.splice(place < 0 ? best.length : place, 0, { ...candidate, score })
       best.length = Math.min(best.length, mostDocuments)
     }
-    const digests = best.flatMap(({ digest }) => digest ?? []).sort()
+    // Without the last one: what changes all day may take its place or give it back.
+    const lasting = best.filter(({ digest }) => digest !== null).slice(0, mostDocuments - 1)
+    const digests = lasting.map(({ digest }) => digest).sort()
     return {
       documentIds: best.map(({ id }) => id),
       revision: sha256Hex(JSON.stringify(digests)),

@@ -133,4 +133,17 @@ test('memories are chosen by people and subjects, and what changes all day makes
     'People/Ben.md\nBen Ortiz is ill.',
     'Permitted obligations: {"items":[],"nextCursor":null}',
   ])
+
+  // Nor does it when it takes the place of another memory.
+  for (let plan = 0; plan < 12; plan++) {
+    const [id, text] = [`Strategy/${plan}.md`, `Ben Ortiz ${plan}`]
+    const document = { id, path: id, title: id, frontmatter: {}, markdown: text, revision: text }
+    documents.push(document)
+  }
+  const third = await choose()
+  expect(third.documentIds).not.toContain('Now.md')
+  change(0, 'Ben Ortiz comes to Odense.')
+  const fourth = await choose()
+  expect(fourth.documentIds).toContain('Now.md')
+  expect(fourth.revision).toBe(third.revision)
 })
