@@ -17,6 +17,7 @@ beforeAll(async () => {
 })
 afterAll(() => built?.remove())
 
+const isReply = ({ prompt }: { prompt: string }) => prompt.includes('Write a useful, natural reply')
 const patience = { timeout: 60_000, interval: 100 }
 const mailboxes = [
   { service: 'gmail' as const, address: 'anna.berg@birkholm.example' },
@@ -171,39 +172,57 @@ test('a mailbox that refuses is named in a notice, which goes when it answers ag
   expect((await view()).items).not.toEqual([])
 }, 120_000)
 
-test('panel and drafts go with the AI that reads the mail, a conversation with its own', async () => {
-  const messages = makeMail({ threads: 3 })
-  const { check, view, request, run, agents } = await openMail('openai', [messages])
-  await check()
-  const { items } = await view()
-  expect(items.length).toBeGreaterThan(0)
-  const { threadId } = items[0]!.thread
-  await request('email.thread.get', { threadId })
-  let answer: unknown
-  agents.when('What is new?', async (model) => {
-    answer = await model.use('email_triage_list')
-    return 'Done.'
-  })
-  const list = async (providerId: string) => {
-    await run(providerId, 'What is new?', { mode: 'interactive' })
-    return JSON.stringify(answer)
-  }
-  expect(await list('openai')).toContain(threadId)
-  expect(await list('anthropic')).not.toContain(threadId)
-  const prompts: string[] = []
-  agents.when('Explain this', ({ prompt }) => {
-    prompts.push(prompt)
-    return 'Done.'
-  })
-  const ask = (providerId: string) =>
-    request('runtime.start', {
-      ...{ prompt: 'Explain this', contexts: [], emailThreadId: threadId },
-      runProfile: defaultRunProfile(providerId),
+test.each([
+  { reader: 'openai', other: 'anthropic' } as const,
+  { reader: 'anthropic', other: 'openai' } as const,
+])(
+  'panel and drafts go with $reader that reads the mail, a conversation with its own AI',
+  async ({ reader, other }) => {
+    const messages = makeMail({ threads: 3 })
+    const { check, view, request, run, agents } = await openMail(reader, [messages])
+    await request('connectors.catalog', { refresh: true, providerId: other })
+    const profile = { providerId: other, modelId: null, reasoningOptionId: null }
+    await request('settings.aiDefaults.apply', {
+      ...{ defaultProfile: profile, conversationOverride: null, backgroundOverride: null },
+      routineOverrides: [],
     })
-  await expect(ask('anthropic')).rejects.toThrow('outside current account access')
-  await ask('openai')
-  await vi.waitFor(() => expect(prompts.join()).toContain('Selected email evidence.'), patience)
-}, 120_000)
+    await check()
+    const { items } = await view()
+    expect(items.length).toBeGreaterThan(0)
+    const { threadId } = items[0]!.thread
+    await request('email.thread.get', { threadId })
+    const draft = await request('email.draft.generate', { threadId, mode: 'reply' })
+    const saved = { threadId, expectedRevision: draft.revision }
+    expect(await request('email.draft.save', saved)).toMatchObject({ saveState: 'saved' })
+    const writers = agents.starts().filter(({ asked }) => asked.some(isReply))
+    expect(writers.map(({ agent }) => agent)).toEqual([reader === 'openai' ? 'codex' : 'claude'])
+    let answer: unknown
+    agents.when('What is new?', async (model) => {
+      answer = await model.use('email_triage_list')
+      return 'Done.'
+    })
+    const list = async (providerId: string) => {
+      await run(providerId, 'What is new?', { mode: 'interactive' })
+      return JSON.stringify(answer)
+    }
+    expect(await list(reader)).toContain(threadId)
+    expect(await list(other)).not.toContain(threadId)
+    const prompts: string[] = []
+    agents.when('Explain this', ({ prompt }) => {
+      prompts.push(prompt)
+      return 'Done.'
+    })
+    const ask = (providerId: string) =>
+      request('runtime.start', {
+        ...{ prompt: 'Explain this', contexts: [], emailThreadId: threadId },
+        runProfile: defaultRunProfile(providerId),
+      })
+    await expect(ask(other)).rejects.toThrow('outside current account access')
+    await ask(reader)
+    await vi.waitFor(() => expect(prompts.join()).toContain('Selected email evidence.'), patience)
+  },
+  120_000,
+)
 
 test('the first week of two mailboxes survives crashes, a refusal and a lost sign-in', async () => {
   const [threads, crashes] = [30, 5]
