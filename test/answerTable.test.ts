@@ -77,10 +77,18 @@ test('a fast run reaches the page whole, in order and at its pace', async () => 
     window.tav.onRunEvent(({ event }) => heard.push(event.sequence))
     Object.assign(window, { heard })
   })
-  const events = Array.from({ length: 500 }, (_, sequence) => makeNotice(sequence))
+  const heard = () => page.evaluate(() => (window as unknown as { heard: number[] }).heard)
+  // A page that has just been loaded again may not be reached yet.
+  await expect
+    .poll(async () => {
+      table.send('runtime.event', makeNotice(0))
+      return heard()
+    })
+    .toContain(0)
+  const events = Array.from({ length: 500 }, (_, index) => makeNotice(index + 1))
   const start = performance.now()
   await table.sendAll('runtime.event', events, 500)
   expect(performance.now() - start).toBeGreaterThan(990)
-  const heard = () => page.evaluate(() => (window as unknown as { heard: number[] }).heard)
-  await expect.poll(heard).toEqual(events.map(({ event }) => event.sequence))
+  const run = async () => (await heard()).filter((sequence) => sequence > 0)
+  await expect.poll(run).toEqual(events.map(({ event }) => event.sequence))
 })
