@@ -60,8 +60,13 @@ test.each([
       await dialog.getByRole('button', { name: 'Save priorities' }).click()
       await dialog.getByRole('heading', { name: 'My own words' }).waitFor()
     }
-    await dialog.getByRole('button', { name: 'Open my day' }).click()
-    await dialog.waitFor({ state: 'hidden' })
+    const openDay = dialog.getByRole('button', { name: 'Open my day' })
+    // What has changed a moment before is shown first, and the user presses again.
+    const isOpen = async () => {
+      await openDay.click({ timeout: 1000 }).catch(() => {})
+      return dialog.isVisible()
+    }
+    await expect.poll(isOpen, { interval: 3000 }).toBe(false)
     expect(await invoke('setup.get', {})).toMatchObject({ lifecycle: 'completed' })
     await expect.poll(() => new URL(page.url()).search).toBe('')
   },

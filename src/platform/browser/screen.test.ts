@@ -41,8 +41,11 @@ test.skipIf(reason !== '')(
     window.show()
     await eventually(state).toBe('unsavedvisible')
 
-    press('search --name Tavrin windowminimize')
-    await eventually(() => window.isMinimized()).toBe(true)
+    // The window manager may not know the window yet.
+    await eventually(() => {
+      press('search --name Tavrin windowminimize')
+      return window.isMinimized()
+    }).toBe(true)
     window.restore()
     window.focus()
     await eventually(() => window.isMinimized()).toBe(false)
