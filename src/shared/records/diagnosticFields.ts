@@ -18,6 +18,24 @@ import { usageStageSchema } from './runProfiles.ts'
 import { countSchema } from './scalars.ts'
 import { setupJobKindSchema } from './setupJourney.ts'
 
+/** The fields of a captured task in which the model's output can be invalid. */
+export const captureFieldSchema = z.enum([
+  'text',
+  'scope',
+  'direction',
+  'counterparty',
+  'project',
+  'committedAt',
+  'due',
+  'sources',
+  'quote',
+  'sourceOccurredAt',
+  'sourceLabel',
+  'providerItemId',
+  'todayParticipants',
+  'other',
+])
+
 /**
  * The only details that an event may carry. None is free text, so that nothing of the user's can
  * slip into a log that is later sent to somebody.
@@ -134,22 +152,7 @@ export const diagnosticFieldsSchema = z
 
     /** Where and in what the task capture's output was invalid. */
     validationPhase: z.enum(['result', 'repair', 'candidate']),
-    validationField: z.enum([
-      'text',
-      'scope',
-      'direction',
-      'counterparty',
-      'project',
-      'committedAt',
-      'due',
-      'sources',
-      'quote',
-      'sourceOccurredAt',
-      'sourceLabel',
-      'providerItemId',
-      'todayParticipants',
-      'other',
-    ]),
+    validationField: captureFieldSchema,
 
     /** The slow step that is still pending. */
     storageOperation: z.enum([
