@@ -259,6 +259,62 @@ test('whatever a stranger writes, nothing is opened, sent or shown as proved tha
   expect(agents.world.read('outbox')).toEqual([])
 })
 
+test('a calendar that the user closes is gone from page and briefing at once, and back with them', async () => {
+  const providerId = 'openai'
+  const { agents, prepare, refresh, request } = await openMorning(
+    {
+      calendar: [
+        { service: 'google', address: work, events: [meeting('Ada', 'today 10:00')] },
+        { service: 'outlook', address: museum, events: [meeting('Eva', 'today 16:00')] },
+      ],
+      mail: [{ service: 'gmail', address: work, messages: [sent] }],
+    },
+    providerId,
+  )
+  // Conversations go on with Claude, which has the same calendars.
+  const runProfile = { providerId, modelId: null, reasoningOptionId: null }
+  await request('routines.preference.update', { routineId: 'calendar-refresh', runProfile })
+  await refresh()
+  await prepare([localDate])
+  const tomorrow = new Date(Date.now() + 86_400_000).toISOString().slice(0, 10)
+  const shown = async () => {
+    const { events } = await request('calendar.get', { from: localDate, to: tomorrow })
+    const { snapshot } = await request('briefing.get', { localDate })
+    const titles = (meetings: { title: string }[] = []) => meetings.map(({ title }) => title).sort()
+    return [titles(events), titles(snapshot?.meetings)]
+  }
+  const both = (...titles: string[]) => [titles, titles]
+  const all = both('Talk with Ada', 'Talk with Eva')
+  expect(await shown()).toEqual(all)
+
+  const read = (readEnabled: boolean) =>
+    request('connectors.authority.update', {
+      ...{ connectorId: 'microsoft-calendar', enabled: true, readEnabled, writeEnabled: false },
+    })
+  const { accounts } = await read(false)
+  expect(await shown()).toEqual(both('Talk with Ada'))
+  await read(true)
+  expect(await shown()).toEqual(all)
+
+  const { externalAccountId } = accounts.find(
+    ({ accountAddress, runtimeProviderId }) =>
+      accountAddress === work && runtimeProviderId === providerId,
+  )!
+  const include = (included: boolean) =>
+    request('connectors.account.preference.update', { externalAccountId, included })
+  await include(false)
+  expect(await shown()).toEqual(both('Talk with Eva'))
+  await include(true)
+  expect(await shown()).toEqual(all)
+
+  await request('runtime.setup.signOut', { providerId })
+  await vi.waitFor(async () => expect(await shown()).toEqual(both()), patience)
+  agents.signIn('codex')
+  await request('runtime.setup.authenticate', { providerId })
+  await request('connectors.catalog', { refresh: true, providerId })
+  expect(await shown()).toEqual(all)
+})
+
 test('ChatGPT prepares meetings as well, and later only looks for newer mail', async () => {
   const { agents, prepare, shown } = await openMorning(
     {

@@ -20,6 +20,7 @@ beforeEach(async () => {
   const latestRun = async () => latest
   service = new DailyBriefingService({
     ...{ store, clock, latestRun, timezone: () => timezone },
+    readableCalendars: async () => new Set(['work']),
     // These tests only look at what is saved.
     evidence: undefined as never,
     generator: undefined as never,

@@ -14,12 +14,15 @@ import { type BriefingNeeds, type BriefingRequest, generateBriefing } from './ge
 import { BriefingContinuation } from './generation/failures.ts'
 import { assertCurrent } from './generation/Generation.ts'
 import { joinDraft } from './joinBriefings.ts'
+import { keepReadableMeetings } from './keepReadableMeetings.ts'
 import { assertLocalDate } from './storage/BriefingStore.ts'
 
 interface Needs extends Omit<BriefingNeeds, 'gathered'> {
   evidence: BriefingEvidenceCollector
   /** Of the workspace, at this moment. */
   timezone(): string
+  /** The accounts whose calendars may be read now. */
+  readableCalendars(): Promise<ReadonlySet<string>>
   /** The last run that was about the date; null while nobody knows. */
   latestRun(localDate: string): Promise<LatestRun | null>
 }
@@ -123,7 +126,8 @@ export class DailyBriefingService {
       store.read(localDate),
       isBeingMade ? store.readDraft(localDate) : null,
     ])
-    return joinDraft(draft, saved)
+    const briefing = joinDraft(draft, saved)
+    return briefing && keepReadableMeetings(briefing, await this.#needs.readableCalendars())
   }
 
   #freshness(snapshot: BriefingSnapshot | null, isPast: boolean): BriefingDay['freshness'] {

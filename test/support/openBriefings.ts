@@ -59,6 +59,7 @@ export async function openBriefings(mail: MailEntry[] = []) {
       ...{ store, evidence, clock },
       timezone: () => calendars.timezone,
       latestRun: async () => null,
+      readableCalendars: async () => new Set(Object.keys(calendars.accounts)),
       generator: new DailyBriefingGenerator({
         runtime: model,
         ...{ workspaceId: 'workspace', workspacePath: root, clock },

@@ -59,6 +59,13 @@ export class SourceAccess {
     return { accounts, signedOutIds, ...(await this.#accessOf(list, options)) }
   }
 
+  /** The accounts whose calendars some AI may read. */
+  async readableCalendarIds() {
+    const list = await this.#catalog.buildConnectorAccountCatalog({ localOnly: true })
+    const calendars = readableResources(list).filter(([, { resource }]) => resource === 'calendar')
+    return new Set(calendars.map(([{ externalAccountId }]) => externalAccountId))
+  }
+
   async listMailAccounts(providerId: string) {
     const options = { providerId, localOnly: true }
     const [list, statuses] = await Promise.all([this.#list(options), this.#catalog.listStatuses()])

@@ -32,6 +32,7 @@ export async function openBriefing(opening: WorkspaceOpening): Promise<Workspace
     ...{ store, evidence, clock },
     generator: openGenerator(opening, evidence),
     timezone: () => opening.require('memory').timezones.current(),
+    readableCalendars: () => opening.require('sources').access.readableCalendarIds(),
     latestRun: (localDate) => findLatestRun(opening, 'daily-briefing', localDate),
   })
   const calendar = () => opening.require('calendar').store

@@ -10,7 +10,7 @@ import { useWorkspaceTimezone } from '../../shell/state/workspaceTimezone.ts'
 
 /** The briefing of a day, and the run that prepares it. */
 export function useBriefing(date: string, today: string) {
-  const { value, failure, refresh } = useRefreshed(
+  const { value, failure, refresh, changed } = useRefreshed(
     `briefing of ${date}`,
     () => BridgeClient.dailyBriefing(date),
     { stateIntervalMs: 1000, revision: useWorkspaceTimezone()?.effectiveTimezone },
@@ -22,6 +22,8 @@ export function useBriefing(date: string, today: string) {
       }),
     [date, refresh],
   )
+  // The user may have closed a calendar to Tavrin, or opened it again.
+  useEffect(() => BridgeClient.onCalendarChanged(changed), [changed])
   const { run, running, failure: refusal } = useAction<'prepare'>()
   const { runId, follow, refreshRun } = useBriefingRun(value, refresh)
   const [progress, setProgress] = useState<string | null>(null)

@@ -8,7 +8,11 @@ import { shiftLocalDate } from '../session/shiftLocalDate.ts'
  * @param today Null asks nothing.
  */
 export function useNextBriefing(today: string | null) {
-  const { value: days, refresh } = useRefreshed(
+  const {
+    value: days,
+    refresh,
+    changed,
+  } = useRefreshed(
     today && `briefings after ${today}`,
     () => {
       const dates = [1, 2, 3, 4, 5, 6].map((count) => shiftLocalDate(today!, count))
@@ -25,6 +29,7 @@ export function useNextBriefing(today: string | null) {
       if (localDates.some((date) => date > today && date <= last)) refresh()
     })
   }, [today, refresh])
+  useEffect(() => BridgeClient.onCalendarChanged(changed), [changed])
 
   const next = days?.find((day) => day?.snapshot?.meetings.length)?.snapshot
   return {
