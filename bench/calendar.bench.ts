@@ -3,6 +3,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { queryCalendar } from '../src/calendar/refresh/queryCalendar.ts'
 import { CalendarStateStore } from '../src/calendar/state/CalendarStateStore.ts'
+import { ChannelContract } from '../src/shared/contract/ChannelContract.ts'
+import { readAnswer } from '../src/shared/contract/readAnswer.ts'
 import type { CalendarEvent, CalendarScanProgress } from '../src/shared/records/calendar.ts'
 import { medianTimes, report } from './report.ts'
 
@@ -48,6 +50,16 @@ const [query, filter] = await medianTimes(
   () => void Object.values(state.accounts).map((account) => account.events.filter(isInRange)),
 )
 report('A week for the page, against finding its meetings', query, filter, 3)
+
+// More than any month has, so that nothing holds up somebody who types.
+const all = { ...queryCalendar(state, listed, question), events: events.flat() }
+const { response } = ChannelContract['calendar.get']
+const [hand, write] = await medianTimes(
+  21,
+  () => void JSON.stringify(readAnswer(response, all)),
+  () => void JSON.stringify(all),
+)
+report('Handing 5,000 meetings to the window, against their JSON', hand, write, 1)
 await rm(folder, { recursive: true })
 
 function makeEvents(account: string, count: number): CalendarEvent[] {

@@ -1,11 +1,11 @@
 import * as z from 'zod'
-import { calendarRangeSchema, calendarSnapshotSchema } from '../records/calendar.ts'
+import { calendarRangeSchema, shownCalendarSchema } from '../records/calendar.ts'
 import { routineOccurrenceSchema } from '../records/routineOccurrence.ts'
 import { recordIdSchema } from '../records/scalars.ts'
 import { event, opened, request, strictlyNothing } from './channel.ts'
 
 export const calendarChannels = {
-  'calendar.get': request(calendarRangeSchema, calendarSnapshotSchema),
+  'calendar.get': request(calendarRangeSchema, shownCalendarSchema),
   'calendar.refresh': request(calendarRangeSchema, routineOccurrenceSchema),
   /** Opens an event's online meeting, or its page at the calendar provider. */
   'calendar.open': request(

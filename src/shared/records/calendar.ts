@@ -56,45 +56,47 @@ const providerEventIdSchema = z.string().max(1000)
 const eventTimeSchema = z.string().max(100)
 const eventUrlSchema = z.url().max(2000).nullable()
 
-export const calendarEventSchema = z
-  .object({
-    /** Identifies the event within the workspace. */
-    eventKey: recordIdSchema,
-    accountId: recordIdSchema,
-    calendarId: calendarIdSchema.min(1),
-    providerEventId: providerEventIdSchema.min(1),
-    /** Of the account whose scan found the event. */
-    sourceIdentityKey: recordIdSchema.optional(),
-    /** Of the whole description and the join link. */
-    contextFingerprint: hexDigestSchema.optional(),
-    title: z.string().max(CalendarEventLimits.title),
-    description: z.string().max(CalendarEventLimits.description).optional(),
-    descriptionTruncated: z.boolean().optional(),
-    allDay: z.boolean(),
-    /** A date for an all-day event, else an instant. */
-    start: eventTimeSchema,
-    /** Exclusive, in the form of `start`. */
-    end: eventTimeSchema,
-    timezone: z.string().max(100),
-    location: z.string().max(CalendarEventLimits.location).nullable(),
-    attendees: z
-      .array(z.string().max(CalendarEventLimits.attendee))
-      .max(CalendarEventLimits.attendees),
-    /** How those are called who are listed by their address. */
-    attendeeNames: z.record(z.string(), z.string().max(CalendarEventLimits.attendee)).optional(),
-    /** The online meeting. */
-    joinUrl: eventUrlSchema,
-    /** The event's page at the provider. */
-    openUrl: eventUrlSchema,
-    recurring: z.boolean(),
-  })
-  .superRefine(({ start, end, allDay, timezone }, context) => {
+const calendarEventFieldsSchema = z.object({
+  /** Identifies the event within the workspace. */
+  eventKey: recordIdSchema,
+  accountId: recordIdSchema,
+  calendarId: calendarIdSchema.min(1),
+  providerEventId: providerEventIdSchema.min(1),
+  /** Of the account whose scan found the event. */
+  sourceIdentityKey: recordIdSchema.optional(),
+  /** Of the whole description and the join link. */
+  contextFingerprint: hexDigestSchema.optional(),
+  title: z.string().max(CalendarEventLimits.title),
+  description: z.string().max(CalendarEventLimits.description).optional(),
+  descriptionTruncated: z.boolean().optional(),
+  allDay: z.boolean(),
+  /** A date for an all-day event, else an instant. */
+  start: eventTimeSchema,
+  /** Exclusive, in the form of `start`. */
+  end: eventTimeSchema,
+  timezone: z.string().max(100),
+  location: z.string().max(CalendarEventLimits.location).nullable(),
+  attendees: z
+    .array(z.string().max(CalendarEventLimits.attendee))
+    .max(CalendarEventLimits.attendees),
+  /** How those are called who are listed by their address. */
+  attendeeNames: z.record(z.string(), z.string().max(CalendarEventLimits.attendee)).optional(),
+  /** The online meeting. */
+  joinUrl: eventUrlSchema,
+  /** The event's page at the provider. */
+  openUrl: eventUrlSchema,
+  recurring: z.boolean(),
+})
+
+export const calendarEventSchema = calendarEventFieldsSchema.superRefine(
+  ({ start, end, allDay, timezone }, context) => {
     const fail = (message: string) => context.addIssue({ code: 'custom', message })
     const length = eventMoment(end, allDay) - eventMoment(start, allDay)
     if (Number.isNaN(length)) return fail('Invalid calendar timing')
     if (length <= 0) fail('Calendar end must follow start')
     if (!isTimeZone(timezone)) fail('Invalid calendar timing')
-  })
+  },
+)
 export type CalendarEvent = z.infer<typeof calendarEventSchema>
 
 const cursorSchema = z.string().max(16_000).nullable()
@@ -186,12 +188,25 @@ export type CalendarStateFile = z.infer<typeof calendarStateFileSchema>
 
 export const defaultCalendarState = (): CalendarStateFile => ({ version: 1, accounts: {} })
 
-/** The calendar of one range, as the window and other services see it. */
-export const calendarSnapshotSchema = z.object({
+/**
+ * What the window shows of an event. Its times and links were checked when it was read: for thousands
+ * of them, that would hold up the user each time that they are shown.
+ */
+const shownEventSchema = calendarEventFieldsSchema
+  .omit({
+    sourceIdentityKey: true,
+    contextFingerprint: true,
+    description: true,
+    descriptionTruncated: true,
+  })
+  .extend({ joinUrl: z.string().nullable(), openUrl: z.string().nullable() })
+
+/** The calendar of one range, as the window sees it. */
+export const shownCalendarSchema = z.object({
   range: calendarRangeSchema,
   timezone: z.string(),
   today: calendarDateSchema,
-  events: z.array(calendarEventSchema),
+  events: z.array(shownEventSchema),
   accounts: z.array(
     calendarAccountSchema.extend({
       freshness: z.enum(['current', 'stale', 'missing']),
@@ -200,7 +215,11 @@ export const calendarSnapshotSchema = z.object({
     }),
   ),
 })
-export type CalendarSnapshot = z.infer<typeof calendarSnapshotSchema>
+
+/** The same for other services, with all that is known of the events. */
+export interface CalendarSnapshot extends Omit<z.infer<typeof shownCalendarSchema>, 'events'> {
+  events: CalendarEvent[]
+}
 
 export function localDateOfInstant(instant: string, timeZone: string) {
   return Temporal.Instant.from(instant).toZonedDateTimeISO(timeZone).toPlainDate().toString()
