@@ -2,6 +2,7 @@ import { BriefingCalendarReader } from '../../src/briefing/calendar/BriefingCale
 import { DailyBriefingService } from '../../src/briefing/DailyBriefingService.ts'
 import { BriefingEvidenceCollector } from '../../src/briefing/evidence/BriefingEvidenceCollector.ts'
 import { DailyBriefingGenerator } from '../../src/briefing/generation/DailyBriefingGenerator.ts'
+import { knownNames } from '../../src/briefing/knownNames.ts'
 import { DailyBriefingRoutineHandler } from '../../src/briefing/routine/DailyBriefingRoutineHandler.ts'
 import { BriefingStore } from '../../src/briefing/storage/BriefingStore.ts'
 import { ResearchCache } from '../../src/briefing/storage/ResearchCache.ts'
@@ -37,9 +38,12 @@ const accounts: RunExternalAccount[] = [
 ]
 
 /** The briefing over a real memory and real files; calendars, mail and the model are the test's. */
-export async function openBriefings(mail: MailEntry[] = []) {
+export async function openBriefings(
+  mail: MailEntry[] = [],
+  documents: Record<string, string> = {},
+) {
   const clock = new TestClock('2030-05-01T06:00:00Z')
-  const { root, memory, write } = await openMemory()
+  const { root, memory, write } = await openMemory(documents)
   const calendars = new ListedCalendars(clock, userAddress)
   const pages: Record<string, string> = {}
   const model = await BriefingModel.open({ clock, mail, userAddress })
@@ -69,6 +73,7 @@ export async function openBriefings(mail: MailEntry[] = []) {
         restoreSources: (sources) => evidence.restoreCheckpointSources(sources),
         acquireExtraMeeting: async () => (places.extra ? { release() {} } : null),
         communication: () => loadCommunicationPreferences(root),
+        names: async () => knownNames(await memory.list('person'), []),
       }),
     })
     return new DailyBriefingRoutineHandler({

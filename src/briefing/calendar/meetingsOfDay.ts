@@ -19,7 +19,7 @@ type Account = CalendarSnapshot['accounts'][number]
 export interface CalendarMeeting
   extends Pick<
     BriefingMeeting,
-    'providerEventId' | 'startsAt' | 'endsAt' | 'title' | 'location' | 'attendees'
+    'providerEventId' | 'startsAt' | 'endsAt' | 'title' | 'location' | 'attendees' | 'attendeeNames'
   > {
   calendarSource: NonNullable<BriefingMeeting['calendarSource']>
   /** The user's own address in this calendar; null while it isn't known. */
@@ -44,7 +44,7 @@ export function meetingsOfDay(
 }
 
 function toMeeting(event: CalendarEvent, userAddress: string | null): CalendarMeeting {
-  const { accountId, calendarId, providerEventId, start, end, location } = event
+  const { accountId, calendarId, providerEventId, start, end, location, attendeeNames } = event
   const attendees = event.attendees.map((attendee) => attendee.trim()).filter(Boolean)
   const calendarSource = { accountId, calendarId }
   const title = event.title.trim() || 'Calendar meeting'
@@ -54,7 +54,7 @@ function toMeeting(event: CalendarEvent, userAddress: string | null): CalendarMe
   const opaqueReference = `calendar-snapshot:${digest}`
   return {
     ...{ calendarSource, providerEventId, title, location, attendees, userAddress },
-    ...{ startsAt: start, endsAt: end },
+    ...{ startsAt: start, endsAt: end, ...(attendeeNames && { attendeeNames }) },
     source: { opaqueReference, text: text.slice(0, 48_000) },
     reference: makeBriefingEvidence({
       evidenceId: `calendar-${digest.slice(0, 32)}`,

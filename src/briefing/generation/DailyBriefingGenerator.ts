@@ -7,6 +7,7 @@ import {
 } from '../../shared/records/briefing.ts'
 import type { DayCalendar } from '../calendar/BriefingCalendarReader.ts'
 import { uniqueEvidence } from '../evidence/briefingEvidence.ts'
+import { nameAttendees } from '../knownNames.ts'
 import { meetingIdentityKey } from '../meetingIdentity.ts'
 import { MemoryBriefingStageStore } from './BriefingStageStore.ts'
 import { checkMail } from './checkMail.ts'
@@ -119,12 +120,13 @@ async function readCalendar({ needs, request, access, troubles, retries }: Gener
 }
 
 async function worksOf(
-  { request, scope }: Generation,
+  { needs, request, scope }: Generation,
   discovery: Discovery | undefined,
   prior: ReadonlyMap<string, PriorBrief>,
 ) {
   const { meetings = [], evidence: found = [], completedMeetingIds = [] } = discovery?.content ?? {}
   const known = uniqueEvidence([...request.evidence.evidence, ...found])
+  const names = await needs.names()
   const works: MeetingWork[] = []
   for (const meeting of meetings) {
     // With a large memory each takes a while, and the window's questions wait for none of them.
@@ -136,7 +138,7 @@ async function worksOf(
     const isDone = completedMeetingIds.includes(meeting.meetingId)
     const holds = (status === 'ready' || retryStage === 'freshness') && same === inputFingerprint
     works.push({
-      ...{ meeting, evidence, inputFingerprint },
+      ...{ meeting: nameAttendees(meeting, names), evidence, inputFingerprint },
       ...(earlier && { prior: earlier }),
       isReusable: holds && (isDone || !request.rebuild),
       isDone: holds && isDone,

@@ -22,6 +22,7 @@ import type {
 import type { BriefingCalendarCoverage } from '../calendar/calendarCoverage.ts'
 import type { BriefingEvidenceBundle } from '../evidence/BriefingEvidenceCollector.ts'
 import type { RunObservation } from '../evidence/ObservedReads.ts'
+import type { KnownNames } from '../knownNames.ts'
 import type { StageCheckpoints } from './BriefingStageStore.ts'
 import type { GenerationTroubles } from './GenerationTroubles.ts'
 import type { RunObservations } from './RunObservations.ts'
@@ -39,6 +40,8 @@ export interface GeneratorNeeds {
   /** A place for a second meeting beside the first; null when there is none. */
   acquireExtraMeeting(profile: RunProfile): Promise<CapacityLease | null>
   communication(): Promise<RunCommunication>
+  /** How people are called whom a calendar lists by their address. */
+  names(): Promise<KnownNames>
 }
 
 export interface ConnectorAccess {

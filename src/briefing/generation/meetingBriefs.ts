@@ -13,7 +13,7 @@ const mostEvidence = 32
 /** What is worth telling the model before it looks for more, the best first. */
 export function rankMeetingEvidence(
   evidence: readonly BriefingEvidence[],
-  meeting: Pick<MeetingIdentity, 'attendees' | 'title' | 'evidenceIds'>,
+  meeting: Pick<MeetingIdentity, 'attendees' | 'attendeeNames' | 'title' | 'evidenceIds'>,
 ) {
   const keywords = keywordsOf(meeting)
   const scored = evidence.map((item) => ({ item, score: scoreOf(item, keywords, meeting) }))
@@ -35,12 +35,16 @@ export function rankMeetingEvidence(
 function scoreOf(
   item: BriefingEvidence,
   keywords: readonly string[],
-  { evidenceIds }: Pick<MeetingIdentity, 'evidenceIds'>,
+  { evidenceIds, attendeeNames = {} }: Pick<MeetingIdentity, 'evidenceIds' | 'attendeeNames'>,
 ) {
-  const found = keywordScore(item, keywords)
+  // The memory may know somebody by name, whom the calendar lists by an address.
+  const isPerson = Object.values(attendeeNames).some(isSameText(item.label))
+  const found = keywordScore(item, keywords) + (isPerson ? 40 : 0)
   const cited = evidenceIds.includes(item.evidenceId) ? 1000 : 0
   return cited + found + (found > 0 && item.kind === 'public' ? 40 : 0)
 }
+
+const isSameText = (one: string) => (other: string) => one.toLowerCase() === other.toLowerCase()
 
 function keywordScore({ label, excerpt }: BriefingEvidence, keywords: readonly string[]) {
   const [title, text] = [label.toLowerCase(), excerpt.toLowerCase()]

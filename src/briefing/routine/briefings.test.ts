@@ -172,6 +172,22 @@ test('a source that nothing proves is named to the model, which writes the brief
   expect([model.count('research'), model.count('repair')]).toEqual([1, 1])
 })
 
+test('people are called by their names, and the memory knows them by these, too', async () => {
+  const { calendars, model, run, store } = await openBriefings([], {
+    'People/Ada Lund.md': 'Plays chess.',
+    'People/Ben Ortiz.md': '---\ntype: person\nemail: Ben@Client.example\n---\n\nSails.',
+  })
+  const [ada, ben, clara] = ['ada', 'ben', 'clara'].map((guest) => `${guest}@client.example`)
+  calendars.add('Offer', `${today}T10:00:00Z`, [ada!, ben!, clara!], {
+    attendeeNames: { [ada!]: 'Ada Lund' },
+  })
+  await run({ targetIds: [today] })
+  const [meeting] = (await store.read(today))!.meetings
+  expect(meeting!.attendeeNames).toEqual({ [ada!]: 'Ada Lund', [ben!]: 'Ben Ortiz' })
+  expect(meeting!.briefMarkdown).toContain(`Ada Lund, Ben Ortiz, ${clara} [`)
+  expect(model.requests.at(-1)!.prompt).toMatch(/Plays chess.*Sails|Sails.*Plays chess/s)
+})
+
 test('another style has the briefs written anew, without any research', async () => {
   const { model, run, store, write } = await open(['ada'])
   await run({ targetIds: [today] })

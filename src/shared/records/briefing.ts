@@ -102,6 +102,8 @@ export const briefingMeetingSchema = z.object({
   title: trimmedText(CalendarEventLimits.title),
   location: trimmedText(CalendarEventLimits.location, 0).nullable(),
   attendees: attendeesSchema,
+  /** How those are called who are listed by their address. */
+  attendeeNames: z.record(z.string(), z.string().max(CalendarEventLimits.attendee)).optional(),
   summary: trimmedText(2000),
   briefMarkdown: trimmedText(24_000),
   evidenceIds: z.array(recordIdSchema).min(1).max(100),
@@ -256,6 +258,7 @@ export const briefingDiscoverySchema = z.object({
         title: true,
         location: true,
         attendees: true,
+        attendeeNames: true,
         evidenceIds: true,
       }),
     )

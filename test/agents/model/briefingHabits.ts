@@ -19,6 +19,7 @@ interface Meeting {
   meetingId: string
   title: string
   attendees: string[]
+  attendeeNames?: Record<string, string>
   checkedAt: string
   evidenceIds: string[]
 }
@@ -88,6 +89,7 @@ export async function researchMeeting(model: Model) {
     ({ excerpt, evidenceId }) => `- ${excerpt.slice(0, 160)} [${evidenceId}]`,
   )
   const [reference = ''] = meeting.evidenceIds
+  const people = meeting.attendees.map((person) => meeting.attendeeNames?.[person] ?? person)
   return JSON.stringify({
     additionalEvidence: evidence,
     meetings: [
@@ -95,7 +97,7 @@ export async function researchMeeting(model: Model) {
         ...meeting,
         summary: `What to know before ${meeting.title}.`,
         briefMarkdown: [
-          `## Who they are\n\n${meeting.attendees.join(', ')} [${reference}]`,
+          `## Who they are\n\n${people.join(', ')} [${reference}]`,
           ...(said.length ? [`## What was said last\n\n${said.join('\n')}`] : []),
         ].join('\n\n'),
         evidenceIds: [reference, ...evidence.map(({ evidenceId }) => evidenceId)],

@@ -4,11 +4,13 @@ import { BriefingEvidenceCollector } from '../../../briefing/evidence/BriefingEv
 import { ConnectorCooldown } from '../../../briefing/evidence/ConnectorCooldown.ts'
 import { readPublicPage } from '../../../briefing/evidence/readPublicPage.ts'
 import { DailyBriefingGenerator } from '../../../briefing/generation/DailyBriefingGenerator.ts'
+import { knownNames } from '../../../briefing/knownNames.ts'
 import { briefingCheck } from '../../../briefing/routine/briefingCheck.ts'
 import { DailyBriefingRoutineHandler } from '../../../briefing/routine/DailyBriefingRoutineHandler.ts'
 import { BriefingStore } from '../../../briefing/storage/BriefingStore.ts'
 import { ResearchCache } from '../../../briefing/storage/ResearchCache.ts'
 import { loadCommunicationPreferences } from '../../../conversations/communication/loadCommunicationPreferences.ts'
+import { diagnostics } from '../../../shared/diagnostics/DiagnosticsFacade.ts'
 import type { BriefingSnapshot } from '../../../shared/records/briefing.ts'
 import { inBackground } from '../../inBackground.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
@@ -88,5 +90,19 @@ function openGenerator(opening: WorkspaceOpening, evidence: BriefingEvidenceColl
     restoreSources: (sources) => evidence.restoreCheckpointSources(sources),
     acquireExtraMeeting: (profile) => capacity.acquireRunCapacity('briefing-meeting', profile),
     communication: () => loadCommunicationPreferences(folder),
+    names: () => findNames(opening),
   })
+}
+
+async function findNames({ application, services }: WorkspaceOpening) {
+  const people = await application.memory.list('person')
+  // Without their names, people are called by their addresses.
+  const mail = await services.mail?.views
+    .view()
+    .catch((failure) => diagnostics.capture('email.triage-issue', failure))
+  const threads = [...(mail?.items ?? []), ...(mail?.dismissed ?? [])]
+  return knownNames(
+    people,
+    threads.flatMap(({ thread }) => thread.messages.map(({ from }) => from)),
+  )
 }

@@ -52,7 +52,7 @@ export function BriefingReader({ date, meeting, evidence, hasTab }: Props) {
           {title}
         </h2>
         <p className={styles.people} title={attendees.join(', ')}>
-          {attendees.map(attendeeName).join(', ')}
+          {attendees.map((person) => attendeeName(meeting, person)).join(', ')}
         </p>
         <p className={styles.summary} dir="auto">
           {summary}

@@ -20,15 +20,17 @@ export function MeetingAgendaTabs({ meetings, selected, onSelect }: Props) {
         label="Meeting briefs"
         isVertical
         className={styles.tabs}
-        tabs={meetings.map(({ meetingId, startsAt, title, attendees }) => ({
-          id: meetingId,
+        tabs={meetings.map((meeting) => ({
+          id: meeting.meetingId,
           label: (
             <>
-              <span className={styles.time}>{format(startsAt, 'clockTime')}</span>
+              <span className={styles.time}>{format(meeting.startsAt, 'clockTime')}</span>
               <span className={styles.title} dir="auto">
-                {title}
+                {meeting.title}
               </span>
-              <span className={styles.people}>{attendees.map(attendeeName).join(', ')}</span>
+              <span className={styles.people}>
+                {meeting.attendees.map((person) => attendeeName(meeting, person)).join(', ')}
+              </span>
             </>
           ),
         }))}

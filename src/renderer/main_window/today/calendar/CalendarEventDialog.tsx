@@ -9,6 +9,7 @@ import {
 import { Button } from '../../shell/elements/Button.tsx'
 import { formatTime } from '../../shell/helpers/formatTime.ts'
 import { timeZoneDisplayName } from '../../shell/helpers/timeZoneDisplayName.ts'
+import { attendeeName } from '../session/attendeeName.ts'
 import { type MeetingBriefing, useMeetingBriefing } from '../session/useMeetingBriefing.ts'
 import { eventTitle } from './CalendarEventButton.tsx'
 import styles from './CalendarEventDialog.module.css'
@@ -35,7 +36,7 @@ interface Props {
 /** All that is known of an event, and the ways on from it. */
 export function CalendarEventDialog(props: Props) {
   const { event, account, timezone, calendar, onClose, onOpenBriefing, onAsk } = props
-  const { eventKey, location, attendees, attendeeNames, joinUrl, openUrl } = event
+  const { eventKey, location, attendees, joinUrl, openUrl } = event
   const briefing = useMeetingBriefing(event, timezone)
   const title = eventTitle(event)
   return (
@@ -64,7 +65,7 @@ export function CalendarEventDialog(props: Props) {
               <ul>
                 {[...new Set(attendees)].map((attendee) => (
                   <li key={attendee} title={attendee} dir="auto">
-                    {attendeeNames?.[attendee] ?? attendee}
+                    {attendeeName(event, attendee)}
                   </li>
                 ))}
               </ul>

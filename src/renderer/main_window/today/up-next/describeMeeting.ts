@@ -37,7 +37,7 @@ export function describeMeeting(event: CalendarEvent, calendar: CalendarSnapshot
     attendees:
       people
         .slice(0, mostNamed)
-        .map((person) => event.attendeeNames?.[person] ?? attendeeName(person))
+        .map((person) => attendeeName(event, person))
         .join(', ') + (people.length > mostNamed ? ` +${people.length - mostNamed} more` : ''),
     account: account?.address ?? account?.label ?? '',
   }
