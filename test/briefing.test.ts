@@ -316,15 +316,22 @@ test('a calendar that the user closes is gone from page and briefing at once, an
 })
 
 test('ChatGPT prepares meetings as well, and later only looks for newer mail', async () => {
-  const { agents, prepare, shown } = await openMorning(
+  const providerId = 'openai'
+  const mail = { ...letter('Ada'), from: `Ada Lund <${guest('Ada')}>` }
+  const { agents, prepare, shown, request, endOf } = await openMorning(
     {
       calendar: [{ service: 'google', address: work, events: [meeting('Ada', 'today 10:00')] }],
-      mail: [{ service: 'gmail', address: work, messages: [sent, letter('Ada')] }],
+      mail: [{ service: 'gmail', address: work, messages: [sent, mail] }],
     },
-    'openai',
+    providerId,
   )
+  const runProfile = { providerId, modelId: null, reasoningOptionId: null }
+  await request('routines.preference.update', { routineId: 'email-triage', runProfile })
+  await endOf((await request('routines.runNow', { routineId: 'email-triage' })).occurrenceId)
   await prepare([localDate])
   const { snapshot, briefs } = await shown()
+  // The calendar has only her address.
+  expect(snapshot.meetings[0]!.attendeeNames).toEqual({ [guest('Ada')]: 'Ada Lund' })
   expect(briefs).toEqual(['Talk with Ada: ready'])
   expect(snapshot.evidence).toContainEqual(
     expect.objectContaining({ kind: 'mail', excerpt: letter('Ada').text }),

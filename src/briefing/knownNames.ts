@@ -5,19 +5,20 @@ import type { MailAddress } from '../shared/records/emailTriage.ts'
 /** By address in small letters. */
 export type KnownNames = ReadonlyMap<string, string>
 
-/** How people are called: in the memory, else in their mail. */
+/** How people are called: in the memory, else by themselves in their mail. */
 export function knownNames(
   people: readonly Pick<IndexedDocument, 'title' | 'frontmatter'>[],
   senders: readonly MailAddress[],
 ): KnownNames {
-  const ofMail = senders.map(({ address, name }) => [address.toLowerCase(), name.trim()] as const)
-  const ofMemory = people.flatMap(({ title, frontmatter }) =>
-    addressesIn([frontmatter.email, frontmatter.emails]).map(
-      (address) => [address, title] as const,
-    ),
+  const ofMemory = people.flatMap(({ title: name, frontmatter: { email, emails } }) =>
+    addressesIn([email, emails]).map((address) => ({ address, name })),
   )
-  // Some programs give the address in place of the name.
-  return new Map([...ofMail, ...ofMemory].filter(([, name]) => name && !name.includes('@')))
+  return new Map(
+    [...senders, ...ofMemory]
+      // Some programs give the address in place of the name.
+      .filter(({ name }) => name.trim() && !name.includes('@'))
+      .map(({ address, name }) => [address, name.trim()]),
+  )
 }
 
 function addressesIn(fields: unknown[]) {

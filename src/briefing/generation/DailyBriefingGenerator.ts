@@ -126,7 +126,9 @@ async function worksOf(
 ) {
   const { meetings = [], evidence: found = [], completedMeetingIds = [] } = discovery?.content ?? {}
   const known = uniqueEvidence([...request.evidence.evidence, ...found])
-  const names = await needs.names()
+  const attendees = meetings.flatMap((meeting) => meeting.attendees)
+  const addresses = attendees.map((attendee) => attendee.toLowerCase())
+  const names = await needs.names(addresses, request.runProfile)
   const works: MeetingWork[] = []
   for (const meeting of meetings) {
     // With a large memory each takes a while, and the window's questions wait for none of them.

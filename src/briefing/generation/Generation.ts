@@ -40,8 +40,8 @@ export interface GeneratorNeeds {
   /** A place for a second meeting beside the first; null when there is none. */
   acquireExtraMeeting(profile: RunProfile): Promise<CapacityLease | null>
   communication(): Promise<RunCommunication>
-  /** How people are called whom a calendar lists by their address. */
-  names(): Promise<KnownNames>
+  /** How people are called whom a calendar lists by these addresses. */
+  names(addresses: readonly string[], profile: RunProfile): Promise<KnownNames>
 }
 
 export interface ConnectorAccess {

@@ -141,6 +141,11 @@ export class EmailTriageStore {
     })
   }
 
+  /** How people with these addresses, in small letters, call themselves; the latest comes last. */
+  senders(accountIdentities: readonly string[], addresses: readonly string[]) {
+    return this.#inOrder(({ threads }) => threads.senders(accountIdentities, addresses))
+  }
+
   /** How many threads of a mailbox have no judgment of what they are now. */
   countWaiting(accountIdentity: string) {
     return this.#inOrder(({ threads }) => threads.countWaiting([accountIdentity]))

@@ -4,7 +4,7 @@ import type Database from 'better-sqlite3'
 import { sha256Hex } from '../../../shared/node/sha256Hex.ts'
 import { makeFolderSync } from '../../../shared/node/storage/makeFolder.ts'
 import { openDatabase } from '../../../shared/node/storage/openDatabase.ts'
-import type { EmailTriageRecord } from '../../../shared/records/emailTriage.ts'
+import type { EmailTriageRecord, MailAddress } from '../../../shared/records/emailTriage.ts'
 import { threadLookupKeys } from '../../threads/lookupKeys.ts'
 import { listedRecord } from './listedRecord.ts'
 import { reviewItemId } from './recoveryItems.ts'
@@ -141,6 +141,17 @@ export class ThreadTable {
         UNION SELECT rowid FROM threads WHERE ${isAmong('thread_id')}
           AND ${isAmong('account', 'accounts')})`,
       { accounts, ids: draftIds },
+    )
+  }
+
+  /** The writers of newest mails who have one of these addresses; the latest come last. */
+  senders(accounts: readonly string[], addresses: readonly string[]) {
+    const from = "listed ->> '$.thread.messages[0].from"
+    return this.#all<MailAddress>(
+      `SELECT lower(${from}.address') AS address, ${from}.name' AS name FROM threads
+        WHERE ${isAmong('account', 'accounts')} AND ${isAmong(`lower(${from}.address')`, 'addresses')}
+        ORDER BY listed ->> '$.thread.latestAt'`,
+      { accounts, addresses },
     )
   }
 

@@ -90,6 +90,13 @@ export class TriageViews {
     this.#needs.changed()
   }
 
+  /** How people call themselves in their mail, by their addresses in small letters. */
+  async senders(addresses: readonly string[], runProfile?: RunProfile) {
+    const { store, source } = this.#needs
+    const { accounts } = await source.access(runProfile)
+    return store.senders(accounts.map(mailAccountIdentity), addresses)
+  }
+
   /** How old what is known of each mailbox is. */
   async refreshEvidence(runProfile: RunProfile): Promise<SourceInspection> {
     const { store, source } = this.#needs

@@ -12,6 +12,7 @@ import { ResearchCache } from '../../../briefing/storage/ResearchCache.ts'
 import { loadCommunicationPreferences } from '../../../conversations/communication/loadCommunicationPreferences.ts'
 import { diagnostics } from '../../../shared/diagnostics/DiagnosticsFacade.ts'
 import type { BriefingSnapshot } from '../../../shared/records/briefing.ts'
+import type { RunProfile } from '../../../shared/records/runProfiles.ts'
 import { inBackground } from '../../inBackground.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 import { findLatestRun } from './findLatestRun.ts'
@@ -90,19 +91,19 @@ function openGenerator(opening: WorkspaceOpening, evidence: BriefingEvidenceColl
     restoreSources: (sources) => evidence.restoreCheckpointSources(sources),
     acquireExtraMeeting: (profile) => capacity.acquireRunCapacity('briefing-meeting', profile),
     communication: () => loadCommunicationPreferences(folder),
-    names: () => findNames(opening),
+    names: (...people) => findNames(opening, ...people),
   })
 }
 
-async function findNames({ application, services }: WorkspaceOpening) {
+async function findNames(
+  { application, services }: WorkspaceOpening,
+  addresses: readonly string[],
+  profile: RunProfile,
+) {
   const people = await application.memory.list('person')
   // Without their names, people are called by their addresses.
-  const mail = await services.mail?.views
-    .view()
+  const senders = await services.mail?.views
+    .senders(addresses, profile)
     .catch((failure) => diagnostics.capture('email.triage-issue', failure))
-  const threads = [...(mail?.items ?? []), ...(mail?.dismissed ?? [])]
-  return knownNames(
-    people,
-    threads.flatMap(({ thread }) => thread.messages.map(({ from }) => from)),
-  )
+  return knownNames(people, senders ?? [])
 }
