@@ -134,7 +134,10 @@ test('a backup is made and restored, and a damaged one is refused', async () => 
   await pressInDialog(page, 'option', backup)
   await pressInDialog(page, 'button', 'Choose folder')
   await pressInDialog(page, 'button', 'Save')
-  const told = page.getByText('Full workspace backup restored into the selected')
+  // The history of the routines is that of the backup, also in the workspace as it was.
+  const told = page.getByText(
+    /restored into .* What your routines did after .* is no longer listed/,
+  )
   await told.waitFor()
   expect((await told.boundingBox())!.y).toBeLessThan(900)
 
