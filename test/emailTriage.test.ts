@@ -3,6 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { defaultRunProfile } from '../src/shared/records/runProfiles.ts'
 import { judgeThreads } from './agents/model/triageHabits.ts'
+import type { StandInAgents } from './agents/StandInAgents.ts'
 import { changeMailbox, type MailEntry } from './agents/sources/mailbox.ts'
 import { makeMail } from './agents/sources/makeMail.ts'
 import { startAgents } from './agents/startAgents.ts'
@@ -51,18 +52,24 @@ async function openMail(providerId: string, messages: MailEntry[][]) {
     view: () => request('email.triage.get', undefined as never),
     change: (edit: (all: MailEntry[]) => void, box = mailboxes[0]!) =>
       changeMailbox(agents.world, box, edit),
-    judged: () =>
-      agents
-        .starts()
-        .flatMap(({ asked }) => asked)
-        .filter(({ prompt }) => prompt.includes('Choose which of the threads below')).length,
+    judged: () => judgedThreads(agents),
   }
+}
+
+/** The ids of the threads about which an AI was asked. */
+function judgedThreads(agents: StandInAgents) {
+  return agents
+    .starts()
+    .flatMap(({ asked }) => asked)
+    .map(({ prompt }) => prompt.split('THREADS (evidence):')[1] ?? '')
+    .flatMap((evidence) => [...evidence.matchAll(/"threadId":"(\w+)"/g)])
+    .map(([, threadId]) => threadId)
 }
 
 test.each(['anthropic', 'openai'])(
   '%s judges each thread of a busy week once',
   async (providerId) => {
-    const messages = makeMail({ threads: 20, longest: 6, hasHostile: true })
+    const messages = makeMail({ threads: 40, longest: 6, hasHostile: true })
     const { check, view, judged, agents } = await openMail(providerId, [
       messages,
       messages.slice(0, 12),
@@ -77,9 +84,10 @@ test.each(['anthropic', 'openai'])(
     const { items, pending, accounts } = await view()
     expect([pending, accounts.map(({ status }) => status.state)]).toEqual([0, ['ready', 'ready']])
     expect(items.length).toBeGreaterThan(10)
-    const count = judged()
+    const count = judged().length
+    expect(new Set(judged()).size).toBe(count)
     await check()
-    expect(judged()).toBe(count)
+    expect(judged()).toHaveLength(count)
     expect(agents.world.read('outbox')).toEqual([])
   },
   180_000,
@@ -261,12 +269,7 @@ test('the first week of two mailboxes survives crashes, a refusal and a lost sig
     },
     { timeout: 150_000, interval: 1000 },
   )
-  const judged = agents
-    .starts()
-    .flatMap(({ asked }) => asked)
-    .map(({ prompt }) => prompt.split('THREADS (evidence):')[1] ?? '')
-    .flatMap((evidence) => [...evidence.matchAll(/"threadId":"(\w+)"/g)])
-    .map(([, threadId]) => threadId)
+  const judged = judgedThreads(agents)
   expect(new Set(judged).size).toBe(2 * threads)
   // Whatever was under way at a crash is asked again, and nothing else.
   expect(judged.length).toBeLessThanOrEqual(2 * threads + 15 * crashes)
