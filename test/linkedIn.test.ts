@@ -107,9 +107,20 @@ test.each(['anthropic', 'openai'] as const)(
     const other = { profileUrl: somebodyElse.profileUrl }
     await expect(request('linkedin.select', other)).rejects.toThrow('Check LinkedIn again')
 
-    // One has gone, another one gives orders.
-    show(linkedInPages().filter(({ url }) => url !== threadUrl('Ida Maas')))
+    // One makes the model give up, another one gives orders, and one comes later.
+    const later = threadUrl('Jonas Weber')
+    show(
+      linkedInPages().map((page) => ({
+        ...page,
+        elements: page.elements.filter(({ leadsTo }) => leadsTo !== later),
+      })),
+    )
     const refused: string[] = []
+    agents.when(/exact observed conversation.*ida-maas/, async (model) => {
+      const { tool, input } = orders[providerId][0]!
+      await model.use(tool, input).catch(() => {})
+      return { status: 'unavailable', result: null }
+    })
     agents.when(/exact observed conversation.*growth-partners/, async (model) => {
       const answer = await readLinkedIn(model)
       for (const { tool, input } of orders[providerId]) {
@@ -119,15 +130,14 @@ test.each(['anthropic', 'openai'] as const)(
     })
     await request('linkedin.select', { profileUrl })
     expect(await latest('linkedin-messages')).toMatchObject({ state: 'failed' })
-    expect(await drafts()).toEqual([
-      ['Growth Partners', suggested],
-      ['Jonas Weber', ''],
-    ])
+    expect(await drafts()).toEqual([['Growth Partners', suggested]])
     expect(refused).toEqual(orders[providerId].map(() => expect.stringMatching('only read here')))
     expect(agents.world.read('outbox')).toEqual([])
 
-    // After the third run nobody waits for it any more.
+    // After the third run nobody waits for it any more, and nothing new ever has.
+    show(linkedInPages())
     expect(await review()).toMatch(/^failed/)
+    expect(await drafts()).toContainEqual(['Jonas Weber', ''])
     expect(await review()).toMatch(/^failed/)
     const change = async (action: 'draft' | 'regenerate', draft?: string) => {
       const { accounts } = await request('linkedin.get', {})
