@@ -266,7 +266,6 @@ export class CodexMailScan {
       retiredTargets: [...this.#retired].map(messageTarget),
       cursor: this.#cursor,
       scanComplete: isListed,
-      threadsMayGrow: !isListed,
       discoveryPerformed: this.#isListing,
       progress: {
         completed: this.#ids.length - unfinished.length,

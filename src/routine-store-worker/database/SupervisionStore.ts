@@ -7,7 +7,7 @@ import type {
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import { dependencyIncidentSchema } from '../../shared/node/supervision/dependencyIncident.ts'
 import { recoveryEpisodeSchema } from '../../shared/node/supervision/recoveryEpisode.ts'
-import { workRecordSchema } from '../../shared/node/supervision/workRecord.ts'
+import { hasEnded, workRecordSchema } from '../../shared/node/supervision/workRecord.ts'
 import { assertAbsent } from './assertAbsent.ts'
 import { isUnreadable } from './integrityError.ts'
 import { provenText } from './provenText.ts'
@@ -81,12 +81,19 @@ export class SupervisionStore {
   save<Kind extends SupervisionKind>(kind: Kind, record: SupervisionRecords[Kind]) {
     const parsed = schemas[kind].parse(record)
     const { id, revision } = parsed
+    if (kind === 'work' && hasEnded(parsed as SupervisionRecords['work'])) this.#dropStages(id)
     const payload = JSON.stringify(parsed)
     const update = 'UPDATE supervision SET revision = ?, payload = ? WHERE kind = ? AND id = ?'
     if (this.#statements.prepare(update).run(revision, payload, kind, id).changes) return
     this.#statements
       .prepare('INSERT INTO supervision VALUES (?, ?, ?, ?)')
       .run(kind, id, revision, payload)
+  }
+
+  /** Nobody may read the stages of a work that has ended, and each capture leaves a day's mail there. */
+  #dropStages(workId: string) {
+    for (const table of ['stage_snapshots', 'stage_snapshot_removals'])
+      this.#statements.prepare(`DELETE FROM ${table} WHERE work_id = ?`).run(workId)
   }
 
   /** The revision of a record's live row, which is what a caller's guard is compared with. */

@@ -35,3 +35,7 @@ export const lastFailureAt = jsonField('failures[#-1].at')
 
 /** A condition: the run has not ended. */
 export const isActive = `state IN (${ActiveRoutineStates.map((state) => `'${state}'`).join(', ')})`
+
+/** A condition: the work of this row will never go on. */
+export const isEnded = (payload: string) =>
+  `${jsonField('state', payload)} IN ('complete', 'cancelled', 'superseded')`

@@ -61,6 +61,15 @@ test('what a turn saves is read by its stage, and not at all after its removal',
   )
 })
 
+test('what a turn has saved goes with the end of its work', async () => {
+  const { store, database, work, owner } = await openWithWork()
+  await store.writeStageSnapshot({ owner, key, value: 'The mail of two days' })
+  const expectedRevisions = { 'work:work-1': 0 }
+  const complete = { ...work, state: 'complete', revision: 1 } as const
+  expect(await store.commitSupervision({ work: complete, expectedRevisions })).toBe(true)
+  expect(database.sql.prepare('SELECT * FROM stage_snapshots').all()).toEqual([])
+})
+
 test('a turn saves nothing once its work has changed or gone on without it', async () => {
   const { store, owner } = await openWithWork()
   const request = { owner, key, value: '' }

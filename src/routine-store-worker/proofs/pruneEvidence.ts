@@ -1,4 +1,4 @@
-import { jsonField } from '../database/columns.ts'
+import { isEnded, jsonField } from '../database/columns.ts'
 import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
 
 /** Each with the column that holds the digest of its texts. */
@@ -9,11 +9,11 @@ const evidenceTables = [
   ['receipt_proofs', 'id'],
 ] as const
 
-const savedTables = ['review_checkpoints', 'stage_snapshots', 'stage_snapshot_removals']
+const stageTables = ['stage_snapshots', 'stage_snapshot_removals']
 
 /**
- * Deletes what works have left behind that are gone. Evidence whose texts are both damaged stays for
- * good: it could be of any work.
+ * Deletes what works have left behind that are gone, and the stages of those that have ended. Evidence
+ * whose texts are both damaged stays for good: it could be of any work.
  */
 export function pruneEvidence({ sql }: RoutineDatabase) {
   for (const [table, digest] of evidenceTables) {
@@ -27,7 +27,10 @@ export function pruneEvidence({ sql }: RoutineDatabase) {
     sql.exec(`DELETE FROM ${table} WHERE ${isGone('work_id')} AND ${owner} IS NOT NULL
       AND ${isGone(owner)}`)
   }
-  for (const table of savedTables) sql.exec(`DELETE FROM ${table} WHERE ${isGone('work_id')}`)
+  for (const table of ['review_checkpoints', ...stageTables])
+    sql.exec(`DELETE FROM ${table} WHERE ${isGone('work_id')}`)
+  const ended = `SELECT id FROM supervision WHERE kind = 'work' AND ${isEnded('payload')}`
+  for (const table of stageTables) sql.exec(`DELETE FROM ${table} WHERE work_id IN (${ended})`)
 }
 
 function isGone(workId: string) {

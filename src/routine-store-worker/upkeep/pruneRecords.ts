@@ -1,4 +1,4 @@
-import { isActive, jsonField } from '../database/columns.ts'
+import { isActive, isEnded, jsonField } from '../database/columns.ts'
 import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
 
 /** What the user can undo or look up, as `JSON.stringify` writes it. */
@@ -7,7 +7,6 @@ const evidence = /"(?:undoTokens?|repairReceiptIds|actionReceiptIds)":(?:"[^"]|\
 const field = (path: string, row = 'one') => jsonField(path, `${row}.payload`)
 const isBefore = (time: string) => `julianday(${time}) < julianday(@boundary)`
 const isFenced = `EXISTS (SELECT 1 FROM quarantine WHERE kind = one.kind AND id = one.id)`
-const isEndedWork = `${field('state')} IN ('complete', 'cancelled', 'superseded')`
 const ofSameDependency = (kind: string) => `SELECT 1 FROM supervision AS other
   WHERE other.kind = '${kind}' AND ${field('dependencyKey', 'other')} = ${field('dependencyKey')}
     AND ${field('workspaceId', 'other')} = ${field('workspaceId')}`
@@ -21,7 +20,7 @@ const keepRecords = [
         OR NOT json_valid(payload) OR carries_evidence(payload)
       ELSE 1 END`,
   `INSERT INTO temp.kept_works SELECT id FROM supervision AS one
-    WHERE kind = 'work' AND ((${isEndedWork}) IS NOT 1 OR ${field('retentionPinned')} = 1
+    WHERE kind = 'work' AND ((${isEnded('one.payload')}) IS NOT 1 OR ${field('retentionPinned')} = 1
       OR ${isFenced} OR NOT EXISTS (SELECT 1 FROM supervision_committed AS copy
         WHERE copy.kind = one.kind AND copy.id = one.id))`,
   `INSERT OR IGNORE INTO temp.kept_works
@@ -58,7 +57,7 @@ const deleteRest = [
       AND NOT EXISTS (${ofSameDependency('incident')}
         AND ${field('state', 'other')} NOT IN ('resolved', 'obsolete'))`,
   `DELETE FROM supervision AS one
-    WHERE kind = 'work' AND NOT ${isFenced} AND ${isEndedWork}
+    WHERE kind = 'work' AND NOT ${isFenced} AND ${isEnded('one.payload')}
       AND ${isBefore(field('settledAt'))} AND id NOT IN (SELECT id FROM temp.kept_works)
       AND id NOT IN (SELECT coalesce(${field('workId', 'episode')}, '')
         FROM supervision AS episode WHERE kind = 'episode')`,
