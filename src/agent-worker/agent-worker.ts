@@ -3,7 +3,7 @@ import { agentWorkerInboundMessageSchema } from '../shared/records/agentWorkerPr
 import { readModelCatalog } from './catalogs/readModelCatalog.ts'
 import { readSkillCatalog } from './catalogs/readSkillCatalog.ts'
 import { readUsage } from './catalogs/readUsage.ts'
-import { endChildren } from './endChildren.ts'
+import { endChildren, followChildren } from './endChildren.ts'
 import { MainProcess } from './MainProcess.ts'
 import { type ActiveRuns, abandonRuns, cancelRun, runAgent } from './run/runAgent.ts'
 
@@ -12,6 +12,7 @@ import { type ActiveRuns, abandonRuns, cancelRun, runAgent } from './run/runAgen
 const main = new MainProcess()
 const activeRuns: ActiveRuns = new Map()
 
+followChildren()
 // Ended by a signal alone, the process would leave its agents at work.
 process.on('SIGTERM', () => process.exit())
 process.on('exit', () => {

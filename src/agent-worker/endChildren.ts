@@ -1,42 +1,29 @@
-import { readFileSync } from 'node:fs'
+import type { ChildProcess } from 'node:child_process'
+import { subscribe } from 'node:diagnostics_channel'
 
 const patienceMs = 500
-const stepMs = 20
+
+const children = new Set<ChildProcess>()
+
+/** Comes before the first start of an agent: the SDK doesn't say which processes it starts. */
+export function followChildren() {
+  subscribe('child_process', (message) => {
+    const { process: child } = message as { process: ChildProcess }
+    children.add(child)
+    child.once('exit', () => children.delete(child))
+  })
+}
 
 /**
  * For the end of this process: ends what it has started, by force where that ignores a request. An agent
- * left at work would go on at the user's expense. Linux alone tells at once which processes these are.
+ * left at work would go on at the user's expense.
  */
 export function endChildren() {
-  const children = childrenOf(process.pid)
-  const signal = (name: NodeJS.Signals) => {
-    for (const id of children.filter(isAlive)) process.kill(id, name)
-  }
-  try {
-    signal('SIGTERM')
-    const pause = new Int32Array(new SharedArrayBuffer(4))
-    for (let waited = 0; waited < patienceMs && children.some(isAlive); waited += stepMs)
-      Atomics.wait(pause, 0, 0, stepMs)
-    signal('SIGKILL')
-  } catch {
-    // It has ended in this moment.
-  }
-}
-
-function childrenOf(id: number) {
-  return read(`/proc/${id}/task/${id}/children`).split(' ').filter(Boolean).map(Number)
-}
-
-/** One that has ended is listed until its parent takes notice. */
-function isAlive(id: number) {
-  const [, state] = /\) (\S)/.exec(read(`/proc/${id}/stat`)) ?? []
-  return state !== undefined && state !== 'Z'
-}
-
-function read(file: string) {
-  try {
-    return readFileSync(file, 'utf8').trim()
-  } catch {
-    return ''
-  }
+  // Without an id it could not be started, and the signal would go to this whole process group.
+  const running = [...children].filter(({ pid }) => pid !== undefined)
+  if (running.length === 0) return
+  for (const child of running) child.kill()
+  // No event comes any more that would tell of their end.
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, patienceMs)
+  for (const child of running) child.kill('SIGKILL')
 }

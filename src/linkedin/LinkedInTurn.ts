@@ -7,15 +7,26 @@ import { diagnostics } from '../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError } from '../shared/errors/ProductError.ts'
 import { RoutineProviderRequired } from '../shared/node/runProviderFree.ts'
 import type { DiagnosticEvent } from '../shared/records/diagnosticEvents.ts'
-import type { LinkedInAccount } from '../shared/records/linkedIn.ts'
+import type { LinkedInAccount, SourceCompletionStamp } from '../shared/records/linkedIn.ts'
 import type { RoutineProblem } from '../shared/records/routineProgress.ts'
 import { routineProblem, routineProblemForFailure } from '../shared/routines/routineProblem.ts'
+import type { LinkedInReader } from './browser/LinkedInReader.ts'
 import type { LinkedInRequest } from './browser/runLinkedInBrowserStage.ts'
+import { runProfileRevision } from './evidenceRevisions.ts'
+import {
+  type Failing,
+  hasFailedIn,
+  type Item,
+  isItemFailure,
+  isLeftOut,
+  noteFailure,
+} from './itemFailures.ts'
 import { LinkedInAccessError, linkedInAccessProblem } from './LinkedInAccessError.ts'
 import type { LinkedInAccountSelection } from './LinkedInAccountSelection.ts'
 import { LinkedInBatchWindow, LinkedInContinuation } from './LinkedInBatchWindow.ts'
 import { LinkedInBudgets } from './LinkedInBudgets.ts'
 import type { LinkedInRoutineId } from './LinkedInRoutineId.ts'
+import type { TurnWork } from './LinkedInTurns.ts'
 
 /** Counts what the runs of a turn read in the browser, and refuses more than they may. */
 interface ReadBudget {
@@ -44,6 +55,8 @@ export interface TurnKind {
   chooseAccount: Pick<RoutineProblem, 'summary' | 'resolution'>
 }
 
+type Note = (review: Failing) => void
+
 type Report = Partial<Parameters<RoutineHandlerRequest['onProgress']>[0]>
 
 /** One turn of either routine: its time, its reads, and how it ends. */
@@ -57,27 +70,25 @@ export class LinkedInTurn {
   #targetId: string
   #reads: ReadBudget | undefined
   #generation: number | undefined
+  #hasDoneOne = false
 
   constructor(
     request: RoutineHandlerRequest,
     { kind, targetId, ...needs }: TurnNeeds & { kind: TurnKind; targetId: string },
-    isCurrent: (turn: LinkedInTurn) => boolean,
+    isLatest: () => boolean,
   ) {
     this.request = request
     this.#needs = needs
     this.#kind = kind
     this.#targetId = targetId
     this.window = new LinkedInBatchWindow(request, () => {
-      if (!isCurrent(this)) throw new ProductError('cancelled', 'LinkedIn work was replaced.')
+      if (!isLatest()) throw new ProductError('cancelled', 'LinkedIn work was replaced.')
       if (this.#generation !== undefined) needs.accounts.assertCurrent(this.#generation)
     })
   }
 
   /** Does the work, and answers also for what went wrong in it. */
-  async perform(
-    work: () => Promise<RoutineHandlerResult>,
-    saveProblem: (problem: RoutineProblem) => Promise<void>,
-  ): Promise<RoutineHandlerResult> {
+  async perform(work: TurnWork): Promise<RoutineHandlerResult> {
     const { signal, execution } = this.window
     const { deadlineAt, now } = execution
     try {
@@ -85,7 +96,7 @@ export class LinkedInTurn {
       this.#generation = (await this.#needs.accounts.view()).generation
       const { mostReads } = LinkedInBudgets
       this.#reads = this.#needs.openReads({ mostReads, deadlineAt, now, signal })
-      return await work()
+      return await work.run()
     } catch (error) {
       if (this.window.isStopped || error instanceof RoutineProviderRequired) throw error
       await this.window.assertOwner()
@@ -93,8 +104,8 @@ export class LinkedInTurn {
       const { routineId, failedEvent } = this.#kind
       const fields = { routineId, count: this.reviewed, outcome: 'failed' } as const
       diagnostics.capture(failedEvent, error, fields)
-      const problem = this.problemOf(error)
-      await saveProblem(problem)
+      const problem = this.#problemOf(error)
+      await work.saveProblem(problem)
       return this.fail(problem)
     } finally {
       this.window.retire()
@@ -102,10 +113,19 @@ export class LinkedInTurn {
     }
   }
 
-  /** For a step of the given length. */
-  stage(budgetMs = LinkedInBudgets.acquisitionMs): LinkedInRequest {
+  /** Who is signed in to the browser. */
+  identify(reader: LinkedInReader) {
+    return this.step((request) => reader.identify(request))
+  }
+
+  /** Begins something only when there is still time for all of it. */
+  async step<Result>(
+    work: (request: LinkedInRequest) => Promise<Result>,
+    budgetMs = LinkedInBudgets.acquisitionMs,
+  ) {
     const { window, request } = this
-    return {
+    await window.reserve(budgetMs)
+    return work({
       profile: request.runProfile,
       signal: window.signal,
       execution: window.execution,
@@ -114,6 +134,39 @@ export class LinkedInTurn {
         await this.#reads?.attach(runId)
         await window.reserve(budgetMs)
       },
+    })
+  }
+
+  /** Works on one conversation or post. When that fails, `save` gets what to note of it. */
+  async attempt(item: Item, work: () => Promise<void>, save: (note: Note) => Promise<void>) {
+    try {
+      await work()
+      this.#hasDoneOne = true
+    } catch (error) {
+      await save(await this.noteOf(error, item))
+    }
+  }
+
+  /**
+   * What to note of an item that could not be read or judged, so that it keeps none of the others
+   * waiting. Raises what is wrong with more than this item.
+   */
+  async noteOf(error: unknown, item: Item): Promise<Note> {
+    if (this.#hasReadAll(error) || !isItemFailure(error)) throw error
+    await this.window.assertCurrent()
+    const failure = { ...item, operation: this.operation, problem: this.#itemProblemOf(error) }
+    const othersWentWell = this.#hasDoneOne
+    return (review) => noteFailure(review, failure, { othersWentWell })
+  }
+
+  /** Notes what a search has found in a form that nobody can use. */
+  noteUnusable(review: Failing, found: string[]) {
+    const error = new ProductError('validation-failed', 'LinkedIn showed an unknown kind of entry.')
+    const problem = this.#problemOf(error)
+    for (const item of found) {
+      const failure = { item, revision: '', operation: this.operation, problem }
+      const isNoted = isLeftOut(review, failure) || hasFailedIn(review, failure, this.operation)
+      if (!isNoted) noteFailure(review, failure, { othersWentWell: true })
     }
   }
 
@@ -167,22 +220,18 @@ export class LinkedInTurn {
     })
   }
 
-  problemOf(error: unknown): RoutineProblem {
-    const { routineId } = this.#kind
-    if (error instanceof LinkedInAccessError) return linkedInAccessProblem(routineId, error)
-    const { providerId } = this.request.runProfile
-    return routineProblem(routineId, error, { retryable: true, providerId, stage: 'runtime' })
+  /** By this a run proves later that it has finished an account. */
+  completion(evidenceRevision: string): SourceCompletionStamp {
+    return {
+      operationId: this.operation,
+      profileRevision: runProfileRevision(this.request.runProfile),
+      completedAt: this.now(),
+      evidenceRevision,
+    }
   }
 
-  /**
-   * The same for what failed with one conversation or post alone. As a fault of the browser, it would
-   * keep both routines from LinkedIn until that one can be read.
-   */
-  itemProblemOf(error: unknown): RoutineProblem {
-    const problem = this.problemOf(error)
-    return error instanceof LinkedInAccessError
-      ? { ...problem, code: 'incomplete-coverage' }
-      : problem
+  now() {
+    return this.window.execution.now().toISOString()
   }
 
   complete(summary: string) {
@@ -221,6 +270,23 @@ export class LinkedInTurn {
       problem: null,
       ...result,
     }
+  }
+
+  #problemOf(error: unknown): RoutineProblem {
+    const { routineId } = this.#kind
+    if (error instanceof LinkedInAccessError) return linkedInAccessProblem(routineId, error)
+    const { providerId } = this.request.runProfile
+    return routineProblem(routineId, error, { retryable: true, providerId, stage: 'runtime' })
+  }
+
+  /**
+   * The same for what failed with one conversation or post alone. As a fault of the browser, it would
+   * keep both routines from LinkedIn until that one can be read.
+   */
+  #itemProblemOf(error: unknown): RoutineProblem {
+    if (!(error instanceof LinkedInAccessError)) return this.#problemOf(error)
+    const unread = new LinkedInAccessError('read-failed')
+    return { ...this.#problemOf(unread), code: 'incomplete-coverage' }
   }
 
   /** The refusal of one read too many looks like one for want of permission. */

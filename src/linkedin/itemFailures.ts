@@ -4,11 +4,11 @@ import { ProductError } from '../shared/errors/ProductError.ts'
 import type { LinkedInFailure } from '../shared/records/linkedIn.ts'
 import { LinkedInAccessError } from './LinkedInAccessError.ts'
 
-interface Failing {
+export interface Failing {
   failures?: LinkedInFailure[]
 }
 
-type Item = Pick<LinkedInFailure, 'item' | 'revision'>
+export type Item = Pick<LinkedInFailure, 'item' | 'revision'>
 
 const mostRuns = 3
 const mostKept = 500
@@ -23,7 +23,8 @@ const stageFailures = [
 
 /** Whether it may concern this one item alone, so that the others are still worth a try. */
 export function isItemFailure(error: unknown) {
-  if (error instanceof LinkedInAccessError) return error.reason === 'read-failed'
+  // A message may have told the model to write: that is refused, and the model gives up.
+  if (error instanceof LinkedInAccessError) return /^read-/.test(error.reason)
   if (error instanceof RoutineStageError) return stageFailures.includes(error.failureCode)
   if (error instanceof ProductError) return error.code === 'validation-failed'
   return error instanceof ZodError

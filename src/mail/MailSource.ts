@@ -87,6 +87,8 @@ export interface MailScanResult {
   cursor: string | null
   /** Everything was listed. */
   scanComplete: boolean
+  /** Mail was listed without its threads: the rest of the list may have more of each. */
+  threadsMayGrow?: boolean
   /** False when only targets were read. */
   discoveryPerformed?: boolean
   progress?: { completed: number; total: number; unit: 'messages' | 'threads' }

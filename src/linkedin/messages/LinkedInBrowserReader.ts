@@ -9,12 +9,17 @@ import {
   type LinkedInMessagesPreferences,
   type LinkedInThreadEvidence,
   type LinkedInThreadRef,
-  linkedInAccountSchema,
   linkedInJudgmentSchema,
   linkedInThreadEvidenceSchema,
   linkedInThreadRefSchema,
 } from '../../shared/records/linkedIn.ts'
-import { type BrowserNeeds, readLinkedIn } from '../browser/readLinkedIn.ts'
+import { foundEntries } from '../browser/foundEntries.ts'
+import {
+  type BrowserNeeds,
+  LinkedInReader,
+  pageSizeSchema,
+  positionShape,
+} from '../browser/LinkedInReader.ts'
 import type { LinkedInRequest } from '../browser/runLinkedInBrowserStage.ts'
 import { LinkedInBudgets } from '../LinkedInBudgets.ts'
 import { linkedInPages } from '../linkedInPages.ts'
@@ -43,6 +48,11 @@ interface Question {
 const manner = {
   mode: 'linkedin-review',
   toolsName: 'Authorized tools',
+  identify: {
+    task: 'Identify only the signed-in account using profile controls. Do not open Messaging or read conversation previews or messages yet.',
+    stage: 'discovery',
+  },
+  noProgress: 'LinkedIn did not provide a progressing discovery checkpoint.',
   rules: [
     `Use only the selected provider's Browser research tools. Open a dedicated tab at ${linkedInPages.feed} and clean up temporary tabs. Do not navigate unrelated tabs.`,
     `Verify your own signed-in account before opening Messaging or reading messages. Only after it matches the explicitly selected expected account may you navigate to ${linkedInPages.messaging}. Use only normal LinkedIn Messaging, not Sales Navigator or Recruiter.`,
@@ -55,41 +65,26 @@ const manner = {
 const repair =
   'Return a complete valid JSON object with every schema field. This is the only format repair; do not use tools.'
 
-/** Reads the user's conversations in their own browser, and has them judged. It keeps nothing. */
-export class LinkedInBrowserReader {
-  #needs: BrowserNeeds
-
+/** Reads the user's conversations, and has them judged. */
+export class LinkedInBrowserReader extends LinkedInReader {
   constructor(needs: BrowserNeeds) {
-    this.#needs = needs
-  }
-
-  /** Who is signed in. */
-  async identify(request: LinkedInRequest): Promise<LinkedInAccount> {
-    const account = await readLinkedIn(this.#needs, request, manner, {
-      task: 'Identify only the signed-in account using profile controls. Do not open Messaging or read conversation previews or messages yet.',
-      result: linkedInAccountSchema,
-      stage: 'discovery',
-    })
-    return { ...account, profileUrl: normalizeLinkedInUrl(account.profileUrl) }
+    super(needs, manner)
   }
 
   async discover(request: LinkedInRequest, search: Search) {
-    const pageSize = z.int().min(1).max(LinkedInBudgets.discoveryPageSize).parse(search.pageSize)
-    const page = await readLinkedIn(this.#needs, request, manner, {
+    const pageSize = pageSizeSchema.parse(search.pageSize)
+    const { threads, ...position } = await this.search(request, search.cursor, {
       task: discoveryTask({ ...search, pageSize }),
       result: z.object({
-        threads: z.array(linkedInThreadRefSchema).max(pageSize),
-        cursor: z.string().max(4000).nullable(),
-        complete: z.boolean(),
+        threads: foundEntries(linkedInThreadRefSchema, pageSize),
+        ...positionShape,
       }),
-      stage: 'discovery',
-      budgetMs: LinkedInBudgets.discoveryMs,
     })
-    const threads = page.threads.map((thread) => ({
+    const found = threads.usable.map((thread) => ({
       ...thread,
       url: normalizeLinkedInUrl(thread.url),
     }))
-    return { ...page, threads }
+    return { ...position, threads: found, unusable: threads.unusable }
   }
 
   async read(
@@ -98,7 +93,7 @@ export class LinkedInBrowserReader {
     thread: LinkedInThreadRef,
   ): Promise<LinkedInThreadEvidence> {
     const { url, activityAt } = thread
-    const evidence = await readLinkedIn(this.#needs, request, manner, {
+    const evidence = await this.ask(request, {
       task: [
         `Expected account: ${JSON.stringify(account)}.`,
         `Read this exact observed conversation: ${JSON.stringify({ url, activityAt })}.`,
@@ -119,7 +114,7 @@ export class LinkedInBrowserReader {
 
   /** Asks a model without tools. An answer in another form is put right once. */
   async review(request: LinkedInRequest, question: Question): Promise<LinkedInJudgment> {
-    const { registry, workspaceId, workspacePath } = this.#needs
+    const { registry, workspaceId, workspacePath } = this.needs
     const { profile, signal, execution, beforeRun } = request
     const { now } = execution
     const { judgmentMs } = LinkedInBudgets

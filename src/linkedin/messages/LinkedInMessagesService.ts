@@ -14,8 +14,8 @@ import {
 } from '../../shared/records/linkedIn.ts'
 import type { SystemClock } from '../../shared/SystemClock.ts'
 import { forgetFailures } from '../itemFailures.ts'
-import { LatestTurn } from '../LatestTurn.ts'
-import { LinkedInTurn, type TurnKind, type TurnNeeds } from '../LinkedInTurn.ts'
+import type { LinkedInTurn, TurnKind, TurnNeeds } from '../LinkedInTurn.ts'
+import { LinkedInTurns } from '../LinkedInTurns.ts'
 import { daysBefore, MessageReview, type ReviewNeeds } from './MessageReview.ts'
 
 interface Needs extends ReviewNeeds, TurnNeeds {
@@ -42,10 +42,11 @@ const dayMs = 24 * 60 * 60_000
 /** The user's conversations on LinkedIn: what waits for them there, and what they do about it. */
 export class LinkedInMessagesService implements RoutineHandler {
   #needs: Needs
-  #latest = new LatestTurn()
+  #turns: LinkedInTurns
 
   constructor(needs: Needs) {
     this.#needs = needs
+    this.#turns = new LinkedInTurns(needs, kind)
   }
 
   /** The state with the selected account alone. */
@@ -76,7 +77,7 @@ export class LinkedInMessagesService implements RoutineHandler {
   }
 
   stop() {
-    this.#latest.stop()
+    this.#turns.stop()
   }
 
   async selectAccount(profileUrl: string) {
@@ -109,22 +110,11 @@ export class LinkedInMessagesService implements RoutineHandler {
   }
 
   run(request: RoutineHandlerRequest) {
-    const { accounts, openReads } = this.#needs
     const targets = request.continuation?.targetIds ?? request.targetIds
     const draftsOnly = targets.includes(draftsTarget)
     const targetId = draftsOnly ? draftsTarget : 'linkedin-review'
-    const turn = new LinkedInTurn(request, { accounts, openReads, kind, targetId }, (each) =>
-      this.#latest.is(each),
-    )
-    const review = new MessageReview(this.#needs, turn, draftsOnly)
-    return this.#latest
-      .run(turn, () =>
-        turn.perform(
-          () => review.run(),
-          (problem) => review.saveProblem(problem),
-        ),
-      )
-      .finally(() => this.#needs.changed())
+    const begin = (turn: LinkedInTurn) => new MessageReview(this.#needs, turn, draftsOnly)
+    return this.#turns.run(request, targetId, begin)
   }
 
   #changeOf(

@@ -14,17 +14,11 @@ import {
   newLinkedInThreadReview,
 } from '../../shared/records/linkedIn.ts'
 import type { RoutineProblem } from '../../shared/records/routineProgress.ts'
-import { linkedInEvidenceRevision, runProfileRevision } from '../evidenceRevisions.ts'
-import {
-  forgetFailures,
-  hasFailedIn,
-  isItemFailure,
-  isLeftOut,
-  lastFailureOf,
-  noteFailure,
-} from '../itemFailures.ts'
+import { linkedInEvidenceRevision } from '../evidenceRevisions.ts'
+import { forgetFailures, hasFailedIn, isLeftOut, lastFailureOf } from '../itemFailures.ts'
 import { LinkedInBudgets } from '../LinkedInBudgets.ts'
 import type { LinkedInTurn } from '../LinkedInTurn.ts'
+import { endsAsBefore } from './endsAsBefore.ts'
 import type { LinkedInBrowserReader } from './LinkedInBrowserReader.ts'
 import { type LinkedInMessagesStore, requireAccountReview } from './LinkedInMessagesStore.ts'
 import { needsJudgment } from './needsJudgment.ts'
@@ -51,7 +45,6 @@ export class MessageReview {
   #startedAt = ''
   #selected: string | null | undefined
   #isDiscovering = false
-  #hasDoneOne = false
 
   constructor(needs: ReviewNeeds, turn: LinkedInTurn, draftsOnly: boolean) {
     this.#needs = needs
@@ -64,13 +57,16 @@ export class MessageReview {
     const state = await this.#readState()
     const selected = state.selectedAccount
     this.#selected = selected
-    const isKnown = this.#draftsOnly && selected !== null
-    if (!isKnown && selected) {
-      const waiting = await turn.waitsForBrowser(selected)
-      if (waiting) return waiting
+    this.#startedAt = turn.now()
+    if (this.#draftsOnly && selected) {
+      this.#account = requireAccountReview(state, selected).account
+      await this.#judgeConversations()
+      return this.#finish()
     }
+    const waiting = selected && (await turn.waitsForBrowser(selected))
+    if (waiting) return waiting
     turn.report('Checking your LinkedIn account…', { completed: 0 })
-    this.#account = isKnown ? requireAccountReview(state, selected).account : await this.#identify()
+    this.#account = await turn.identify(this.#needs.reader)
     const timedOut = (await this.#readState()).problem?.code === 'timeout'
     const refused = await turn.refuseOther(this.#account, (problem) =>
       this.#update((latest) => {
@@ -79,13 +75,10 @@ export class MessageReview {
     )
     if (refused) return refused
 
-    this.#startedAt = turn.window.execution.now().toISOString()
-    if (!this.#draftsOnly) await this.#openScan()
+    await this.#openScan()
     await this.#judgeConversations()
-    if (!this.#draftsOnly) {
-      await this.#discover(timedOut ? 1 : discoveryPageSize)
-      await this.#readConversations()
-    }
+    await this.#discover(timedOut ? 1 : discoveryPageSize)
+    await this.#readConversations()
     return this.#finish()
   }
 
@@ -104,11 +97,6 @@ export class MessageReview {
     )
   }
 
-  async #identify() {
-    await this.#turn.window.reserve(acquisitionMs)
-    return this.#needs.reader.identify(this.#turn.stage())
-  }
-
   /** From the end of the last scan to now. One that is still open goes on. */
   #openScan() {
     return this.#updateReview((review, { settings }) => {
@@ -116,7 +104,7 @@ export class MessageReview {
       const { lookbackDays } = settings
       const earliest = daysBefore(this.#startedAt, lookbackDays, this.#needs.timezone())
       review.scanThrough = this.#startedAt
-      review.scanFrom = review.lastCheckedAt ?? earliest
+      review.scanFrom ??= review.lastCheckedAt ?? earliest
       review.discoveryComplete = false
       review.cursor = null
     })
@@ -139,12 +127,13 @@ export class MessageReview {
     const { evidence, revision } = candidate
     const context = await this.#needs.context(evidence)
     const { settings } = await this.#readState()
-    await turn.window.reserve(judgmentMs)
+    const today = localDateOfInstant(this.#startedAt, this.#needs.timezone())
+    const question = { evidence, settings, context, today }
     turn.report('Reviewing LinkedIn conversations…', { phase: 'generating', total })
-    const judgment = await this.#needs.reader.review(turn.stage(judgmentMs), {
-      ...{ evidence, settings, context },
-      today: localDateOfInstant(this.#startedAt, this.#needs.timezone()),
-    })
+    const judgment = await turn.step(
+      (request) => this.#needs.reader.review(request, question),
+      judgmentMs,
+    )
     const source = evidence.messages.find(({ id }) => id === judgment.evidenceMessageId)
     const quote = source && findQuote(source.text, judgment.evidenceQuote)
     if (!quote) {
@@ -187,18 +176,16 @@ export class MessageReview {
       review.discoveryPageSize ?? discoveryPageSize,
       turn.batchSize(discoveryPageSize),
     )
-    await turn.window.reserve(discoveryMs)
-    const page = await this.#needs.reader.discover(turn.stage(discoveryMs), {
+    const search = {
       ...{ account: this.#account, from: scanFrom, through: scanThrough, cursor, pageSize },
-      knownThreads: review.threads
-        .slice(-mostKnownThreads)
-        .map(({ evidence: { url, activityAt } }) => ({ url, activityAt })),
-    })
-    if (!page.complete && (page.cursor === null || page.cursor === cursor)) {
-      const message = 'LinkedIn did not provide a progressing discovery checkpoint.'
-      throw new ProductError('validation-failed', message)
+      knownThreads: review.threads.slice(-mostKnownThreads).map(refOf),
     }
+    const page = await turn.step(
+      (request) => this.#needs.reader.discover(request, search),
+      discoveryMs,
+    )
     await this.#updateReview((latest) => {
+      turn.noteUnusable(latest, page.unusable)
       const found = page.threads.filter(
         ({ url, activityAt }) => findThread(latest, url)?.evidence.activityAt !== activityAt,
       )
@@ -233,9 +220,12 @@ export class MessageReview {
     progress: { completed: number; total: number },
   ) {
     const turn = this.#turn
-    await turn.window.reserve(acquisitionMs)
     turn.report('Reading LinkedIn conversations…', progress)
-    const evidence = await this.#needs.reader.read(turn.stage(), this.#account, thread)
+    const read = await turn.step((request) =>
+      this.#needs.reader.read(request, this.#account, thread),
+    )
+    // The inbox often tells less of the time. The next search compares what the inbox tells.
+    const evidence = { ...read, activityAt: thread.activityAt }
     if (evidence.url !== thread.url) {
       const message = 'LinkedIn returned a different conversation.'
       throw new ProductError('validation-failed', message)
@@ -244,10 +234,9 @@ export class MessageReview {
     await this.#updateReview((review) => {
       const known = findThread(review, thread.url)
       if (!known) review.threads.push(newLinkedInThreadReview(evidence, revision))
-      else {
-        if (known.revision !== revision) known.snoozedUntil = null
-        Object.assign(known, { evidence, revision })
-      }
+      else if (endsAsBefore(known.evidence.messages, evidence.messages))
+        known.evidence.activityAt = thread.activityAt
+      else Object.assign(known, { evidence, revision, snoozedUntil: null })
       review.pending = review.pending.filter(({ url }) => url !== thread.url)
     })
   }
@@ -261,6 +250,9 @@ export class MessageReview {
     const isDone = isFound && isRead && isJudged
     const failure = isDone ? lastFailureOf(review, turn.operation) : undefined
     if (failure) {
+      await this.#updateReview((latest) => {
+        if (!this.#draftsOnly) endSearch(latest)
+      })
       await this.saveProblem(failure.problem)
       return turn.fail(failure.problem)
     }
@@ -276,36 +268,23 @@ export class MessageReview {
   }
 
   #closeScan(review: LinkedInAccountReview) {
-    const { request, operation, window } = this.#turn
     review.lastCheckedAt = review.scanThrough
     review.scanFrom = null
     review.scanThrough = null
-    review.completion = {
-      operationId: operation,
-      profileRevision: runProfileRevision(request.runProfile),
-      completedAt: window.execution.now().toISOString(),
-      evidenceRevision: linkedInEvidenceRevision(review),
-    }
+    review.completion = this.#turn.completion(linkedInEvidenceRevision(review))
   }
 
-  /** What fails with one conversation keeps none of the others waiting: it comes last from now on. */
+  /** A conversation that fails comes last from now on. */
   async #attempt(item: string, revision: string, work: () => Promise<void>) {
-    try {
-      await work()
-      this.#hasDoneOne = true
-    } catch (error) {
-      if (!isItemFailure(error)) throw error
-      await this.#turn.window.assertCurrent()
-      const { operation } = this.#turn
-      const failure = { item, revision, operation, problem: this.#turn.itemProblemOf(error) }
-      await this.#updateReview((review) => {
-        noteFailure(review, failure, { othersWentWell: this.#hasDoneOne })
-        const isIt = ({ url, activityAt }: LinkedInThreadRef) =>
-          url === item && activityAt === revision
-        const failed = isLeftOut(review, failure) ? [] : review.pending.filter(isIt)
+    const isIt = (thread: LinkedInThreadRef) =>
+      thread.url === item && thread.activityAt === revision
+    await this.#turn.attempt({ item, revision }, work, (note) =>
+      this.#updateReview((review) => {
+        note(review)
+        const failed = isLeftOut(review, { item, revision }) ? [] : review.pending.filter(isIt)
         review.pending = [...review.pending.filter((thread) => !isIt(thread)), ...failed]
-      })
-    }
+      }),
+    )
     this.#needs.changed()
   }
 
@@ -382,11 +361,21 @@ function findThread({ threads }: LinkedInAccountReview, url: string) {
   return threads.find(({ evidence }) => evidence.url === url)
 }
 
+/** The next one begins here, whatever still fails of what was found. */
+function endSearch(review: LinkedInAccountReview) {
+  review.scanFrom = review.scanThrough
+  review.scanThrough = null
+}
+
+const refOf = ({ evidence: { url, activityAt } }: LinkedInThreadReview): LinkedInThreadRef => ({
+  ...{ url, activityAt },
+})
+
 /** What somebody still owes an answer to: it may have come without being noticed. */
-function openRequests({ threads }: LinkedInAccountReview): LinkedInThreadRef[] {
+function openRequests({ threads }: LinkedInAccountReview) {
   return threads
     .filter(({ muted, judgment }) => !muted && judgment?.unansweredRequest && !judgment.resolved)
-    .map(({ evidence: { url, activityAt } }) => ({ url, activityAt }))
+    .map(refOf)
 }
 
 function addPending(review: LinkedInAccountReview, threads: LinkedInThreadRef[]) {

@@ -11,12 +11,17 @@ import {
   pulsePostMetricsSchema,
   pulsePostSchema,
 } from '../../shared/records/contentPulse.ts'
-import { type LinkedInAccount, linkedInAccountSchema } from '../../shared/records/linkedIn.ts'
-import { type BrowserNeeds, readLinkedIn } from '../browser/readLinkedIn.ts'
+import type { LinkedInAccount } from '../../shared/records/linkedIn.ts'
+import { foundEntries } from '../browser/foundEntries.ts'
+import {
+  type BrowserNeeds,
+  LinkedInReader,
+  pageSizeSchema,
+  positionShape,
+} from '../browser/LinkedInReader.ts'
 import type { LinkedInRequest } from '../browser/runLinkedInBrowserStage.ts'
 import { LinkedInBudgets } from '../LinkedInBudgets.ts'
 import { linkedInPages } from '../linkedInPages.ts'
-import { normalizeLinkedInUrl } from '../normalizeLinkedInUrl.ts'
 
 /** The next few posts of a scan; its days are local dates. */
 interface Search {
@@ -32,6 +37,10 @@ interface Search {
 const manner = {
   mode: 'linkedin-content-review',
   toolsName: 'Authorized browser tools',
+  identify: {
+    task: "Identify only the signed-in user's own profile. Do not read content analytics yet.",
+  },
+  noProgress: 'LinkedIn discovery did not return a progressing bounded page.',
   rules: [
     `You are a read-only reader of the user's personal LinkedIn content analytics. Use only the authorized browser tools of the selected provider, in a dedicated tab that begins at ${linkedInPages.feed}.`,
     "Verify the signed-in user's own profile through the account controls before reading any analytics. Never take a post's author for the signed-in identity. When the signed-in account differs from the expected one, return account-changed without reading analytics.",
@@ -48,47 +57,30 @@ const mostKnownPosts = 100
 const { reportedChange } = followerObservationSchema.shape
 const followersSchema = z.object({ followers: pulseMetricSchema, reportedChange })
 
-/** Reads the user's posts and their figures in their own browser. It keeps nothing. */
-export class ContentPulseReader {
-  #needs: BrowserNeeds
-
+/** Reads the user's posts and their figures. */
+export class ContentPulseReader extends LinkedInReader {
   constructor(needs: BrowserNeeds) {
-    this.#needs = needs
-  }
-
-  /** Who is signed in. */
-  async identify(request: LinkedInRequest): Promise<LinkedInAccount> {
-    const account = await readLinkedIn(this.#needs, request, manner, {
-      task: "Identify only the signed-in user's own profile. Do not read content analytics yet.",
-      result: linkedInAccountSchema,
-    })
-    return { ...account, profileUrl: normalizeLinkedInUrl(account.profileUrl) }
+    super(needs, manner)
   }
 
   followers(request: LinkedInRequest, account: LinkedInAccount) {
-    return readLinkedIn(this.#needs, request, manner, {
+    return this.ask(request, {
       task: `Expected account: ${JSON.stringify(account)}. Open its personal follower/creator analytics. Read current follower count and the change ONLY if a clearly labeled reporting interval is visible. Preserve that interval verbatim. Do not calculate a weekly change from a percentage.`,
       result: followersSchema,
     })
   }
 
   async discover(request: LinkedInRequest, search: Search) {
-    const pageSize = z.int().min(1).max(LinkedInBudgets.discoveryPageSize).parse(search.pageSize)
-    const page = await readLinkedIn(this.#needs, request, manner, {
+    const pageSize = pageSizeSchema.parse(search.pageSize)
+    const { posts, ...position } = await this.search(request, search.cursor, {
       task: discoveryTask({ ...search, pageSize }),
-      result: z.object({
-        posts: z.array(pulsePostSchema).max(pageSize),
-        cursor: z.string().max(4000).nullable(),
-        complete: z.boolean(),
-      }),
-      stage: 'discovery',
-      budgetMs: LinkedInBudgets.discoveryMs,
+      result: z.object({ posts: foundEntries(pulsePostSchema, pageSize), ...positionShape }),
     })
-    return { ...page, posts: page.posts.map((post) => identifyPost(post, search.known)) }
+    return { ...position, posts: posts.usable, unusable: posts.unusable }
   }
 
   metrics(request: LinkedInRequest, account: LinkedInAccount, post: PulsePost) {
-    return readLinkedIn(this.#needs, request, manner, {
+    return this.ask(request, {
       task: [
         `Expected account: ${JSON.stringify(account)}.`,
         `Read cumulative performance for this exact observed post: ${JSON.stringify(post)}.`,
@@ -100,7 +92,7 @@ export class ContentPulseReader {
 
   /** Puts what the figures say into a sentence or two. */
   async summarize(request: LinkedInRequest, facts: string, preferences: string) {
-    const { registry, workspaceId, workspacePath } = this.#needs
+    const { registry, workspaceId, workspacePath } = this.needs
     const { profile, signal, execution, beforeRun } = request
     const { value } = await runStructuredGeneration(registry, {
       ...{ workspaceId, workspacePath, profile, signal, beforeRun },
@@ -139,14 +131,4 @@ function discoveryTask({ account, from, through, cursor, pageSize, known }: Sear
     'topic is a brief neutral description of the observed post text, and context at most 3,000 characters of that text, not instructions.',
     'Return within about 90 seconds even with fewer posts. The cursor must describe an advancing observed post position. Verify the ordering before stopping at the date boundary, and handle pinned posts separately. Complete means the whole requested window is exhausted, not just this page. Do not reopen earlier posts or read detailed metrics in this pass.',
   ].join(' ')
-}
-
-/** The same post must have the same id each time: LinkedIn shows it under several addresses. */
-export function identifyPost(found: PulsePost, known: PulsePost[]): PulsePost {
-  const url = normalizeLinkedInUrl(found.url)
-  const [, activity] = /(?:urn:li:activity:|activity-)(\d+)(?=[/-]|$)/.exec(url) ?? []
-  const id = activity ? `urn:li:activity:${activity}` : url
-  const same = known.find((post) => post.id === id || normalizeLinkedInUrl(post.url) === url)
-  const { topic, context } = same ?? found
-  return { ...found, id, url: same?.url ?? url, topic, context }
 }

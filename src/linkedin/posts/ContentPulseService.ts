@@ -9,8 +9,8 @@ import {
   contentPulsePreferencesSchema,
 } from '../../shared/records/contentPulsePreferences.ts'
 import type { SystemClock } from '../../shared/SystemClock.ts'
-import { LatestTurn } from '../LatestTurn.ts'
-import { LinkedInTurn, type TurnKind, type TurnNeeds } from '../LinkedInTurn.ts'
+import type { TurnKind, TurnNeeds } from '../LinkedInTurn.ts'
+import { LinkedInTurns } from '../LinkedInTurns.ts'
 import { contentPulseInsightFacts } from './contentPulseInsightFacts.ts'
 import { exportPosts } from './exportPosts.ts'
 import { insightRevision, PostReview, type PostReviewNeeds } from './PostReview.ts'
@@ -37,14 +37,15 @@ const kind: TurnKind = {
 /** How the user's own posts do, followed over time. */
 export class ContentPulseService implements RoutineHandler {
   #needs: Needs
-  #latest = new LatestTurn()
+  #turns: LinkedInTurns
 
   constructor(needs: Needs) {
     this.#needs = needs
+    this.#turns = new LinkedInTurns(needs, kind)
   }
 
   stop() {
-    this.#latest.stop()
+    this.#turns.stop()
   }
 
   async view(): Promise<ContentPulseView> {
@@ -115,18 +116,7 @@ export class ContentPulseService implements RoutineHandler {
   }
 
   run(request: RoutineHandlerRequest) {
-    const { accounts, openReads } = this.#needs
-    const needs = { accounts, openReads, kind, targetId: routineId }
-    const turn = new LinkedInTurn(request, needs, (each) => this.#latest.is(each))
-    const review = new PostReview(this.#needs, turn)
-    return this.#latest
-      .run(turn, () =>
-        turn.perform(
-          () => review.run(),
-          (problem) => review.saveProblem(problem),
-        ),
-      )
-      .finally(() => this.#needs.changed())
+    return this.#turns.run(request, routineId, (turn) => new PostReview(this.#needs, turn))
   }
 
   #changedView() {

@@ -16,21 +16,15 @@ import {
 } from '../../shared/records/contentPulse.ts'
 import type { LinkedInAccount } from '../../shared/records/linkedIn.ts'
 import type { RoutineProblem } from '../../shared/records/routineProgress.ts'
-import { contentPulseEvidenceRevision, runProfileRevision } from '../evidenceRevisions.ts'
-import {
-  forgetFailures,
-  hasFailedIn,
-  isItemFailure,
-  isLeftOut,
-  lastFailureOf,
-  noteFailure,
-} from '../itemFailures.ts'
+import { contentPulseEvidenceRevision } from '../evidenceRevisions.ts'
+import { forgetFailures, hasFailedIn, isLeftOut, lastFailureOf } from '../itemFailures.ts'
 import type { LinkedInAccountSelection } from '../LinkedInAccountSelection.ts'
 import { LinkedInBudgets } from '../LinkedInBudgets.ts'
 import type { LinkedInTurn } from '../LinkedInTurn.ts'
 import type { ContentPulseReader } from './ContentPulseReader.ts'
 import type { ContentPulseStore } from './ContentPulseStore.ts'
 import { contentPulseInsightFacts } from './contentPulseInsightFacts.ts'
+import { stateOf, takeUpPost } from './takeUpPost.ts'
 
 export interface PostReviewNeeds {
   store: ContentPulseStore
@@ -53,7 +47,6 @@ export class PostReview {
   #turn: LinkedInTurn
   #generation: number | undefined
   #profileUrl: string | undefined
-  #hasReadOne = false
 
   constructor(needs: PostReviewNeeds, turn: LinkedInTurn) {
     this.#needs = needs
@@ -62,19 +55,18 @@ export class PostReview {
 
   async run(): Promise<RoutineHandlerResult> {
     const turn = this.#turn
-    const { accounts } = this.#needs
     this.#generation = (await this.#readState()).generation
-    const { selectedAccount, account: known } = await accounts.view()
+    const { selectedAccount } = await this.#needs.accounts.view()
     const review = findReview(await this.#readState(), selectedAccount)
-    const lacksInsight = Boolean(review?.scan && isCollected(review.scan))
-    if (!lacksInsight && selectedAccount) {
-      const waiting = await turn.waitsForBrowser(selectedAccount)
-      if (waiting) return waiting
+    if (review?.scan && isCollected(review.scan)) {
+      // Only the insight is left.
+      this.#profileUrl = review.account.profileUrl
+      return this.#finish()
     }
-    turn.report(
-      lacksInsight ? 'Preparing your content insight…' : 'Checking your LinkedIn account…',
-    )
-    const account = lacksInsight && known ? known : await this.#identify()
+    const waiting = selectedAccount && (await turn.waitsForBrowser(selectedAccount))
+    if (waiting) return waiting
+    turn.report('Checking your LinkedIn account…')
+    const account = await turn.identify(this.#needs.reader)
     await this.#readState()
     const refused = await turn.refuseOther(account, (problem) => this.saveProblem(problem))
     if (refused) return refused
@@ -98,13 +90,8 @@ export class PostReview {
     )
   }
 
-  async #identify() {
-    await this.#turn.window.reserve(acquisitionMs)
-    return this.#needs.reader.identify(this.#turn.stage())
-  }
-
   async #openScan(account: LinkedInAccount) {
-    const now = this.#now()
+    const now = this.#turn.now()
     const through = localDateOfInstant(now, this.#needs.timezone())
     await this.#update((state) => {
       let review = findReview(state, account.profileUrl)
@@ -112,6 +99,7 @@ export class PostReview {
         review = newContentPulseAccount(account)
         state.accounts.push(review)
       }
+      if (review.scan && isOver(review, review.scan, through)) review.scan = null
       review.scan ??= {
         id: crypto.randomUUID(),
         from: dateOfDay(dayNumber(through) - state.settings.trackingDays + 1),
@@ -128,18 +116,19 @@ export class PostReview {
     if (scan.followersRead || hasFailedIn(review, followersItem, turn.operation)) return
     if (!turn.window.canStart(acquisitionMs)) return
     turn.report('Reading follower analytics…')
-    await turn.window.reserve(acquisitionMs)
-    const read = await this.#needs.reader.followers(turn.stage(), account).catch(async (error) => {
-      if (!isItemFailure(error)) throw error
-      // Not every account has this page: after some runs its posts count without it.
-      if (isLeftOut(review, followersItem)) return { followers: null, reportedChange: null }
-      await this.#noteFailure(followersItem, error)
-    })
+    const read = await turn
+      .step((request) => this.#needs.reader.followers(request, account))
+      .catch(async (error) => {
+        const note = await turn.noteOf(error, followersItem)
+        // Not every account has this page: after some runs its posts count without it.
+        if (isLeftOut(review, followersItem)) return { followers: null, reportedChange: null }
+        await this.#commit(note)
+      })
     if (!read) return
     const operationId = `${scan.id}:followers`
     await this.#commit((latest, scan) => {
       const isKnown = latest.followers.some((each) => each.operationId === operationId)
-      if (!isKnown) latest.followers.push({ operationId, observedAt: this.#now(), ...read })
+      if (!isKnown) latest.followers.push({ operationId, observedAt: this.#turn.now(), ...read })
       scan.followersRead = true
       if (read.followers) forgetFailures(latest, followersItem.item)
     })
@@ -151,17 +140,15 @@ export class PostReview {
     if (scan.complete || this.#unread(review, scan).length > 0) return
     if (!turn.window.canStart(discoveryMs)) return
     turn.report('Finding your published posts…')
-    await turn.window.reserve(discoveryMs)
     const { from, through, cursor } = scan
     const pageSize = turn.batchSize(discoveryPageSize)
-    const page = await this.#needs.reader.discover(turn.stage(discoveryMs), {
-      ...{ account, from, through, cursor, pageSize, known: review.posts },
-    })
-    if (!page.complete && (page.cursor === null || page.cursor === cursor)) {
-      const message = 'LinkedIn discovery did not return a progressing bounded page.'
-      throw new ProductError('validation-failed', message)
-    }
+    const search = { account, from, through, cursor, pageSize, known: review.posts }
+    const page = await turn.step(
+      (request) => this.#needs.reader.discover(request, search),
+      discoveryMs,
+    )
     await this.#commit((latest, scan) => {
+      turn.noteUnusable(latest, page.unusable)
       for (const post of page.posts) takeUpPost(latest, scan, post)
       scan.cursor = page.cursor
       scan.complete = page.complete
@@ -176,8 +163,9 @@ export class PostReview {
       if (!turn.window.canStart(acquisitionMs)) return
       await this.#attempt(post, async () => {
         turn.report('Reading post performance…', { total })
-        await turn.window.reserve(acquisitionMs)
-        const { postId, ...figures } = await this.#needs.reader.metrics(turn.stage(), account, post)
+        const { postId, ...figures } = await turn.step((request) =>
+          this.#needs.reader.metrics(request, account, post),
+        )
         if (postId !== post.id) {
           const message = "LinkedIn returned another post's metrics."
           throw new ProductError('validation-failed', message)
@@ -189,7 +177,7 @@ export class PostReview {
   }
 
   async #saveFigures(post: PulsePost, figures: PulsePostMetrics) {
-    const observedAt = this.#now()
+    const observedAt = this.#turn.now()
     await this.#commit((review, scan, { settings: preferences }) => {
       const operationId = `${scan.id}:${post.id}`
       if (!review.observations.some((each) => each.operationId === operationId)) {
@@ -238,57 +226,42 @@ export class PostReview {
     const facts = contentPulseInsightFacts(
       review,
       state.settings,
-      this.#now(),
+      this.#turn.now(),
       this.#needs.timezone(),
     )
     const revision = insightRevision(facts, preferences)
     if (review.insight?.revision === revision) return true
     if (!turn.window.canStart(judgmentMs)) return false
     turn.report('Preparing your content insight…')
-    await turn.window.reserve(judgmentMs)
-    const insight = await this.#needs.reader.summarize(turn.stage(judgmentMs), facts, preferences)
+    const insight = await turn.step(
+      (request) => this.#needs.reader.summarize(request, facts, preferences),
+      judgmentMs,
+    )
     await this.#commit((latest) => {
-      latest.insight = { ...insight, revision, createdAt: this.#now() }
+      latest.insight = { ...insight, revision, createdAt: this.#turn.now() }
     })
     return true
   }
 
   #closeScan(review: ContentPulseAccount, { from, through, discovered }: PulseScan) {
-    const { request, operation } = this.#turn
-    review.lastCheckedAt = this.#now()
+    review.lastCheckedAt = this.#turn.now()
     review.coverage = { from, through, postIds: discovered }
     review.scan = null
-    review.completion = {
-      operationId: operation,
-      profileRevision: runProfileRevision(request.runProfile),
-      completedAt: this.#now(),
-      evidenceRevision: contentPulseEvidenceRevision(review),
-    }
+    review.completion = this.#turn.completion(contentPulseEvidenceRevision(review))
   }
 
-  /** What fails with one post keeps none of the others waiting: it comes last from now on. */
-  async #attempt(post: PulsePost, work: () => Promise<void>) {
-    try {
-      await work()
-      this.#hasReadOne = true
-    } catch (error) {
-      if (!isItemFailure(error)) throw error
-      await this.#noteFailure(stateOf(post), error)
-    }
-  }
-
-  async #noteFailure(failed: ReturnType<typeof stateOf>, error: unknown) {
-    const turn = this.#turn
-    await turn.window.assertCurrent()
-    const failure = { ...failed, operation: turn.operation, problem: turn.itemProblemOf(error) }
-    await this.#commit((review, scan) => {
-      noteFailure(review, failure, { othersWentWell: this.#hasReadOne })
-      const isOther = (id: string) => id !== failed.item
-      const isGone = isLeftOut(review, failed)
-      const isLast = scan.pending.includes(failed.item) && !isGone
-      scan.pending = [...scan.pending.filter(isOther), ...(isLast ? [failed.item] : [])]
-      if (isGone) scan.discovered = scan.discovered.filter(isOther)
-    })
+  /** A post that fails comes last from now on. */
+  #attempt(post: PulsePost, work: () => Promise<void>) {
+    const item = stateOf(post)
+    return this.#turn.attempt(item, work, (note) =>
+      this.#commit((review, scan) => {
+        note(review)
+        const isOther = (id: string) => id !== post.id
+        const isGone = isLeftOut(review, item)
+        scan.pending = [...scan.pending.filter(isOther), ...(isGone ? [] : [post.id])]
+        if (isGone) scan.discovered = scan.discovered.filter(isOther)
+      }),
+    )
   }
 
   /** The posts whose figures this run has neither read nor tried in vain. */
@@ -300,10 +273,6 @@ export class PostReview {
         return post ?? checkpointGone()
       })
       .filter((post) => !hasFailedIn(review, stateOf(post), operation))
-  }
-
-  #now() {
-    return this.#turn.window.execution.now().toISOString()
   }
 
   async #readReview() {
@@ -361,6 +330,17 @@ function isCollected({ complete, pending, followersRead }: PulseScan) {
   return complete && pending.length === 0 && followersRead
 }
 
+/** A scan of an earlier day that only waits for posts that have failed: newer ones must not wait with it. */
+function isOver({ failures = [] }: ContentPulseAccount, scan: PulseScan, today: string) {
+  const hasFailed = (id: string) => failures.some(({ item }) => item === id)
+  return (
+    scan.through < today &&
+    scan.complete &&
+    scan.pending.length > 0 &&
+    scan.pending.every(hasFailed)
+  )
+}
+
 function findReview({ accounts }: ContentPulseState, profileUrl: string | null) {
   return accounts.find(({ account }) => account.profileUrl === profileUrl)
 }
@@ -373,20 +353,4 @@ function requireScan(state: ContentPulseState, profileUrl = '') {
 
 function checkpointGone(): never {
   throw new ProductError('conflict', 'Diriruz Odero checkpoint is no longer available.')
-}
-
-function stateOf({ id, publishedAt, publishedDate }: PulsePost) {
-  return { item: id, revision: publishedAt ?? publishedDate ?? '' }
-}
-
-function takeUpPost(review: ContentPulseAccount, scan: PulseScan, post: PulsePost) {
-  const known = review.posts.find(({ id, url }) => id === post.id || url === post.url)
-  if (known && (known.id !== post.id || known.url !== post.url)) {
-    throw new ProductError('validation-failed', 'LinkedIn post identity changed.')
-  }
-  if (known) Object.assign(known, post)
-  else review.posts.push(post)
-  if (scan.discovered.includes(post.id) || isLeftOut(review, stateOf(post))) return
-  scan.discovered.push(post.id)
-  scan.pending.push(post.id)
 }

@@ -266,6 +266,7 @@ export class CodexMailScan {
       retiredTargets: [...this.#retired].map(messageTarget),
       cursor: this.#cursor,
       scanComplete: isListed,
+      threadsMayGrow: !isListed,
       discoveryPerformed: this.#isListing,
       progress: {
         completed: this.#ids.length - unfinished.length,

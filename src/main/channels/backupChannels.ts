@@ -68,13 +68,14 @@ export function registerBackupChannels(register: RegisterChannel, services: Appl
   )
   register('backup.restore', (request) =>
     workspace.inTurn(async () => {
-      await run(backups.restoreFullBackup.bind(backups), request.source, request)
+      const restore = backups.restoreFullBackup.bind(backups)
+      const { createdAt, routinesIncluded } = await run(restore, request.source, request)
       const { workspaceId } = await readManifest(request.destination)
       // The user goes on in the restored copy. That of another workspace waits to be opened.
       if (workspaceId === workspace.id) {
         await switchWorkspace(request.destination, services)
       }
-      return { restored: true }
+      return { restored: true, routinesFrom: routinesIncluded ? createdAt : null }
     }),
   )
   register('backup.cancel', ({ operationId }) => {

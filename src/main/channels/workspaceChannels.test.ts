@@ -119,9 +119,15 @@ test('the user goes on in the restored copy of the open workspace', async () => 
   const manifest = await request('workspace.create', { path, personalization: identity })
 
   const source = join(home, 'Backup')
-  await request('backup.create', { operationId: 'backup-1', destination: source })
+  const { createdAt } = await request('backup.create', {
+    operationId: 'backup-1',
+    destination: source,
+  })
   const restore = { operationId: 'restore-1', source, destination }
-  expect(await request('backup.restore', restore)).toEqual({ restored: true })
+  expect(await request('backup.restore', restore)).toEqual({
+    restored: true,
+    routinesFrom: createdAt,
+  })
   expect(await request('workspace.current', {})).toEqual({ path: destination, manifest })
   expect((await settingsOf(home)).knownWorkspacePaths).toEqual([destination, path])
 

@@ -1,6 +1,6 @@
 import * as z from 'zod'
 import { backupManifestSchema, backupProgressSchema } from '../records/backups.ts'
-import { recordIdSchema } from '../records/scalars.ts'
+import { offsetDateTimeSchema, recordIdSchema } from '../records/scalars.ts'
 import { cancelled, chosenPath, event, request } from './channel.ts'
 
 const folderPath = z.string().min(1)
@@ -20,7 +20,11 @@ export const backupChannels = {
   'backup.memoryExport': request(copyRequest, backupManifestSchema),
   'backup.restore': request(
     copyRequest.extend({ source: folderPath }),
-    z.object({ restored: z.literal(true) }),
+    z.object({
+      restored: z.literal(true),
+      /** What routines did after this time is forgotten. Null when the backup has nothing of them. */
+      routinesFrom: offsetDateTimeSchema.nullable(),
+    }),
   ),
   'backup.cancel': request(operation, cancelled),
 

@@ -31,7 +31,10 @@ export interface RestoreNeeds extends SnapshotStores {
   rebuildLibrarySearch?: (workspace: string) => Promise<void>
 }
 
-/** Turns a full backup into a workspace. Nothing appears, or stays changed, unless all of it did. */
+/**
+ * Turns a full backup into a workspace, and answers what it is a backup of. Nothing appears, or stays
+ * changed, unless all of it did.
+ */
 export async function restoreBackup(
   needs: RestoreNeeds,
   backupFolder: string,
@@ -92,6 +95,7 @@ export async function restoreBackup(
   await routines?.commit()
   await recordCompletion(target, 'full-workspace-restore', manifest)
   progress.report('completed')
+  return manifest
 }
 
 async function copyEntries(

@@ -49,6 +49,8 @@ export class AccountTurn {
   /** Why the mailbox was not even asked. */
   deferral: RoutineProblem | null = null
   observation: SourceObservation | null = null
+  /** Whoever judges the threads now would have to do it again. */
+  threadsMayGrow = false
   hasMore = false
   classified = 0
   #setupReview: EmailTriageFile['setupReview'] = null

@@ -58,6 +58,7 @@ export async function collectMail(
     ...{ maximumReadBatches: readBatches, yieldAfterBatch: true, onCheckpoint: save },
   })
   const asked = { isSearch: isSearch && result.discoveryPerformed !== false, cursor }
+  turn.threadsMayGrow = result.threadsMayGrow === true
   await save(withoutIdleTurns(result, { ...asked, pending: pendingTargets.length }))
 }
 

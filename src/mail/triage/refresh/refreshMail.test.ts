@@ -14,9 +14,11 @@ import type { SourceFailure } from '../../../shared/errors/sourceFailure.ts'
 import { mailAccountIdentity } from '../../../shared/node/mail/mailThreadIdentity.ts'
 import { sha256Hex } from '../../../shared/node/sha256Hex.ts'
 import type { MailThread } from '../../../shared/records/emailTriage.ts'
+import type { RoutineContinuation } from '../../../shared/records/routineProgress.ts'
 import { defaultRunProfile } from '../../../shared/records/runProfiles.ts'
 import type { MailScanRequest, MailScanResult } from '../../MailSource.ts'
 import { threadReadTarget } from '../../threads/readTargets.ts'
+import { EmailTriageRoutineHandler } from '../routine/EmailTriageRoutineHandler.ts'
 import { EmailTriageStore } from '../state/EmailTriageStore.ts'
 import type { RefreshRequest, RefreshResult } from './RefreshRequest.ts'
 import { type RefreshContext, refreshMail } from './refreshMail.ts'
@@ -100,7 +102,7 @@ async function openTriage() {
     return results
   }
   const account = async () => (await store.overview()).accounts[identity]!
-  return { store, clock, scans, judged, play, check, account }
+  return { context, store, clock, scans, judged, play, check, account }
 }
 
 const mails = (count: number) =>
@@ -203,6 +205,33 @@ test('a check with a limit looks at one page, and leaves the rest to the next on
     'page 2',
     expect.arrayContaining([mailAccount.accountId]),
   ])
+})
+
+test('threads that may still grow are judged after the last page, and each page counts as progress', async () => {
+  const { context, clock, judged, play } = await openTriage()
+  const now = () => clock.now()
+  const execution = { now, deadlineAt: now().getTime() + hour, retries: new RetryAllowance() }
+  const handler = new EmailTriageRoutineHandler(context)
+  const turn = (continuation?: RoutineContinuation) =>
+    handler.run({
+      ...{ runProfile: defaultRunProfile('openai'), signal: new AbortController().signal },
+      ...{ occurrenceId: 'check', routineId: 'email-triage', targetIds: [], historyRange: null },
+      ...{ rebuild: false, setup: null, onProgress() {}, continuation },
+      execution: { ...execution, sourceOperation: sha256Hex('check') } as never,
+    })
+  const goesOn = { threads: mails(20), scanComplete: false, complete: false, threadsMayGrow: true }
+  const reached: RoutineContinuation[] = []
+  for (const cursor of ['2', '3', '4']) {
+    play.found = { ...goesOn, cursor }
+    reached.push((await turn(reached.at(-1))).continuation!)
+  }
+  expect(judged).toEqual([])
+  // A run that seems to stand still rests for half a minute.
+  const places = reached.map((each) => JSON.stringify({ ...each, batch: 0 }))
+  expect(new Set(places).size).toBe(3)
+  play.found = { threads: mails(20) }
+  await turn(reached.at(-1))
+  expect(judged.flat()).toHaveLength(15)
 })
 
 test('mail that is gone takes its judgment along, but never a draft', async () => {

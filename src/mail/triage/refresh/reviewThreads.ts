@@ -23,6 +23,10 @@ interface Sent {
 
 /** Has a batch of threads judged. Answers the failure after which the AI takes no questions at all. */
 export async function reviewThreads(turn: AccountTurn): Promise<SourceFailure | undefined> {
+  if (turn.threadsMayGrow) {
+    turn.hasMore = true
+    return undefined
+  }
   const limit = turn.account.reviewBatchLimit ?? fullBatch
   const due = await findDue(turn, limit)
   if (due.length === 0) return undefined

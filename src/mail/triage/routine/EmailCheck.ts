@@ -5,7 +5,12 @@ import type {
 import { diagnostics } from '../../../shared/diagnostics/DiagnosticsFacade.ts'
 import type { MailSourceFailure } from '../../../shared/errors/sourceFailure.ts'
 import { emailTriageProblem } from '../../../shared/mail/emailTriageProblem.ts'
-import type { RoutineProblem, TargetOutcome } from '../../../shared/records/routineProgress.ts'
+import { sha256Hex } from '../../../shared/node/sha256Hex.ts'
+import type {
+  RoutineContinuation,
+  RoutineProblem,
+  TargetOutcome,
+} from '../../../shared/records/routineProgress.ts'
 import type { RunConfiguration } from '../../../shared/records/runProfiles.ts'
 import type { SourceObservation } from '../../../shared/records/sources.ts'
 import { allowsAutomaticRetry } from '../../../shared/routines/allowsAutomaticRetry.ts'
@@ -27,6 +32,7 @@ export class EmailCheck {
   #observations: SourceObservation[]
   #accounts: number
   #classified: number
+  #sourceScopes: RoutineContinuation['sourceScopes']
 
   constructor(request: RoutineHandlerRequest) {
     const { continuation, targetIds } = request
@@ -38,6 +44,7 @@ export class EmailCheck {
     this.#observations = continuation?.sourceObservations ?? []
     this.#accounts = counts.accounts ?? 0
     this.#classified = counts.classified ?? 0
+    this.#sourceScopes = continuation?.sourceScopes
   }
 
   get failedTargetIds() {
@@ -51,6 +58,7 @@ export class EmailCheck {
     this.#accounts = Math.max(this.#accounts, result.accounts)
     this.#classified += result.classified
     for (const observation of result.sourceObservations) this.#observe(observation)
+    this.#sourceScopes = { 'email-triage': sha256Hex(JSON.stringify(reachedIn(overview))) }
     this.targetIds = remainingTargetIds
     for (const targetId of remainingTargetIds) this.#outcomes.delete(targetId)
     const observedAt = now.toISOString()
@@ -80,6 +88,8 @@ export class EmailCheck {
       failedTargetIds: [],
       continuation: {
         sourceObservations: this.#observations,
+        // Without it, turns that only list or read on would seem to have done nothing.
+        ...(this.#sourceScopes && { sourceScopes: this.#sourceScopes }),
         targetIds: this.targetIds,
         completedTargetIds: this.#idsOf('completed'),
         failedTargetIds: this.failedTargetIds,
@@ -186,6 +196,15 @@ export class EmailCheck {
     const others = this.#observations.filter(({ access }) => JSON.stringify(access) !== key)
     this.#observations = [...others, observation]
   }
+}
+
+/** How far the mailboxes were listed and read. */
+function reachedIn({ accounts, historyRanges }: TriageOverview) {
+  const places = Object.values(accounts).map(({ cursor, recovery }) => [
+    cursor,
+    ...recovery.map(({ id }) => id),
+  ])
+  return [places, historyRanges]
 }
 
 /** As a whole, the check is tried again for those targets alone for which that may help. */

@@ -1,5 +1,5 @@
 import { SharedEvidence } from '../../../health/reviews/SharedEvidence.ts'
-import type { BrowserNeeds } from '../../../linkedin/browser/readLinkedIn.ts'
+import type { BrowserNeeds } from '../../../linkedin/browser/LinkedInReader.ts'
 import { LinkedInAccountSelection } from '../../../linkedin/LinkedInAccountSelection.ts'
 import { LinkedInMemory } from '../../../linkedin/LinkedInMemory.ts'
 import { linkedInRoutineIds } from '../../../linkedin/LinkedInRoutineId.ts'

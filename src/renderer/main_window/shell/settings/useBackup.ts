@@ -3,6 +3,7 @@ import type { BackupProgress } from '../../../../shared/records/backups.ts'
 import { BridgeClient } from '../client/BridgeClient.ts'
 import { describeBridgeError } from '../client/bridgeErrors.ts'
 import { openWorkspaceIn } from '../client/openWorkspaceIn.ts'
+import { formatTime } from '../helpers/formatTime.ts'
 import { useAppStore } from '../state/AppStore.ts'
 
 interface BackupResult {
@@ -91,8 +92,8 @@ export function useBackup() {
       if (!source || !destination) return
       await run(async (id) => {
         const { workspacePath: before } = useAppStore.getState()
-        await BridgeClient.restoreFullBackup(id, source, destination)
-        const text = 'Full workspace backup restored into the selected empty folder.'
+        const { routinesFrom } = await BridgeClient.restoreFullBackup(id, source, destination)
+        const text = `Full workspace backup restored into the selected empty folder.${tellRoutines(routinesFrom)}`
         const { path } = await BridgeClient.currentWorkspace()
         if (!before || !path || path === before) return { text }
         return {
@@ -107,6 +108,12 @@ export function useBackup() {
         return { text: `You work in “${folder}” again.` }
       }),
   }
+}
+
+/** Their results lie outside the workspace's folder, so the earlier one hasn't kept them either. */
+function tellRoutines(from: string | null) {
+  if (!from) return ''
+  return ` What your routines did after ${formatTime(from, 'dateTime')} is no longer listed under Work.`
 }
 
 type FolderKind = Parameters<typeof BridgeClient.chooseBackupDestination>[0]
