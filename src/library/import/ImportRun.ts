@@ -71,7 +71,6 @@ export class ImportRun {
   #done: { files: number; bytes: number }
   /** What earlier runs had copied, which tells nothing about the speed of this one. */
   #bytesBefore: number
-  #imported = { notes: 0, duplicates: 0, bytes: 0 }
 
   constructor(inspection: InspectionRow, batchId: string, needs: RunNeeds) {
     this.#inspection = inspection
@@ -108,9 +107,7 @@ export class ImportRun {
     const memory = new MemoryImport(this.#inspection, this.#batchId, this.#needs)
     await this.#forGroups(['memory', 'memory-duplicate'], async (group) => {
       this.#advance(cataloging, group[0]!.source_relative)
-      const { created, duplicates, added } = await memory.bringIn(group)
-      this.#imported.notes += created
-      this.#imported.duplicates += duplicates
+      const added = await memory.bringIn(group)
       this.#total.files += added.files
       this.#total.bytes += added.bytes
       const own = group.filter(({ action }) => action === 'memory')
@@ -118,8 +115,7 @@ export class ImportRun {
       this.#done.bytes += totalSize(own)
       this.#save(cataloging, 'copying')
     })
-    const { notes, duplicates, bytes } = this.#imported
-    // Also what the batch had brought in before a pause.
+    const { notes, duplicates, copiedBytes } = this.#needs.database.broughtIn(this.#batchId)
     const items = this.#needs.database.batchItems(this.#batchId)
     const created = items.filter(({ newly_created }) => newly_created).length
     const result: LibraryImportResult = {
@@ -127,7 +123,7 @@ export class ImportRun {
       importedItems: created + notes,
       duplicateItems: duplicates,
       exceptionCount: this.#needs.database.countExceptions(inspectionId, this.#batchId),
-      copiedBytes: bytes,
+      copiedBytes,
       completedAt: new Date().toISOString(),
     }
     const detail = 'Files are available. Extraction and analysis continue while the app is open.'
@@ -276,8 +272,7 @@ export class ImportRun {
       for (const [index, { candidate, hash, size }] of found.entries()) {
         const { itemId } = items[index]!
         database.addBatchItem(this.#batchId, itemId, hash, true)
-        this.#complete(candidate, itemId)
-        this.#imported.bytes += size
+        this.#complete({ ...candidate, size }, itemId)
       }
     })
     // A killed run had placed them, and perhaps the watch has found them since.
@@ -300,7 +295,6 @@ export class ImportRun {
       if (!item) continue
       await this.#addOrigin(item, candidate, hash, false)
       extended.add(item.itemId)
-      this.#imported.duplicates += 1
     }
     for (const itemId of extended) {
       const item = catalog.get(itemId)
@@ -344,7 +338,7 @@ export class ImportRun {
   }
 
   #complete(candidate: Candidate, itemId: string) {
-    this.#needs.database.saveCandidate({ ...candidate, state: 'completed', item_id: itemId })
+    this.#needs.database.completeCandidate(this.#batchId, { ...candidate, item_id: itemId })
   }
 
   async #leaveOut({ source_relative, destination_relative }: Candidate, failure: unknown) {

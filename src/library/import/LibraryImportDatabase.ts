@@ -135,6 +135,15 @@ export class LibraryImportDatabase {
     this.run(`INSERT OR REPLACE INTO candidates VALUES ${candidateValues}`, { ...candidate })
   }
 
+  /** Notes that a file is done, and which batch did it. */
+  completeCandidate(batchId: string, candidate: Candidate) {
+    this.saveCandidate({ ...candidate, state: 'completed' })
+    this.run(
+      'INSERT OR IGNORE INTO import_batch_candidates VALUES (@batchId, @inspection_id, @sequence)',
+      { batchId, ...candidate },
+    )
+  }
+
   /** Pending ones, in the order in which they were found. */
   pendingCandidates(
     inspectionId: string,
@@ -190,6 +199,17 @@ export class LibraryImportDatabase {
         ${sum('1', isDone)} AS completedFiles, ${sum('size', isDone)} AS completedBytes
        FROM candidates WHERE inspection_id = @inspectionId`,
       { inspectionId },
+    )!
+  }
+
+  /** What all runs of a batch have brought in. */
+  broughtIn(batchId: string) {
+    return this.get<{ notes: number; duplicates: number; copiedBytes: number }>(
+      `SELECT ${sum('1', isMemory)} AS notes, ${sum('1', isDuplicate)} AS duplicates,
+        ${sum('size', isCopy)} AS copiedBytes
+       FROM import_batch_candidates JOIN candidates USING (inspection_id, sequence)
+       WHERE batch_id = @batchId`,
+      { batchId },
     )!
   }
 
@@ -290,6 +310,7 @@ type ExceptionRow = Omit<ImportException, 'overrideAllowed'> & { overrideAllowed
 
 const isCopy = "action IN ('copy', 'copy-inert')"
 const isMemory = "action = 'memory'"
+const isDuplicate = "action IN ('duplicate', 'memory-duplicate')"
 const isDone = `(${isCopy} OR ${isMemory}) AND state = 'completed'`
 const isOfBatch = `inspection_id = @inspectionId
   AND (@batchId IS NULL OR batch_id IS NULL OR batch_id = @batchId)`
@@ -378,8 +399,8 @@ const tables = `
     PRIMARY KEY (batch_id, item_id)
   );
 
-  -- The memory documents that are being created: when that fails, they are gone again.
-  CREATE TABLE IF NOT EXISTS import_memory_run_candidates (
+  -- The files that a batch is done with, before and after each pause.
+  CREATE TABLE IF NOT EXISTS import_batch_candidates (
     batch_id TEXT NOT NULL,
     inspection_id TEXT NOT NULL,
     sequence INTEGER NOT NULL,

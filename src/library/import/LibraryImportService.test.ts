@@ -9,7 +9,7 @@ import { LibraryFileStates } from '../files/LibraryFileStates.ts'
 import { LibraryIntake } from '../LibraryIntake.ts'
 import { LibraryImportService } from './LibraryImportService.ts'
 
-async function openImports(files: Record<string, string>) {
+async function openImports(files: Record<string, string | Uint8Array>) {
   const source = await makeTestFolder()
   for (const [path, text] of Object.entries(files)) {
     await mkdir(dirname(join(source, path)), { recursive: true })
@@ -126,9 +126,17 @@ test('a folder is planned, brought in, taken back, and brought in again', async 
 
 test('an import that its workspace ends goes on at the next opening', async () => {
   const files = Object.fromEntries(
-    Array.from({ length: 120 }, (_, index) => [`${index % 7}/file ${index}.txt`, `text ${index}`]),
+    Array.from({ length: 60 }, (_, index) => [
+      [`${index % 7}/file ${index}.txt`, `text ${index}`],
+      [`${index % 7}/copy of file ${index}.txt`, `text ${index}`],
+      // As an old editor has written it.
+      [`vault/Notes/${index}.md`, Buffer.from(`\ufeffGrüße ${index}`, 'utf16le')],
+    ]).flat(),
   )
-  const { source, imports, open, listed, read } = await openImports(files)
+  const { source, memory, imports, open, listed, read } = await openImports({
+    ...files,
+    'vault/Now.md': 'Busy.',
+  })
   await imports.inspect(source, inspectionId)
   let isBegun = () => {}
   const begun = new Promise<void>((resolve) => {
@@ -147,7 +155,12 @@ test('an import that its workspace ends goes on at the next opening', async () =
   onTestFinished(() => next.close())
   expect(next.hasPending()).toBe(true)
   await next.resumePending()
-  expect(next.latest()).toMatchObject({ state: 'completed', undoAvailable: true })
-  expect(listed()).toHaveLength(120)
+  expect(next.latest()).toMatchObject({
+    state: 'completed',
+    undoAvailable: true,
+    result: { importedItems: 121, duplicateItems: 60 },
+  })
+  expect((await memory.readByPath('Notes/7.md')).markdown.trim()).toBe('Grüße 7')
+  expect(listed()).toHaveLength(60)
   expect(new Set(read).size).toBe(read.length)
 })

@@ -1,6 +1,7 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { fileNameOf } from '../../shared/library/libraryFileTypes.ts'
 import { memoryKindForPath } from '../../shared/memory/classifyMemoryDocument.ts'
+import { isFinalizedMeeting } from '../../shared/memory/documentRoles.ts'
 import { parseFrontmatter } from '../../shared/node/memory/parseFrontmatter.ts'
 import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
 import { concernsOneFile, describeFailure } from './importFailures.ts'
@@ -23,6 +24,8 @@ interface Prepared {
   /** Nothing when the memory has the document already. */
   request: Request | null
 }
+
+type Created = Prepared & { request: Request }
 
 /** Makes memory documents of those of an earlier memory. */
 export class MemoryImport {
@@ -54,35 +57,32 @@ export class MemoryImport {
         added.bytes += ready.candidate.size
       }
     }
-    const created = prepared.filter(({ request }) => request)
-    const known = prepared.filter(({ request }) => !request)
-    const createdCount = await this.#create(created)
-    this.#complete(known)
-    return { created: createdCount, duplicates: known.length, added }
+    await this.#createAll(prepared.filter((document): document is Created => !!document.request))
+    this.#complete(prepared.filter(({ request }) => !request))
+    return added
   }
 
-  /** All together, and if one of them can't be created, each by itself. */
-  async #create(documents: Prepared[]): Promise<number> {
-    if (documents.length === 0) return 0
+  /** Together, which takes little longer than one, and if one of them can't be created, each by itself. */
+  async #createAll(documents: Created[]) {
     const { memory, signal } = this.#needs
-    const requests = function* () {
-      for (const { request } of documents) {
-        signal.throwIfAborted()
-        yield request!
-      }
-    }
+    const meetings = documents.filter(({ request }) => hasJournalLine(request))
+    const others = documents.filter((document) => !meetings.includes(document))
+    signal.throwIfAborted()
     try {
-      await memory.createBatchStream(requests())
-      this.#complete(documents)
-      return documents.length
-    } catch (failure) {
-      signal.throwIfAborted()
-      let count = 0
-      if (documents.length === 1)
-        await this.#attempt(documents[0]!.candidate, () => Promise.reject(failure))
-      else for (const document of documents) count += await this.#create([document])
-      return count
+      await memory.createTogether(others.map(({ request }) => request))
+      this.#complete(others)
+    } catch {
+      for (const document of others) await this.#create(document)
     }
+    for (const document of meetings) await this.#create(document)
+  }
+
+  async #create(document: Created) {
+    this.#needs.signal.throwIfAborted()
+    const mutation = await this.#attempt(document.candidate, () =>
+      this.#needs.memory.create(document.request),
+    )
+    if (mutation) this.#complete([document])
   }
 
   async #attempt<T>(candidate: Candidate, work: () => Promise<T>) {
@@ -174,8 +174,12 @@ export class MemoryImport {
   #complete(documents: Prepared[]) {
     const { database } = this.#needs
     database.together(() => {
-      for (const { candidate } of documents)
-        database.saveCandidate({ ...candidate, state: 'completed' })
+      for (const { candidate } of documents) database.completeCandidate(this.#batchId, candidate)
     })
   }
+}
+
+/** A finalized meeting also changes the journal, and can't be created with others. */
+function hasJournalLine({ kind, frontmatter = {} }: Request) {
+  return isFinalizedMeeting(kind, frontmatter)
 }

@@ -1,6 +1,7 @@
 import * as fs from 'node:fs'
 import { lstat, realpath, stat } from 'node:fs/promises'
 import { promisify } from 'node:util'
+import { decodeText } from '../../shared/documents/decodeText.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
@@ -72,7 +73,7 @@ export async function stableSourceHash(path: string, root: string, signal?: Abor
 /** The text of a file that is still the one with this digest. */
 export async function readVerifiedSource(path: string, root: string, hash: string) {
   const content = await withFile(openSourceSafely(path, root), readFile)
-  if (sha256Hex(content) === hash) return content.toString('utf8')
+  if (sha256Hex(content) === hash) return decodeText(content)
   const message = 'The source changed after import review. Review the folder again.'
   throw new ProductError('conflict', message)
 }
