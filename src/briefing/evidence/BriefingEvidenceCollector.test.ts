@@ -25,6 +25,7 @@ beforeEach(async () => {
   pages = {}
   memory = await openMemory({
     'People/Mara Lind.md': '---\ncompany: Contoso\n---\nLeads research at [[Contoso]].',
+    'Notes/Priorities.md': '---\nworkingPicture: true\n---\nPrepare for Mara Lind.',
     'Notes/Odd.md': '---\nupdatedAt: never\n---\n',
   })
   collector = new BriefingEvidenceCollector({
@@ -70,6 +71,9 @@ const mail = (excerpt: string, fields: Partial<BriefingEvidence> = {}) =>
 test('what is known of a day comes from memory, earlier research and tasks', async () => {
   const { evidence, coverage } = await collect()
   const person = evidence.find(({ label }) => label === 'Mara Lind')
+  // What Tavrin itself has made of them is no source.
+  const labels = evidence.map(({ label }) => label)
+  expect(labels).toEqual(['Mara Lind', 'Task'])
   expect(person).toMatchObject({
     kind: 'memory',
     excerpt: 'company: "Contoso"\nRelated memory: Contoso\nLeads research at [[Contoso]].',

@@ -1,5 +1,6 @@
 import { compareTexts } from '../../shared/compareTexts.ts'
 import { cutText } from '../../shared/memory/cutText.ts'
+import { memoryLifecycle } from '../../shared/memory/documentRoles.ts'
 import type {
   Frontmatter,
   IndexedDocument,
@@ -15,10 +16,11 @@ const longestExcerpt = 2000
 /** A document's id may be longer than that of evidence, with its prefix. */
 const longestName = 190
 
-/** The documents that changed last, without tasks and instructions. */
+/** The documents that changed last, without tasks, instructions and what Tavrin sums up itself. */
 export function documentsToCite(documents: readonly IndexedDocument[]) {
   return documents
-    .filter(({ kind, frontmatter }) => kind !== 'instruction' && !isTask(frontmatter))
+    .filter(({ kind }) => kind !== 'instruction')
+    .filter(({ frontmatter }) => !isTask(frontmatter) && !isOwnSummary(frontmatter))
     .sort((one, other) => compareTexts(other.updatedAt ?? '', one.updatedAt ?? ''))
     .slice(0, mostDocuments)
 }
@@ -50,6 +52,14 @@ export function taskEvidence(tasks: readonly ObligationView[]) {
 
 function isTask({ recordRole }: Frontmatter) {
   return recordRole === 'obligation'
+}
+
+/**
+ * The priorities and the page of the day name the meetings, and change with each briefing: they would
+ * have every brief written anew, for ever.
+ */
+function isOwnSummary(frontmatter: Frontmatter) {
+  return frontmatter.workingPicture === true || memoryLifecycle({ frontmatter }) === 'generated'
 }
 
 function kindOf({ kind, path }: MemoryDocument): BriefingEvidenceKind {

@@ -97,6 +97,19 @@ test.each([
     stored: { attendees: [] },
   },
   {
+    name: 'rooms, which are booked like guests',
+    account: google,
+    entry: {
+      ...times,
+      attendees: [
+        { email: 'ben@ortiz.example' },
+        { email: 'c_1@resource.calendar.google.com', displayName: 'Oak (8)', resource: true },
+        { type: 'resource', emailAddress: { address: 'room.elm@harbor.example', name: 'Elm' } },
+      ],
+    },
+    stored: { attendees: ['ben@ortiz.example'] },
+  },
+  {
     name: 'a calendar of its own, which invites nobody',
     account: google,
     entry: { ...times, organizer: { email: 'abc@group.calendar.google.com' } },

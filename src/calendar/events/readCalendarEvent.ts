@@ -176,9 +176,9 @@ function attendeesOf(
   calendarId: string,
   own?: string | null,
 ) {
-  const people = (Array.isArray(attendees) ? attendees : []).flatMap(
-    (person) => nameOf(person) ?? [],
-  )
+  const people = (Array.isArray(attendees) ? attendees : [])
+    .filter((guest) => !isRoom(guest))
+    .flatMap((person) => nameOf(person) ?? [])
   const host = nameOf(organizer)
   const isOther =
     host !== undefined &&
@@ -189,6 +189,12 @@ function attendeesOf(
     // Calendars that belong to no person invite under an address of their own.
     !host.endsWith('.calendar.google.com')
   return (isOther ? [host, ...people] : people).slice(0, CalendarEventLimits.attendees)
+}
+
+/** Rooms and devices are booked by an invitation, too. */
+function isRoom(guest: unknown) {
+  const { resource, type } = asMap(guest) ?? {}
+  return resource === true || type === 'resource'
 }
 
 function calledNames({ attendees, organizer }: Entry, listed: readonly string[]) {
