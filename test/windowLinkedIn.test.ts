@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { ProductError } from '../src/shared/errors/ProductError.ts'
+import type { ContentPulseView } from '../src/shared/records/contentPulse.ts'
 import { addDashboardPanel, defaultDashboard } from '../src/shared/records/dashboardLayout.ts'
 import type { LinkedInEditRequest } from '../src/shared/records/linkedIn.ts'
 import { startAgents } from './agents/startAgents.ts'
@@ -68,4 +69,35 @@ test('no word of a reply is lost when the conversation goes on meanwhile', async
   expect(await reply.inputValue()).toBe('Thursday, then.')
   await page.keyboard.press('Escape')
   await reply.waitFor({ state: 'detached' })
+})
+
+test('settings that were refused because a review went on are saved at the next try', async () => {
+  const answers = dayAnswers()
+  const view = answers['linkedin.content.get'] as ContentPulseView
+  let revision = 7
+  let trackingDays = 0
+  const table = new AnswerTable({
+    ...answers,
+    'linkedin.content.get': () => ({ ...view, revision }),
+    'linkedin.content.configure'({ expectedRevision, settings }) {
+      if (expectedRevision !== revision) {
+        throw new ProductError('conflict', 'Diriruz Odero changed. Reload settings and try again.')
+      }
+      trackingDays = settings.trackingDays ?? 0
+      return { ...view, revision }
+    },
+  })
+  const { page } = await openWorkspaceWindow(await makeHome(), { table })
+  await page.getByRole('link', { name: 'Settings' }).click()
+  await page.getByText('Tools & connectors').click()
+  await page.getByText('LinkedIn Diriruz Odero', { exact: true }).click()
+  await page.getByLabel('Track posts published in the last').press('Enter')
+  await page.getByRole('option', { name: '90 days' }).click()
+  revision++
+  const save = page.getByRole('button', { name: 'Save Diriruz Odero settings' })
+  await save.press('Enter')
+  await page.getByText('Reload settings and try again.').waitFor()
+  await expect.poll(() => save.isEnabled()).toBe(true)
+  await save.press('Enter')
+  await expect.poll(() => trackingDays).toBe(90)
 })

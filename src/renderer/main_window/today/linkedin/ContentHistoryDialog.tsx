@@ -1,5 +1,9 @@
 import { Download } from 'lucide-react'
-import type { ContentPulseAccount } from '../../../../shared/records/contentPulse.ts'
+import {
+  type ContentPulseAccount,
+  type PulsePost,
+  postLocalDate,
+} from '../../../../shared/records/contentPulse.ts'
 import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import {
   AppDialog,
@@ -25,7 +29,9 @@ interface Props {
 
 /** Everything that is kept of the user's posts and followers. */
 export function ContentHistoryDialog({ account, timeZone, onSelectPost, onClose }: Props) {
-  const { posts, observations, followers } = account
+  const { observations, followers } = account
+  const dayOf = (post: PulsePost) => postLocalDate(post, timeZone) ?? ''
+  const posts = account.posts.toSorted((a, b) => dayOf(b).localeCompare(dayOf(a)))
   const format = useTimeFormat()
   const { run, running, failure } = useAction()
   return (

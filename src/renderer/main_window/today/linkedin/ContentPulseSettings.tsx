@@ -1,4 +1,4 @@
-import { useId, useState } from 'react'
+import { useState } from 'react'
 import { providerDisplayName } from '../../../../shared/records/aiProviders.ts'
 import {
   type ContentPulsePreferences,
@@ -6,77 +6,59 @@ import {
 } from '../../../../shared/records/contentPulsePreferences.ts'
 import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { Button } from '../../shell/elements/Button.tsx'
-import { Checkbox } from '../../shell/elements/Checkbox.tsx'
 import { ConfirmDialog } from '../../shell/elements/ConfirmDialog.tsx'
 import { Disclosure } from '../../shell/elements/Disclosure.tsx'
 import { Notice } from '../../shell/elements/Notice.tsx'
 import { PageLink } from '../../shell/elements/PageLink.tsx'
 import { Picker } from '../../shell/elements/Picker.tsx'
 import { TextField } from '../../shell/elements/TextField.tsx'
-import { AutomationWarning } from './AutomationWarning.tsx'
+import { LinkedInSection } from './LinkedInSection.tsx'
 import styles from './LinkedInSetup.module.css'
-import {
-  CandidateAccount,
-  focusBrowserResearchSettings,
-  LinkedInSection,
-  SetupStep,
-} from './LinkedInSetup.tsx'
-import { linkedInPolicyUrl, schedulePath } from './linkedInPaths.ts'
+import { CandidateAccount, focusBrowserResearchSettings, SetupStep } from './LinkedInSetup.tsx'
+import { schedulePath } from './linkedInPaths.ts'
 import { type ContentPulseControls, useContentPulse } from './useLinkedInRoutine.ts'
 
 interface Edits {
   preferences: ContentPulsePreferences
-  /** Of the state in which the editing began. */
-  revision: number
+  /** Of the state in which the editing began; null once the user has been told that it changed. */
+  revision: number | null
 }
 
 /** Sets up how the user's posts are followed. */
 export function ContentPulseSettings() {
   const controls = useContentPulse()
-  const { view, status, isBusy, error, change, perform } = controls
+  const { view, isBusy, change } = controls
   const [edits, setEdits] = useState<Edits | null>(null)
-  const warningId = useId()
-  const isEnabled = view?.settings.enabled ?? false
-  const needsSetup = !view?.selectedAccount || !status?.browserReady
-  const enabledWord = needsSetup ? 'Setup required' : 'Enabled'
   const preferences = edits?.preferences ?? view?.settings
   const save = async () => {
-    if (!edits) return
-    const configure = () => BridgeClient.configureContentPulse(edits.preferences, edits.revision)
-    if (await change(configure)) setEdits(null)
+    if (!edits || !view) return
+    const revision = edits.revision ?? view.revision
+    const configure = () => BridgeClient.configureContentPulse(edits.preferences, revision)
+    const isSaved = await change(configure)
+    setEdits(isSaved ? null : { ...edits, revision: null })
   }
 
   return (
     <LinkedInSection
       anchor="linkedin-content-pulse"
       title="LinkedIn Diriruz Odero"
-      status={view ? (isEnabled ? enabledWord : 'Off') : 'Checking…'}
+      switchLabel="Enable Diriruz Odero"
+      controls={controls}
+      onSwitch={async (enabled) => {
+        const { settings, revision } = view!
+        const changed = { ...settings, enabled }
+        await change(() => BridgeClient.configureContentPulse(changed, revision), changed)
+        setEdits(null)
+      }}
+      openPage={BridgeClient.openContentPulse}
     >
-      <Checkbox
-        role="switch"
-        label="Enable Diriruz Odero"
-        aria-describedby={warningId}
-        checked={isEnabled}
-        disabled={isBusy || !view || (!isEnabled && !status?.browserReady)}
-        onChange={async ({ target: { checked } }) => {
-          const changed = { ...view!.settings, enabled: checked }
-          const { revision } = view!
-          await change(() => BridgeClient.configureContentPulse(changed, revision), changed)
-          setEdits(null)
-        }}
-      />
-      <AutomationWarning
-        id={warningId}
-        onOpenPolicy={() => perform(() => BridgeClient.openContentPulse(linkedInPolicyUrl))}
-      />
-      {error && <Notice tone="danger">{error}</Notice>}
       <SetupSteps controls={controls} />
       {view && preferences && (
         <div className={styles.form}>
           <Preferences
             preferences={preferences}
             onChange={(changed) =>
-              setEdits({ preferences: changed, revision: edits?.revision ?? view.revision })
+              setEdits({ preferences: changed, revision: edits ? edits.revision : view.revision })
             }
           >
             <ClearHistory controls={controls} />

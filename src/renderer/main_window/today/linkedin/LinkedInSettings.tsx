@@ -1,4 +1,4 @@
-import { useId, useState } from 'react'
+import { useState } from 'react'
 import { providerDisplayName } from '../../../../shared/records/aiProviders.ts'
 import type { LinkedInMessagesPreferences } from '../../../../shared/records/linkedIn.ts'
 import type { RoutineProblem } from '../../../../shared/records/routineProgress.ts'
@@ -10,56 +10,38 @@ import { PageLink } from '../../shell/elements/PageLink.tsx'
 import { Picker } from '../../shell/elements/Picker.tsx'
 import { TextField } from '../../shell/elements/TextField.tsx'
 import { routineProblemAction } from '../../shell/routines/routineProblemAction.ts'
-import { AutomationWarning } from './AutomationWarning.tsx'
+import { LinkedInSection } from './LinkedInSection.tsx'
 import styles from './LinkedInSetup.module.css'
-import {
-  CandidateAccount,
-  focusBrowserResearchSettings,
-  LinkedInSection,
-  SetupStep,
-} from './LinkedInSetup.tsx'
-import { linkedInPolicyUrl, schedulePath } from './linkedInPaths.ts'
+import { CandidateAccount, focusBrowserResearchSettings, SetupStep } from './LinkedInSetup.tsx'
+import { schedulePath } from './linkedInPaths.ts'
 import { type LinkedInMessagesControls, useLinkedInMessages } from './useLinkedInRoutine.ts'
 
 /** Sets the review of the conversations up. */
 export function LinkedInSettings() {
   const controls = useLinkedInMessages()
-  const { view, status, isBusy, error, change, perform } = controls
+  const { view, isBusy, change } = controls
   const [edits, setEdits] = useState<LinkedInMessagesPreferences | null>(null)
-  const warningId = useId()
   const settings = view?.settings
-  const isEnabled = settings?.enabled ?? false
   const problem = settingsProblem(view?.problem)
-  const needsSetup = !status?.browserReady || !view?.selectedAccount || problem
-  const enabledWord = needsSetup ? 'Setup required' : 'Enabled'
 
   return (
     <LinkedInSection
       anchor="linkedin"
       title="LinkedIn Messages"
-      status={view ? (isEnabled ? enabledWord : 'Off') : 'Checking…'}
+      switchLabel="Enable review"
+      warning="Opening conversations may mark messages as read."
+      controls={controls}
+      hasProblem={problem !== null}
+      onSwitch={(enabled) => {
+        setEdits(null)
+        const changed = { ...settings!, enabled }
+        void change(() => BridgeClient.configureLinkedIn(changed), changed)
+      }}
+      openPage={BridgeClient.openLinkedIn}
     >
-      <Checkbox
-        role="switch"
-        label="Enable review"
-        aria-describedby={warningId}
-        checked={isEnabled}
-        disabled={isBusy || !settings || (!isEnabled && !status?.browserReady)}
-        onChange={({ target: { checked } }) => {
-          setEdits(null)
-          const changed = { ...settings!, enabled: checked }
-          void change(() => BridgeClient.configureLinkedIn(changed), changed)
-        }}
-      />
-      <AutomationWarning
-        id={warningId}
-        note="Opening conversations may mark messages as read."
-        onOpenPolicy={() => perform(() => BridgeClient.openLinkedIn(linkedInPolicyUrl))}
-      />
-      {error && <Notice tone="danger">{error}</Notice>}
       {problem && <SettingsProblem problem={problem} />}
       <SetupSteps controls={controls} />
-      {isEnabled && view?.selectedAccount && settings && (
+      {settings?.enabled && view?.selectedAccount && (
         <Preferences
           preferences={edits ?? settings}
           isChanged={edits !== null}

@@ -1,36 +1,10 @@
 import { Check } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { useSearchParams } from 'react-router'
 import type { LinkedInAccount, LinkedInReadiness } from '../../../../shared/records/linkedIn.ts'
 import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { Button } from '../../shell/elements/Button.tsx'
-import { Disclosure } from '../../shell/elements/Disclosure.tsx'
 import { leadToSetting } from '../../shell/settings/leadToSetting.ts'
 import styles from './LinkedInSetup.module.css'
-
-interface SectionProps {
-  /** Links to the settings name the section by it. */
-  anchor: string
-  title: string
-  status: string
-  children: ReactNode
-}
-
-/** A part of the connectors' settings. It is open for whoever a link has led to it. */
-export function LinkedInSection({ anchor, title, status, children }: SectionProps) {
-  const [query] = useSearchParams()
-  return (
-    <Disclosure
-      id={`settings-${anchor}`}
-      className={styles.section}
-      title={<h3>{title}</h3>}
-      note={status}
-      open={query.get('section') === anchor}
-    >
-      <div className={styles.body}>{children}</div>
-    </Disclosure>
-  )
-}
 
 interface StepProps {
   number: number
