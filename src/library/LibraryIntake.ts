@@ -6,7 +6,8 @@ import {
   fileNameOf,
   mediaTypeForPath,
 } from '../shared/library/libraryFileTypes.ts'
-import { classifyArtifactRole } from '../shared/memory/documentRoles.ts'
+import { isSourceNote } from '../shared/memory/documentRoles.ts'
+import type { MemoryDocument } from '../shared/memory/memoryDocument.ts'
 import {
   type AnalysisStatus,
   analysisStatusSchema,
@@ -55,7 +56,8 @@ export class LibraryIntake {
    */
   async add(files: NewLibraryFile[]): Promise<LibraryItem[]> {
     const { catalog, notes, enqueue } = this.#needs
-    const items = await Promise.all(files.map((file) => this.#makeItem(file)))
+    const made = await Promise.all(files.map((file) => this.#makeItem(file)))
+    const items = made.map(({ item }) => item)
     catalog.together(() => {
       for (const [index, item] of items.entries()) {
         catalog.upsert(item)
@@ -65,7 +67,7 @@ export class LibraryIntake {
     })
     // The documents themselves are safe, and each gets its note when it has been read.
     await notes
-      .ensureSkeletons(items)
+      .ensureSkeletons(made.filter(({ hasNote }) => !hasNote).map(({ item }) => item))
       .catch((failure) => diagnostics.capture('import.failed', failure))
     for (const [index, item] of items.entries()) {
       if (files[index]!.isInert) continue
@@ -82,9 +84,8 @@ export class LibraryIntake {
     const { workspaceId, catalog, notes } = this.#needs
     const missing = catalog.getByPath(relativePath)
     const sourceMemoryPath = missing?.sourceMemoryPath ?? notes.pathForLibraryPath(relativePath)
-    const known = missing
-      ? identityOf(missing, (await notes.optionalByPath(sourceMemoryPath)) !== null)
-      : await this.#readIdentity(sourceMemoryPath)
+    const note = await notes.optionalByPath(sourceMemoryPath)
+    const known = missing ? identityOf(missing, note !== null) : note && this.#identityIn(note)
     const isSame = known?.revision === contentHash
     const provenance = [...(known?.provenance ?? []), ...(origin ? [origin] : [])]
     const now = new Date().toISOString()
@@ -108,14 +109,12 @@ export class LibraryIntake {
       missingAt: null,
       provenance,
     }
-    if (isInert) return { ...item, ...inertStatuses }
-    return item
+    return { item: isInert ? { ...item, ...inertStatuses } : item, hasNote: note !== null }
   }
 
-  /** Which item the note at this path stands for, unless the catalog has that one elsewhere. */
-  async #readIdentity(path: string) {
-    const note = await this.#needs.notes.optionalByPath(path)
-    if (!note || classifyArtifactRole(path, note.frontmatter) !== 'source') return undefined
+  /** Which item the note stands for, unless the catalog has that one elsewhere. */
+  #identityIn(note: MemoryDocument) {
+    if (!isSourceNote(note)) return undefined
     const { libraryItemId, libraryRevision, libraryProvenance } = note.frontmatter
     const { extractionStatus, analysisStatus } = note.frontmatter
     const itemId = recordIdSchema.safeParse(libraryItemId).data

@@ -1,5 +1,4 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
-import { inParallel } from '../../shared/inParallel.ts'
 import { isSameJson } from '../../shared/isSameJson.ts'
 import type { Frontmatter, MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import { escapeLibrarySegment } from '../../shared/node/library/libraryDestinationPath.ts'
@@ -56,16 +55,17 @@ export class LibrarySourceNotes {
     }
   }
 
-  /** Thousands take little longer than one. Where one can't be written, the others are all the same. */
+  /**
+   * The same for items without a note: thousands take little longer than one. Where one can't be
+   * written, the others are all the same.
+   */
   async ensureSkeletons(items: LibraryItem[]) {
-    const present = await inParallel(items, (item) => this.optionalByPath(item.sourceMemoryPath))
-    const missing = items.filter((_, index) => !present[index])
-    if (missing.length === 0) return
+    if (items.length === 0) return
     try {
-      await this.#memory.createGeneratedSources(missing.map(newNote))
+      await this.#memory.createGeneratedSources(items.map(newNote))
     } catch {
       const failures: unknown[] = []
-      for (const item of missing)
+      for (const item of items)
         await this.ensureSkeleton(item).catch((failure) => failures.push(failure))
       if (failures.length) throw failures[0]
     }

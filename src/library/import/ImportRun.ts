@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { chmod, rename, rm, stat, utimes } from 'node:fs/promises'
+import { chmod, rename, rm, stat, unlink, utimes } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
@@ -13,6 +13,7 @@ import {
   type LibraryImportResult,
   libraryImportProgressSchema,
 } from '../../shared/records/libraryImports.ts'
+import { forAll } from '../../workspace/repository/forAll.ts'
 import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
 import type { LibraryCatalog } from '../catalog/LibraryCatalog.ts'
 import type { LibrarySourceNotes } from '../catalog/LibrarySourceNotes.ts'
@@ -58,7 +59,6 @@ interface Copy {
 /** Notes and commits take as long for fifty files as for one. */
 const mostTogether = 50
 const mostBytesTogether = 64 * 1024 * 1024
-const copiesAtOnce = 8
 const mostOrigins = 10_000
 
 /** Carries out what an inspection has planned. Each group of files is safe before the next begins. */
@@ -175,23 +175,19 @@ export class ImportRun {
     const { signal } = this.#needs
     const files: string[] = []
     let failure: unknown
-    const copies = await inParallel(
-      candidates,
-      async (candidate) => {
-        if (failure) return null
-        this.#advance(
-          { phase: 'copying', detail: 'Copying files into Library.' },
-          candidate.source_relative,
-        )
-        try {
-          return await this.#copy(candidate, files)
-        } catch (error) {
-          if (signal.aborted || !(await this.#leaveOut(candidate, error))) failure ??= error
-          return null
-        }
-      },
-      copiesAtOnce,
-    )
+    const copies = await inParallel(candidates, async (candidate) => {
+      if (failure) return null
+      this.#advance(
+        { phase: 'copying', detail: 'Copying files into Library.' },
+        candidate.source_relative,
+      )
+      try {
+        return await this.#copy(candidate, files)
+      } catch (error) {
+        if (signal.aborted || !(await this.#leaveOut(candidate, error))) failure ??= error
+        return null
+      }
+    })
     if (failure || signal.aborted) {
       await Promise.all(files.map((file) => rm(file, { force: true })))
       throw signal.aborted ? signal.reason : failure
@@ -230,7 +226,7 @@ export class ImportRun {
     const { places, signal, states } = this.#needs
     const placed: Copy[] = []
     const placedStates: [string, FileState][] = []
-    for (const copy of copies) {
+    await forAll(copies, async (copy) => {
       signal.throwIfAborted()
       const { destination, target, file, hash, candidate } = copy
       try {
@@ -245,7 +241,7 @@ export class ImportRun {
       } catch (failure) {
         if (signal.aborted || !(await this.#leaveOut(candidate, failure))) throw failure
       }
-    }
+    })
     states.rememberAll(placedStates)
     return placed
   }
@@ -402,7 +398,7 @@ export class ImportRun {
 
 /** What has its own name by now isn't touched. */
 async function removeCopies(copies: Pick<Copy, 'file'>[]) {
-  await Promise.all(copies.map(({ file }) => rm(file, { force: true })))
+  await Promise.all(copies.map(({ file }) => unlink(file).catch(() => {})))
 }
 
 function totalSize(candidates: Candidate[]) {

@@ -62,10 +62,10 @@ export class MemoryFolder {
     return this.#guard.resolve(normalizeMemoryPath(path), { allowForeignNames: true })
   }
 
-  /** Refuses a path that a new document cannot have, on this computer or another one. */
-  async assertNameable(path: string) {
-    await this.#guard.resolve(normalizeMemoryPath(path))
-    if (isMemoryPath(path)) return
+  /** The same for a new document. Refuses what it can't be called, on this computer or another one. */
+  async locateNew(path: string) {
+    const file = await this.#guard.resolve(normalizeMemoryPath(path))
+    if (isMemoryPath(path)) return file
     const message = 'A memory must be a Markdown file whose name ends with ".md".'
     throw new ProductError('invalid-path', message, { path })
   }
@@ -169,6 +169,12 @@ export class MemoryFolder {
     if (!found || found.startsWith('../') || !isSameName(found, path)) return undefined
     const read = await this.#readListed(found)
     return read && { path: found, ...read }
+  }
+
+  /** Whether the path leads to its file without a link, in just these letters. */
+  async isUnlinked(path: string) {
+    const file = await realpath(this.#fileOf(path)).catch(() => null)
+    return file !== null && this.#pathOf(file) === path
   }
 
   async #read(

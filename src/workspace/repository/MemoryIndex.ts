@@ -209,10 +209,10 @@ export class MemoryIndex {
   }
 
   /**
-   * Takes in a change that was just saved, and with it those that other processes made. The text that
-   * a document was given needs not be read again.
+   * Takes in a change that was just saved, and with it those that other processes made. The texts that
+   * documents were given need not be read again.
    */
-  refreshSaved(paths: string[], written?: DocumentFile) {
+  refreshSaved(paths: string[], written: DocumentFile[] = []) {
     return this.#publishing.run('repository-index', async () => {
       const all = [...paths, ...(await this.#pathsChangedElsewhere())]
       for (const id of await this.#refresh(all, { written })) this.#saved.add(id)
@@ -234,9 +234,10 @@ export class MemoryIndex {
   /** Gives the ids of the documents that changed, came or went. */
   async #refresh(
     paths: string[],
-    options: { signal?: AbortSignal; written?: DocumentFile; isOutside?: boolean },
+    options: { signal?: AbortSignal; written?: DocumentFile[]; isOutside?: boolean },
   ) {
-    const { signal, written, isOutside } = options
+    const { signal, isOutside } = options
+    const texts = new Map(options.written?.map((file) => [pathKey(file.path), file]))
     const spellings = new Map<string, Set<string>>()
     for (const path of paths.map(normalizeMemoryPath).filter(isMemoryPath)) {
       const known = spellings.get(pathKey(path))
@@ -250,9 +251,12 @@ export class MemoryIndex {
     await inParallel([...spellings], async ([key, paths]) => {
       signal?.throwIfAborted()
       const indexed = this.documents.get(key)
+      const written = texts.get(key)
       // Any other path may be a link, and links are no documents.
-      const isWritten = written !== undefined && written.path === indexed?.path
-      const document = isWritten
+      const isKnown =
+        written &&
+        (indexed ? written.path === indexed.path : await this.#folder.isUnlinked(written.path))
+      const document = isKnown
         ? this.#read(this.#folder, written)
         : await this.#readAnew(key, [...paths])
       if (document === indexed) return

@@ -150,7 +150,7 @@ export async function move(
   destination: string,
   expectedRevision: string,
 ) {
-  await memory.folder.assertNameable(destination)
+  await memory.folder.locateNew(destination)
   return moveFile(memory, findDocument(memory, documentId).path, destination, expectedRevision)
 }
 

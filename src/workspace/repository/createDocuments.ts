@@ -38,7 +38,7 @@ export async function createWithoutRebuild(memory: OpenMemory, request: Creation
     throw new ProductError('conflict', message, { documentId: id })
   }
   const path = normalizeMemoryPath(request.path ?? placeOf(memory, request, id))
-  await folder.assertNameable(path)
+  await folder.locateNew(path)
   return memory.edits.run(pathKey(path), async () => {
     await assertPathIsFree(memory, path, occupied)
     const frontmatter = newFrontmatter(request, id)
@@ -79,7 +79,7 @@ export async function createTogether(memory: OpenMemory, requests: CreationReque
   for (const { path, frontmatter, kind } of planned) {
     if (isFinalizedMeeting(kind, frontmatter))
       throw new ProductError('unsupported', 'Finalized meetings are created one by one.', { path })
-    await folder.assertNameable(path)
+    await folder.locateNew(path)
   }
   const paths = planned.map(({ path }) => path)
   return editTogether(memory, paths, async () => {
@@ -125,21 +125,21 @@ export async function createTogether(memory: OpenMemory, requests: CreationReque
 export async function createGeneratedSources(memory: OpenMemory, requests: CreationRequest[]) {
   const { folder, index } = memory
   const notes = planSources(memory, requests)
+  const paths = notes.map(({ path }) => path)
   const written: string[] = []
   try {
     await forAll(notes, async ({ path, text }) => {
-      await folder.assertNameable(path)
-      const file = await folder.locate(path)
+      const file = await folder.locateNew(path)
       const beforeReplacing = () => assertPathIsFree(memory, path, occupied)
       await writeTextFile(file, text, { beforeReplacing })
       written.push(file)
     })
   } catch (failure) {
     await Promise.all(written.map((file) => rm(file, { force: true })))
+    await index.refreshSaved(paths)
     throw failure
-  } finally {
-    await index.refreshSaved(notes.map(({ path }) => path))
   }
+  await index.refreshSaved(paths, notes)
 }
 
 function planSources(memory: OpenMemory, requests: CreationRequest[]) {

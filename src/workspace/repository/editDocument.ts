@@ -60,7 +60,7 @@ export async function rewriteDocument(
   const prepared = await replaceText(memory, editable, newText)
   const [mutation] = await finishAll([
     memory.history.confirm(prepared),
-    memory.index.refreshSaved([path], { path, text: newText }),
+    memory.index.refreshSaved([path], [{ path, text: newText }]),
   ])
   return mutation
 }
