@@ -9,19 +9,17 @@ import type { FileMonitorEvent } from '../../workspace/WorkspaceFileMonitor.ts'
 import { FolderPresence } from './FolderPresence.ts'
 import type { WorkspaceLibrary } from './openings/openLibrary.ts'
 
-interface Noticed {
-  isPresent: boolean
-  at: Date
-}
-
 type Library = Pick<WorkspaceLibrary, 'catalog' | 'files' | 'imports' | 'states'>
+
+/** Stands in the queue for all that has gone, which takes no time for each: no path is empty. */
+const whatHasGone = ''
 
 /** Takes what other programs do in the library folder into the catalog, until it is closed. */
 export class LibraryWatch {
   #root: string
   #library: Library
   #monitor: StartedFileMonitor | undefined
-  #queue: InspectionQueue<Noticed> | undefined
+  #queue: InspectionQueue<Date> | undefined
   #presence: FolderPresence
   /** What has gone counts first: then a file that came is known to be a renamed one. */
   #gone = new Map<string, Date>()
@@ -37,8 +35,8 @@ export class LibraryWatch {
   async start() {
     await this.#stop()
     if (this.#isClosed) return
-    const queue = new InspectionQueue<Noticed>(
-      (path, noticed, signal) => this.#inspect(path, noticed, signal),
+    const queue = new InspectionQueue<Date>(
+      (path, noticedAt, signal) => this.#inspect(path, noticedAt, signal),
       (failure) => diagnostics.capture('import.failed', failure),
     )
     this.#queue = queue
@@ -94,18 +92,20 @@ export class LibraryWatch {
     const at = new Date()
     if (isPresent) this.#gone.delete(path)
     else this.#gone.set(path, at)
-    this.#queue?.enqueue(path, { isPresent, at })
+    this.#queue?.enqueue(isPresent ? path : whatHasGone, at)
   }
 
-  async #inspect(path: string, { isPresent, at }: Noticed, signal: AbortSignal) {
+  async #inspect(path: string, noticedAt: Date, signal: AbortSignal) {
     const { files } = this.#library
     // With its drive, the whole folder goes, and all is as it was when that returns.
     if (!(await pathExists(this.#root))) return
     for (const [gone, noticedAt] of this.#gone) {
       signal.throwIfAborted()
       this.#gone.delete(gone)
-      await files.markMissing(gone, { noticedAt })
+      await files
+        .markMissing(gone, { noticedAt })
+        .catch((failure) => diagnostics.capture('import.failed', failure))
     }
-    if (isPresent) await files.catalogFile(path, { signal, noticedAt: at })
+    if (path !== whatHasGone) await files.catalogFile(path, { signal, noticedAt })
   }
 }
