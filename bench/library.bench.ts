@@ -1,7 +1,8 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { monitorEventLoopDelay } from 'node:perf_hooks'
+import { setTimeout } from 'node:timers/promises'
 import Database from 'better-sqlite3'
 import { LibraryCatalog } from '../src/library/catalog/LibraryCatalog.ts'
 import { makeExtractedContent } from '../src/library/extraction/makeExtractedContent.ts'
@@ -59,13 +60,22 @@ const [changing, updating] = await medianTimes(
 )
 report('A change of status', changing, updating, 3)
 
-const match = floor.prepare('SELECT count(*) FROM library_fts WHERE library_fts MATCH ?')
-const [searching, matching] = await medianTimes(
+const found = `FROM library_items WHERE missing_at IS NULL
+  AND rowid IN (SELECT rowid FROM library_fts WHERE library_fts MATCH ?)`
+const total = floor.prepare(`SELECT count(*) ${found}`)
+const page = floor.prepare(
+  `SELECT * ${found} ORDER BY imported_at DESC, relative_path COLLATE NOCASE LIMIT 50`,
+)
+const [searching, selecting] = await medianTimes(
   50,
   () => void catalog.query(libraryQuerySchema.parse({ text: words[++count % 5000]! })),
-  () => void match.all(`"${words[count % 5000]}"*`),
+  () => {
+    const match = `"${words[count % 5000]}"*`
+    total.get(match)
+    page.all(match)
+  },
 )
-report('A search for a word in 4,000 documents', searching, matching, 2)
+report('A search for a word in 4,000 documents', searching, selecting, 2)
 const [checking, counting] = await medianTimes(
   5,
   () => void catalog.hasForeignSearch(),
@@ -73,35 +83,38 @@ const [checking, counting] = await medianTimes(
 )
 report('Whether the search is sound, at each opening', checking, counting)
 
-const delays = monitorEventLoopDelay({ resolution: 1 })
 const cells = Array.from({ length: 100_000 }, (_, index) => `A${index}: ${textOf(index, 4)}`)
-const sheets = items.slice(0, 3).map((item) => contentOf(item, cells))
-floor.exec('CREATE VIRTUAL TABLE IF NOT EXISTS plain USING fts5 (body)')
+const sheets = items.slice(0, 6).map((item) => contentOf(item, cells))
+const plainSheet = contentOf(items[0]!, cells)
+floor.exec('CREATE VIRTUAL TABLE plain USING fts5 (body)')
 const insert = floor.prepare('INSERT INTO plain VALUES (?)')
-const [saving, indexing] = await medianTimes(
-  3,
+const [saving, writing] = await medianTimes(
+  5,
+  () => catalog.saveExtractedContent(sheets.pop()!),
   () => {
-    delays.enable()
-    return catalog.saveExtractedContent(sheets.pop()!)
-  },
-  () => {
-    delays.disable()
+    writeFileSync(join(folder, 'plain.json'), JSON.stringify(plainSheet, null, 2))
     insert.run(cells.join('\n'))
   },
 )
-report('Saving the text of a sheet with 100,000 cells', saving, indexing, 1.2)
-console.log(`Longest pause meanwhile: ${(delays.max / 1e6).toFixed(0)} ms`)
+report('Saving the text of a sheet with 100,000 cells', saving, writing, 1.2)
+const pause = await longestPause(() => catalog.saveExtractedContent(sheets.pop()!))
+console.log(`Longest pause meanwhile: ${pause.toFixed(0)} ms`)
 const firstPage = await timeOf(() => catalog.read('item-0', 0, 100).then(() => {}))
 const nextPage = await timeOf(() => catalog.read('item-0', 5000, 100).then(() => {}))
 report('The next page of its text', nextPage, firstPage, 0.05)
 
-delays.reset()
-delays.enable()
-const rebuilding = await timeOf(() => catalog.rebuildDerivedSearch())
-delays.disable()
-console.log(
-  `The search anew, after a restore: ${rebuilding.toFixed(0)} ms, longest pause ${(delays.max / 1e6).toFixed(0)} ms; aim 50`,
-)
+const rebuildPause = await longestPause(() => catalog.rebuildDerivedSearch())
+console.log(`Longest pause while the search is made anew: ${rebuildPause.toFixed(0)} ms; aim 50`)
 floor.close()
 catalog.close()
 rmSync(folder, { recursive: true })
+
+async function longestPause(work: () => Promise<unknown>) {
+  const delays = monitorEventLoopDelay({ resolution: 1 })
+  delays.enable()
+  await work()
+  // A pause is noted when it has ended.
+  await setTimeout(5)
+  delays.disable()
+  return delays.max / 1e6
+}

@@ -21,27 +21,26 @@ export class ExtractedContents {
     this.#folder = folder
   }
 
-  /** Answers where it lies in the folder. */
   async write(value: ExtractedContent) {
     const { segments, ...head } = await checkContent(value)
-    const path = pathOf(head.itemId, head.revision)
     const work = new LongWork()
-    // The beginning without its closing bracket, and then each batch without those of its list.
+    // The beginning without its closing bracket, and then each batch without those of its lists.
     const parts = [Buffer.from(`${JSON.stringify(head, null, 2).slice(0, -2)},\n  "segments": [`)]
     for (let start = 0; start < segments.length; start += batchSize) {
       if (work.isPauseDue) await work.pause()
-      const batch = JSON.stringify(segments.slice(start, start + batchSize), null, 2).slice(1, -2)
-      parts.push(Buffer.from((start ? ',' : '') + batch.replaceAll('\n', '\n  ')))
+      // In two lists, it is indented as far as in the whole record.
+      const batch = JSON.stringify([segments.slice(start, start + batchSize)], null, 2)
+      parts.push(Buffer.from((start ? ',' : '') + batch.slice(5, -6)))
     }
     parts.push(Buffer.from(segments.length ? '\n  ]\n}\n' : ']\n}\n'))
     this.#latest = undefined
+    const path = contentPathOf(head.itemId, head.revision)
     await writeFileAtomically(join(this.#folder, path), Buffer.concat(parts))
-    return path
   }
 
   /** Null when this revision was never read, or what it says can't be read any more. */
   async find(itemId: string, revision: string) {
-    return this.read(pathOf(itemId, revision)).catch(() => null)
+    return this.read(contentPathOf(itemId, revision)).catch(() => null)
   }
 
   async read(path: string) {
@@ -53,7 +52,8 @@ export class ExtractedContents {
   }
 }
 
-function pathOf(itemId: string, revision: string) {
+/** Where the text of a revision lies, in the folder of the library's own files. */
+export function contentPathOf(itemId: string, revision: string) {
   return `content/${itemId}/${revision}.json`
 }
 

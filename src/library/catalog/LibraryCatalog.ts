@@ -20,10 +20,10 @@ import {
 } from '../../shared/records/library.ts'
 import type { WorkspaceManifest } from '../../shared/records/workspaceManifest.ts'
 import { catalogTables } from './catalogTables.ts'
-import { ExtractedContents } from './ExtractedContents.ts'
+import { contentPathOf, ExtractedContents } from './ExtractedContents.ts'
 import { type ItemRow, itemFromRow, libraryItemFromRow, rowOfItem } from './itemRows.ts'
 import { insertSearchRow, rebuildSearch, type SearchRow } from './rebuildSearch.ts'
-import { matchExpression, searchableText, searchableTexts } from './searchText.ts'
+import { matchExpression, searchableLongText, searchableText } from './searchText.ts'
 
 export interface LibraryStatuses {
   extractionStatus?: ExtractionStatus
@@ -74,7 +74,7 @@ export class LibraryCatalog {
       recentOnly && 'imported_at IS NOT NULL',
       text.trim() && 'rowid IN (SELECT rowid FROM library_fts WHERE library_fts MATCH @match)',
     ]
-    const where = conditions.filter(Boolean).join(' AND ')
+    const found = `FROM library_items WHERE ${conditions.filter(Boolean).join(' AND ')}`
     const values = {
       workspaceId: this.#workspaceId,
       kinds: JSON.stringify(kinds),
@@ -82,19 +82,15 @@ export class LibraryCatalog {
       analysisStatuses: JSON.stringify(analysisStatuses),
       match: text.trim() && matchExpression(text),
     }
-    // The words are looked for once, and whole rows are read for one page alone.
-    const rows = this.#statement(
-      `WITH found AS MATERIALIZED (
-         SELECT rowid AS found_id, imported_at, relative_path FROM library_items WHERE ${where})
-       SELECT item.*, total FROM (SELECT count(*) AS total FROM found) LEFT JOIN (
-         SELECT found_id FROM found
-         ORDER BY imported_at DESC NULLS LAST, relative_path COLLATE NOCASE
-         LIMIT @limit OFFSET @offset) ON true
-       LEFT JOIN library_items AS item ON item.rowid = found_id
-       ORDER BY item.imported_at DESC NULLS LAST, item.relative_path COLLATE NOCASE`,
-    ).all({ ...values, limit, offset }) as (ItemRow & { total: number })[]
-    const { total } = rows[0]!
-    const items = rows.filter(({ item_id }) => item_id !== null).map(itemFromRow)
+    const total = this.#value<number>(`SELECT count(*) ${found}`, values)!
+    // Whole rows are read for one page alone.
+    const items = this.#statement(
+      `SELECT * FROM library_items
+       WHERE rowid IN (SELECT rowid ${found} ${newestFirst} LIMIT @limit OFFSET @offset)
+       ${newestFirst}`,
+    )
+      .all({ ...values, limit, offset })
+      .map((row) => itemFromRow(row as ItemRow))
     const end = offset + items.length
     return libraryPageSchema.parse({ items, total, nextOffset: end < total ? end : null })
   }
@@ -182,7 +178,7 @@ export class LibraryCatalog {
       this.#run(upsertItem, rowOfItem(item))
       // Writing a search row takes a thousand times as long as the rest.
       const isSame = before?.relativePath === relativePath && before.displayName === displayName
-      if (!isSame) this.#writeSearchRow(item, this.#searchBody(itemId))
+      if (!isSame) this.#replaceSearchEntry(item, this.#searchBody(itemId))
     })
   }
 
@@ -232,23 +228,8 @@ export class LibraryCatalog {
   // What documents say.
 
   async saveExtractedContent(content: ExtractedContent) {
-    const contentPath = await this.#contents.write(content)
-    const { itemId, revision, method, segments } = content
-    const texts = segments.map(({ text }) => text)
-    const searchText = texts.join('\n')
-    const body = await searchableTexts(texts)
-    this.together(() => {
-      // The item may be gone by now.
-      const item = this.get(itemId)
-      if (!item) return
-      this.#run(
-        `INSERT OR REPLACE INTO library_extractions VALUES
-          (@itemId, @revision, @method, @contentPath, @searchText)`,
-        { itemId, revision, method, contentPath, searchText },
-      )
-      this.setStatuses(itemId, revision, { extractionStatus: 'ready' })
-      this.#writeSearchRow(item, body)
-    })
+    await this.#contents.write(content)
+    await this.#takeInContent(content)
   }
 
   /**
@@ -257,7 +238,7 @@ export class LibraryCatalog {
    */
   async restoreExtractedContent({ itemId, revision }: Pick<LibraryItem, 'itemId' | 'revision'>) {
     const content = await this.#contents.find(itemId, revision)
-    if (content) await this.saveExtractedContent(content)
+    if (content) await this.#takeInContent(content)
     return content !== null
   }
 
@@ -329,10 +310,6 @@ export class LibraryCatalog {
 
   // The search.
 
-  async replaceSearchEntry(item: LibraryItem, text: string) {
-    this.#writeSearchRow(item, await searchableTexts([text]))
-  }
-
   /** Takes long with many documents, so a thread writes. Nobody else may use this catalog meanwhile. */
   async rebuildDerivedSearch() {
     const sql = 'SELECT rowid, item_id AS itemId, relative_path AS path, display_name AS name'
@@ -341,7 +318,7 @@ export class LibraryCatalog {
       'SELECT search_text FROM library_extractions WHERE item_id = ?',
     ).pluck()
     await rebuildSearch(this.#database.name, items, async ({ itemId }) =>
-      searchableTexts([(textOf.get(itemId) as string | undefined) ?? '']),
+      searchableLongText((textOf.get(itemId) as string | undefined) ?? ''),
     )
   }
 
@@ -350,7 +327,24 @@ export class LibraryCatalog {
     return this.#value<number>(countForeignRows, {}) !== 0
   }
 
-  #writeSearchRow({ itemId, relativePath, displayName }: LibraryItem, body: string) {
+  async #takeInContent({ itemId, revision, method, segments }: ExtractedContent) {
+    const searchText = segments.map(({ text }) => text).join('\n')
+    const body = await searchableLongText(searchText)
+    this.together(() => {
+      // The item may be gone by now.
+      const item = this.get(itemId)
+      if (!item) return
+      this.#run(
+        `INSERT OR REPLACE INTO library_extractions VALUES
+          (@itemId, @revision, @method, @contentPath, @searchText)`,
+        { itemId, revision, method, contentPath: contentPathOf(itemId, revision), searchText },
+      )
+      this.setStatuses(itemId, revision, { extractionStatus: 'ready' })
+      this.#replaceSearchEntry(item, body)
+    })
+  }
+
+  #replaceSearchEntry({ itemId, relativePath, displayName }: LibraryItem, body: string) {
     const rowid = this.#value<number>('SELECT rowid FROM library_items WHERE item_id = @itemId', {
       itemId,
     })
@@ -416,6 +410,8 @@ function readItems(database: Database.Database) {
   database.prepare('SELECT total(length(provenance_json)) FROM library_items').get()
   database.prepare('SELECT count(revision) FROM library_extractions').get()
 }
+
+const newestFirst = 'ORDER BY imported_at DESC NULLS LAST, relative_path COLLATE NOCASE'
 
 const upsertItem = `
   INSERT INTO library_items VALUES (

@@ -21,21 +21,17 @@ export function searchableText(text: string) {
 }
 
 /** The same for a long text, in small steps. */
-export async function searchableTexts(texts: string[]) {
+export async function searchableLongText(text: string) {
   const work = new LongWork()
-  const parts: string[] = []
-  for (const text of texts) {
-    let searchable = ''
-    for (let start = 0, end = 0; start < text.length; start = end) {
-      if (work.isPauseDue) await work.pause()
-      // Cut elsewhere, a word could be lost.
-      const line = text.indexOf('\n', start + sliceLength)
-      end = line < 0 ? text.length : line
-      searchable += searchableText(text.slice(start, end))
-    }
-    parts.push(searchable)
+  let searchable = ''
+  for (let start = 0, end = 0; start < text.length; start = end) {
+    if (work.isPauseDue) await work.pause()
+    // Cut elsewhere, a word could be lost.
+    const line = text.indexOf('\n', start + sliceLength)
+    end = line < 0 ? text.length : line
+    searchable += searchableText(text.slice(start, end))
   }
-  return parts.join('\n')
+  return searchable
 }
 
 /** Finds the documents that have, for each word of the text, one that begins with it. */
