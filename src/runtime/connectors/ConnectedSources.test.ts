@@ -93,6 +93,23 @@ test('while the AI can’t be asked whose accounts they are, no connector is bla
   expect(accounts).toMatchObject([{ accountAddress: address }])
 })
 
+test('mail counts as missing only once everybody was asked for it', async () => {
+  const { agents, shell } = await start()
+  const { connected } = shell.workspace.require('connectors')
+  const state = async () => {
+    const { access } = shell.workspace.require('sources')
+    return (await access.listMailAccounts('anthropic')).sourceState
+  }
+  const listing = connected.refreshConnectorInventory({ force: true, providerId: 'anthropic' })
+  expect(await state()).toBe('checking')
+  await listing
+  expect(await state()).toBe('checking')
+  agents.order('search_threads', { status: 500 })
+  agents.order('list_calendars', { status: 500 })
+  await connected.identifyAccounts('anthropic')
+  expect(await state()).toBe('unavailable')
+})
+
 test('drafts can be saved as soon as the user lets Tavrin write in the mailbox', async () => {
   const { request, shell, services, agents } = await start()
   await request('connectors.catalog', { refresh: true })

@@ -111,8 +111,9 @@ export class ConnectedSources implements SourceCatalog, ConnectorPorts {
     return this.#needs.catalog.refresh(options.providerId, options.force ?? false)
   }
 
-  isDiscoveringIdentities() {
-    return this.#needs.identities.isUnderWay
+  isDiscovering(providerId: string, list: ConnectorStatusList) {
+    const { catalog, identities } = this.#needs
+    return catalog.isAsking(providerId) || identities.isOpen(list)
   }
 
   async authorizeAccount(operation: ConnectorOperation) {

@@ -82,11 +82,16 @@ export class ConnectorCatalog {
     return (await this.#load()).routes
   }
 
+  /** Whether its answer is on the way. */
+  isAsking(providerId: string) {
+    return this.#refreshes.get(providerId)?.until === Number.POSITIVE_INFINITY
+  }
+
   /** Whoever asks during a refresh gets its outcome; without force, so does who asks soon after. */
   async refresh(providerId: string, force = true) {
     const last = this.#refreshes.get(providerId)
-    const isUnderWay = last?.until === Number.POSITIVE_INFINITY
-    if (last && (isUnderWay || (!force && performance.now() < last.until))) return last.ended
+    const isRecent = !force && performance.now() < (last?.until ?? 0)
+    if (last && (this.isAsking(providerId) || isRecent)) return last.ended
     assertProviderAccess()
     const refresh = { ended: Promise.resolve(), until: Number.POSITIVE_INFINITY }
     this.#refreshes.set(providerId, refresh)

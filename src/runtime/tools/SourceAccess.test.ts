@@ -39,7 +39,7 @@ function openAccess(accounts: ExternalAccount[], seenTools: string[] = []) {
       },
     ],
     async refreshConnectorInventory() {},
-    isDiscoveringIdentities: () => false,
+    isDiscovering: () => false,
   }
   return new SourceAccess(catalog)
 }

@@ -91,7 +91,7 @@ export class SourceAccess {
       draftTools,
       /** The accounts whose mailbox was last seen to ask for a new sign-in. */
       signedOutIds,
-      sourceState: mailSourceState(list, this.#catalog.isDiscoveringIdentities()),
+      sourceState: mailSourceState(list, this.#catalog.isDiscovering(providerId, list)),
       ...(await this.#accessOf(list, options)),
     }
   }

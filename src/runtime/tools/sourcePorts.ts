@@ -45,8 +45,8 @@ export interface SourceCatalog {
   listStatuses(runId?: string): Promise<ConnectorStatusEntry[]>
   /** Asks the provider which connectors are there; without force, not again within half a minute. */
   refreshConnectorInventory(options: { force?: boolean; providerId: string }): Promise<void>
-  /** Whether it is still being found out whose accounts they are. */
-  isDiscoveringIdentities(): boolean
+  /** Whether it is still to be found out what is connected, or whose accounts of the list they are. */
+  isDiscovering(providerId: string, list: ConnectorStatusList): boolean
 }
 
 export interface CatalogOptions {

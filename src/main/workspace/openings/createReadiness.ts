@@ -1,4 +1,5 @@
 import { RoutineReadiness } from '../../../routines/RoutineReadiness.ts'
+import { inBackground } from '../../inBackground.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 
 /** Knows when routines have what they need. */
@@ -16,5 +17,7 @@ export function createReadiness(opening: WorkspaceOpening) {
     lookForAccounts: async (providerId) => connected().refreshConnectorInventory({ providerId }),
   })
   opening.onEnd(runtime.notices.on('accountChanged', (providerId) => readiness.forget(providerId)))
+  // On a first start nothing is known of any account, and the window is about to ask.
+  inBackground(readiness.isReady('email-triage', null), 'connector.failed')
   return readiness
 }

@@ -39,8 +39,9 @@ export class AccountIdentityDiscovery implements ReadWatcher {
     this.#needs = needs
   }
 
-  get isUnderWay() {
-    return this.#underWay !== null
+  /** Whether more may soon be known of these accounts. */
+  isOpen(list: ConnectorStatusList) {
+    return this.#underWay !== null || this.#askable(list).length > 0
   }
 
   /** Somebody else may be signed in now. */
@@ -50,10 +51,7 @@ export class AccountIdentityDiscovery implements ReadWatcher {
 
   /** Resolves when it is known, or can't be. Fails when the AI couldn't be asked. */
   async identify(list: ConnectorStatusList) {
-    const unknown = unknownConnectors(list).filter((connectorId) => {
-      const failedAt = this.#failures.get(connectorId)
-      return failedAt === undefined || performance.now() - failedAt > failureHoldsMs
-    })
+    const unknown = this.#askable(list)
     if (!this.#underWay && unknown.length > 0) {
       this.#underWay = this.#ask(unknown).finally(() => {
         this.#underWay = null
@@ -77,6 +75,13 @@ export class AccountIdentityDiscovery implements ReadWatcher {
     const routes =
       connectorId === 'microsoft-mail' ? [connectorId, 'microsoft-calendar'] : [connectorId]
     await this.#needs.catalog.observeIdentity(runtimeProviderId, routes, address)
+  }
+
+  #askable(list: ConnectorStatusList) {
+    return unknownConnectors(list).filter((connectorId) => {
+      const failedAt = this.#failures.get(connectorId)
+      return failedAt === undefined || performance.now() - failedAt > failureHoldsMs
+    })
   }
 
   async #ask(connectorIds: string[]) {

@@ -19,7 +19,12 @@ import { useDashboardDate } from '../session/DashboardDate.tsx'
 import { EmailSortControl } from './EmailSortControl.tsx'
 import { EmailThreadGroups } from './EmailThreadGroups.tsx'
 import styles from './EmailTriagePanel.module.css'
-import { emptyTriageText, MailSourceStateMessages, triageStatusText } from './emailTexts.ts'
+import {
+  emptyTriageText,
+  isMailExpected,
+  MailSourceStateMessages,
+  triageStatusText,
+} from './emailTexts.ts'
 import { useDismissal } from './useDismissal.ts'
 import { useEmailTriage } from './useEmailTriage.ts'
 
@@ -40,7 +45,8 @@ export function EmailTriagePanel() {
 
   const failure = dismissal.failure ?? triage.failure
   const isRunning = occurrence?.state === 'running'
-  useReportPanelEmpty(Boolean(view && view.items.length === 0 && !failure && !isRunning))
+  const hasNothing = triage.isLoaded && view?.items.length === 0 && !failure
+  useReportPanelEmpty(hasNothing && !isMailExpected(triage))
 
   if (view?.accounts.length === 0) return <MissingAccounts view={view} failure={failure} />
   const status = triageStatusText(triage, format)

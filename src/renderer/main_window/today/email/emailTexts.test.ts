@@ -6,7 +6,7 @@ import {
   type EmailTriageView,
 } from '../../../../shared/records/emailTriage.ts'
 import type { RoutineOccurrence } from '../../../../shared/records/routineOccurrence.ts'
-import { emptyTriageText, triageStatusText } from './emailTexts.ts'
+import { emptyTriageText, isMailExpected, triageStatusText } from './emailTexts.ts'
 import { pickEmailTriageOccurrence } from './pickEmailTriageOccurrence.ts'
 
 const checkedAt = '2030-05-01T11:00:00Z'
@@ -59,17 +59,19 @@ test.each([
     name: 'before the first check',
     view: makeView([{}]),
     texts: ['Not checked yet', 'Your first email check has not run yet.'],
+    isExpected: true,
   },
   {
     name: 'while results are saved',
     view: makeView([{}]),
     occurrence: makeRun({ state: 'running', progress }),
     texts: ['Saving email results…', 'Results appear here as they’re saved.'],
+    isExpected: true,
   },
-])('$name', ({ view, occurrence = null, texts }) => {
+])('$name', ({ view, occurrence = null, texts, isExpected = false }) => {
   const triage = { view, occurrence, isInProgress: occurrence !== null }
   const found = [triageStatusText(triage, (time) => time), emptyTriageText(triage)]
-  expect(found).toEqual(texts)
+  expect([...found, isMailExpected(triage)]).toEqual([...texts, isExpected])
 })
 
 test('a review that is due blocks another one, but not the long reading of older mail', () => {

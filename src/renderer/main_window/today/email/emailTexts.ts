@@ -71,6 +71,12 @@ export function emptyTriageText({ view, isInProgress }: Triage & { view: EmailTr
   return view.pending > 0 ? 'Email review is waiting to continue.' : 'Nothing needs attention.'
 }
 
+/** Whether mail may be listed any moment: the panel then keeps its height, also while it is empty. */
+export function isMailExpected({ view, isInProgress }: Triage) {
+  const isFirstCheckDue = view?.sourceState === 'ready' && !oldestCheck(view)
+  return isInProgress || view?.sourceState === 'checking' || isFirstCheckDue
+}
+
 /** The list is as old as the account that was checked first. */
 function oldestCheck({ accounts }: EmailTriageView) {
   const times = accounts.flatMap(({ status }) => status.checkedAt ?? [])

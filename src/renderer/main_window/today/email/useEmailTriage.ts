@@ -28,6 +28,8 @@ export function useEmailTriage() {
     amend: triage.amend,
     occurrence,
     isInProgress: isAsking || occurrence !== null,
+    /** What is shown is the present state of things. */
+    isLoaded: triage.value !== undefined && queue.value !== undefined,
     /** Another review would have to wait for this one. */
     isBlocked: isAsking || isBlocking,
     /** Looks for new mail now. */
