@@ -5,7 +5,7 @@ import { readLinkedIn } from './agents/model/linkedInHabits.ts'
 import { linkedInAccount, linkedInPages, postUrl, threadUrl } from './agents/story/linkedIn.ts'
 import { startAiShell } from './support/startAiShell.ts'
 
-const patience = { timeout: 60_000, interval: 100 }
+const patience = { timeout: 120_000, interval: 100 }
 const { profileUrl } = linkedInAccount
 const somebodyElse = { profileUrl: 'https://www.linkedin.com/in/ben-berg/', name: 'Ben Berg' }
 
@@ -157,8 +157,18 @@ test.each(['anthropic', 'openai'] as const)(
     const { message } = await untilEnded(again.occurrenceId)
     expect(message).toBe('LinkedIn drafts updated.')
     expect(await drafts()).toContainEqual(['Growth Partners', suggested])
+
+    // A review that is switched off has not failed, and is not taken up again.
+    let isReading = false
+    agents.when('Identify only', () => {
+      isReading = true
+      return new Promise(() => {})
+    })
+    const { occurrenceId } = await request('linkedin.refresh', {})
+    await vi.waitFor(() => expect(isReading).toBe(true), patience)
+    await request('linkedin.configure', { ...settings, enabled: false })
+    expect(await untilEnded(occurrenceId)).toMatchObject({ state: 'cancelled' })
   },
-  120_000,
 )
 
 test('the posts are followed, and their history can be taken along', async () => {
@@ -183,4 +193,4 @@ test('the posts are followed, and their history can be taken along', async () =>
   const lines = (await readFile(user.chosenPath, 'utf8')).split('\r\n')
   expect(lines).toHaveLength(7)
   expect(lines[1]).toContain('"1,840","false"')
-}, 120_000)
+})

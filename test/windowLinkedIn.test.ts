@@ -35,7 +35,7 @@ test('the settings switch both reviews on, and their panels come with them', asy
   await page.getByRole('button', { name: /: Why we still finish by hand, / }).press('Enter')
   await page.getByText('One observation recorded.').waitFor()
   expect(agents.world.read('outbox')).toEqual([])
-}, 120_000)
+})
 
 test('no word of a reply is lost when the conversation goes on meanwhile', async () => {
   const answers = dayAnswers()

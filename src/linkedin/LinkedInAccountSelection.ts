@@ -11,7 +11,7 @@ import { normalizeLinkedInUrl } from './normalizeLinkedInUrl.ts'
 interface Needs {
   store: LinkedInMessagesStore
   /** Ends all that still works on the account selected so far. */
-  stopWork(): Promise<void>
+  stopWork(): Promise<unknown>
   changed(): void
 }
 

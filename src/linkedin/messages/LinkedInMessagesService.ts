@@ -81,7 +81,6 @@ export class LinkedInMessagesService implements RoutineHandler {
   }
 
   async selectAccount(profileUrl: string) {
-    this.stop()
     await this.#needs.accounts.select(profileUrl)
     return this.#changedView()
   }

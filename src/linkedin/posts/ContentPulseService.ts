@@ -3,7 +3,7 @@ import type {
   RoutineHandlerRequest,
 } from '../../routines/handlers/RoutineHandler.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
-import type { ContentPulseView } from '../../shared/records/contentPulse.ts'
+import type { ContentPulseState, ContentPulseView } from '../../shared/records/contentPulse.ts'
 import {
   type ContentPulsePreferences,
   contentPulsePreferencesSchema,
@@ -74,14 +74,20 @@ export class ContentPulseService implements RoutineHandler {
     return (await this.#needs.store.read()).settings.enabled
   }
 
+  /** Fails when something has changed since the caller has looked. */
+  async assertRevision(expectedRevision: number) {
+    assertRevision(
+      await this.#needs.store.read(),
+      expectedRevision,
+      'Reload settings and try again.',
+    )
+  }
+
   async configure(given: ContentPulsePreferences, expectedRevision: number) {
     const settings = contentPulsePreferencesSchema.parse(given)
-    this.stop()
     await this.#needs.store.update((state) => {
-      if (state.revision !== expectedRevision) {
-        const message = 'Diriruz Odero changed. Reload settings and try again.'
-        throw new ProductError('conflict', message)
-      }
+      assertRevision(state, expectedRevision, 'Reload settings and try again.')
+      this.stop()
       state.generation += 1
       if (settings.trackingDays !== state.settings.trackingDays) {
         for (const review of state.accounts) review.scan = null
@@ -93,16 +99,13 @@ export class ContentPulseService implements RoutineHandler {
 
   /** Forgets all posts and figures of the selected account. */
   async clear(profileUrl: string, expectedRevision: number) {
-    this.stop()
     const { selectedAccount } = await this.#needs.accounts.view()
     if (selectedAccount !== profileUrl) {
       throw new ProductError('conflict', 'The LinkedIn account changed.')
     }
     await this.#needs.store.update((state) => {
-      if (state.revision !== expectedRevision) {
-        const message = 'Diriruz Odero changed. Review it before clearing history.'
-        throw new ProductError('conflict', message)
-      }
+      assertRevision(state, expectedRevision, 'Review it before clearing history.')
+      this.stop()
       state.generation += 1
       state.accounts = state.accounts.filter(({ account }) => account.profileUrl !== profileUrl)
       state.problem = null
@@ -123,4 +126,9 @@ export class ContentPulseService implements RoutineHandler {
     this.#needs.changed()
     return this.view()
   }
+}
+
+function assertRevision({ revision }: ContentPulseState, expected: number, advice: string) {
+  if (revision === expected) return
+  throw new ProductError('conflict', `Diriruz Odero changed. ${advice}`)
 }

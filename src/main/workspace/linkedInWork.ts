@@ -7,21 +7,22 @@ import type { LinkedInMessagesPreferences } from '../../shared/records/linkedIn.
 import { routineRunProfile } from './routineRunProfile.ts'
 import type { WorkspaceOpening } from './WorkspaceOpening.ts'
 
-/** Ends what the routines are doing, and what of them still waits. */
+/**
+ * Ends what the routines are doing, and what of them still waits. It comes before the services change
+ * anything: a run that its service stops counts as interrupted, and would be taken up again.
+ */
 export async function stopLinkedInWork(
-  { services }: WorkspaceOpening,
-  routineIds: readonly LinkedInRoutineId[],
+  { services: { routines } }: WorkspaceOpening,
+  routineIds: readonly string[],
 ) {
-  const { linkedIn, routines } = services
-  if (routineIds.includes('linkedin-messages')) linkedIn?.messages.stop()
-  if (routineIds.includes('linkedin-content-pulse')) linkedIn?.posts.stop()
-  if (!routines) return
+  if (!routines) return false
   const { scheduler } = routines
   const { running, queued } = await scheduler.queue()
-  const wanted: readonly string[] = routineIds
-  for (const run of [...running, ...queued.map(({ occurrence }) => occurrence)]) {
-    if (run.routineIds.some((id) => wanted.includes(id))) await scheduler.cancel(run.occurrenceId)
-  }
+  const runs = [...running, ...queued.map(({ occurrence }) => occurrence)].filter((run) =>
+    run.routineIds.some((id) => routineIds.includes(id)),
+  )
+  for (const { occurrenceId } of runs) await scheduler.cancel(occurrenceId)
+  return runs.length > 0
 }
 
 export async function readLinkedInReadiness(
@@ -40,18 +41,14 @@ export async function readLinkedInReadiness(
 }
 
 /** Saves the settings of LinkedIn Messages; its routine and its panel follow them. */
-export async function applyLinkedInMessagesSettings(
+export function applyLinkedInMessagesSettings(
   opening: WorkspaceOpening,
   settings: LinkedInMessagesPreferences,
 ) {
   const { messages } = opening.require('linkedIn')
-  const isNew = settings.enabled && !(await messages.isEnabled())
-  if (isNew) await assertBrowser(opening, 'linkedin-messages')
-  const state = await messages.configure(settings)
-  await followSwitch(opening, 'linkedin-messages', settings.enabled)
-  if (!settings.enabled) await stopLinkedInWork(opening, ['linkedin-messages'])
-  if (isNew) await begin(opening, 'linkedin-messages')
-  return state
+  return applySettings(opening, 'linkedin-messages', messages, settings.enabled, () =>
+    messages.configure(settings),
+  )
 }
 
 /** The same for the posts. */
@@ -61,12 +58,27 @@ export async function applyContentPulseSettings(
   expectedRevision: number,
 ) {
   const { posts } = opening.require('linkedIn')
-  const isNew = settings.enabled && !(await posts.isEnabled())
-  if (isNew) await assertBrowser(opening, 'linkedin-content-pulse')
-  const view = await posts.configure(settings, expectedRevision)
-  await stopLinkedInWork(opening, ['linkedin-content-pulse'])
-  await followSwitch(opening, 'linkedin-content-pulse', settings.enabled)
-  if (isNew) await begin(opening, 'linkedin-content-pulse')
+  await posts.assertRevision(expectedRevision)
+  return applySettings(opening, 'linkedin-content-pulse', posts, settings.enabled, () =>
+    posts.configure(settings, expectedRevision),
+  )
+}
+
+async function applySettings<View>(
+  opening: WorkspaceOpening,
+  routineId: LinkedInRoutineId,
+  service: { isEnabled(): Promise<boolean> },
+  enabled: boolean,
+  configure: () => Promise<View>,
+) {
+  const { scheduler } = requireRoutines(opening)
+  const isNew = enabled && !(await service.isEnabled())
+  if (isNew) await assertBrowser(opening, routineId)
+  const wasAtWork = await stopLinkedInWork(opening, [routineId])
+  const view = await configure()
+  await scheduler.updatePreference(routineId, { enabled })
+  if (isNew) await addPanel(opening, routineId)
+  if (isNew || (enabled && wasAtWork)) await scheduler.runNow(routineId)
   return view
 }
 
@@ -81,16 +93,11 @@ async function assertBrowser(opening: WorkspaceOpening, routineId: LinkedInRouti
   throw new ProductError('policy-blocked', message)
 }
 
-function followSwitch(opening: WorkspaceOpening, routineId: LinkedInRoutineId, enabled: boolean) {
-  return requireRoutines(opening).scheduler.updatePreference(routineId, { enabled })
-}
-
-async function begin(opening: WorkspaceOpening, routineId: LinkedInRoutineId) {
+async function addPanel(opening: WorkspaceOpening, routineId: LinkedInRoutineId) {
   const { settings } = opening.application
   const { workspaceId } = opening.manifest
   const dashboard = await settings.dashboard(workspaceId, 'today')
   await settings.saveDashboard(workspaceId, addDashboardPanel(dashboard, routineId))
-  await requireRoutines(opening).scheduler.runNow(routineId)
 }
 
 /**
