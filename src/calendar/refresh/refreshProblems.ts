@@ -20,6 +20,8 @@ export function problemOfFailure(
   if (code === 'source-unavailable') return sourceUnavailableProblem(routineId)
   return {
     ...routineProblemForFailure(routineId, code, true, providerId),
+    // A calendar that refuses its reader counts as blocked; this is the AI itself.
+    ...(code === 'authentication' && { cause: { stage: 'runtime', code, count: 1 } }),
     ...(retryNotBefore && { retryNotBefore }),
   }
 }

@@ -19,6 +19,7 @@ import { EvidenceUnavailableError, WorkspaceSaveError } from '../errors/storageE
 import type { RoutineProblem } from '../records/routineProgress.ts'
 import type { RoutineId } from '../records/routines.ts'
 import { type SourceAccess, sourceAccessSchema } from '../records/sources.ts'
+import { isSignInLost } from './isSignInLost.ts'
 import { problemForFailureCode, readAccessProblem } from './problemForFailureCode.ts'
 
 interface Options {
@@ -129,10 +130,11 @@ function applySourceAccessProblem(
   if (!sourceAccess) return problem
   const { code, cause } = problem
   const isDenied =
-    code === 'ai-unavailable' ||
-    code === 'permission-blocked' ||
-    cause?.code === 'authentication' ||
-    cause?.code === 'permission'
+    !isSignInLost(problem) &&
+    (code === 'ai-unavailable' ||
+      code === 'permission-blocked' ||
+      cause?.code === 'authentication' ||
+      cause?.code === 'permission')
   if (!isDenied) return { ...problem, sourceAccess }
   const source = sourceAccess.resource === 'mail' ? 'Mail' : 'Calendar'
   return {

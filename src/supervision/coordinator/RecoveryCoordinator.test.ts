@@ -6,6 +6,11 @@ import { openRecovery } from '../../../test/support/openRecovery.ts'
 import { complete, fail, failFor, makeResult } from '../../../test/support/ScriptedHandler.ts'
 import type { MemoryMaintenance } from '../../routines/memory/MemoryMaintenance.ts'
 import { RoutineStageError } from '../../runtime/RoutineStageError.ts'
+import { ProductError } from '../../shared/errors/ProductError.ts'
+import type { RoutineId } from '../../shared/records/routines.ts'
+import type { SourceAccess } from '../../shared/records/sources.ts'
+import { groupIssuesByIncident } from '../../shared/routines/issueAttention.ts'
+import { routineProblem } from '../../shared/routines/routineProblem.ts'
 import { EffectLease } from '../effects/EffectLease.ts'
 import { SourcePreparation } from '../turn/SourcePreparation.ts'
 
@@ -87,6 +92,45 @@ test.each(['something has changed', 'the user asks for a run'])(
     expect(await store.activeOccurrences('workspace-1')).toEqual([])
   },
 )
+
+test('a lost sign-in that several sources meet is one notice, which names the AI', async () => {
+  const { scheduler, clock, store, handler, recovery, told } = await openRecovery()
+  const accessOf = (routineId: RoutineId): SourceAccess => {
+    const isOfCalendar = routineId === 'calendar-refresh'
+    return {
+      ...{ providerId: 'anthropic', accountId: 'ada', identityRevision: 'a'.repeat(64) },
+      connectorId: isOfCalendar ? 'google-calendar' : 'gmail',
+      resource: isOfCalendar ? 'calendar' : 'mail',
+    }
+  }
+  const failure = { stage: 'runtime', code: 'authentication', count: 1 }
+  handler.script = async ({ routineId }) => {
+    const detail = { failure, sourceAccess: accessOf(routineId) }
+    const error = new ProductError('runtime-unavailable', 'Refused.', detail)
+    return makeResult({
+      ...{ outcome: 'failed', failedTargetIds: ['ada'], completedTargetIds: [] },
+      problem: routineProblem(routineId, error),
+    })
+  }
+  scheduler.start()
+  for (const routineId of ['task-capture', 'email-triage', 'calendar-refresh'] as const) {
+    await scheduler.runNow(routineId)
+  }
+  for (let minutes = 0; minutes < 60; minutes++) await clock.advance(minute)
+  expect(told).toHaveLength(1)
+  const issues = await recovery.project(await store.issues('workspace-1'), 'workspace-1')
+  const [matter, another] = groupIssuesByIncident(issues)
+  expect(matter!.issues[0]!.problem).toMatchObject({ action: 'ai-settings' })
+  expect(another).toBeUndefined()
+
+  handler.script = async ({ routineId }) => {
+    const observation = { access: accessOf(routineId), observedAt: clock.now().toISOString() }
+    return makeResult({ completedTargetIds: ['ada'], sourceObservations: [observation] })
+  }
+  scheduler.authorizationChanged({ providerId: 'anthropic' })
+  await clock.advance(10 * minute)
+  expect(await store.issues('workspace-1')).toEqual([])
+})
 
 test('accounts that can not be found are looked for again once something has changed', async () => {
   const unknown = makeAccount('ada', { identityState: 'unverified', accountAddress: null })

@@ -7,6 +7,7 @@ import {
   routineProblemSchema,
 } from '../../shared/records/routineProgress.ts'
 import type { SourceAccess, SourceDeferral } from '../../shared/records/sources.ts'
+import { isSignInLost } from '../../shared/routines/isSignInLost.ts'
 import { sourceResourceOfRoutine } from '../../shared/routines/sourceResourceOfRoutine.ts'
 
 /** What a work can depend on besides its AI runtime. */
@@ -71,9 +72,12 @@ export function isDiscoveryScoped(work: WorkRecord, resource: DependencyResource
 /** Whether a work has failed because of the AI alone: its sources may be fine. */
 export function isRuntimeOnlyFailure(work: WorkRecord) {
   const { routineId, accountKey, checkpoint } = work
+  const problem = recordedProblem(work)
+  // Else the user would be told of one lost sign-in for each source that was being read.
+  if (problem && isSignInLost(problem)) return true
   if (sourceAccessOf(work) || sourceDiscoveryOf(work)) return false
   const code = String(checkpoint.recoveryProblemCode)
-  const diagnostics = recordedProblem(work)?.diagnostics ?? []
+  const diagnostics = problem?.diagnostics ?? []
   const isOfRuntime =
     diagnostics.length > 0 &&
     diagnostics.every(({ stage }) => stage === 'runtime' || stage === 'classification')

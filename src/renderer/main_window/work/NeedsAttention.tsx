@@ -17,7 +17,12 @@ export function NeedsAttention({ overview, batch, onChanged, onOpenRun, onOpenQu
   const { issues = [], active = [] } = overview ?? {}
   return (
     <div className={styles.attention}>
-      <RecoveryIssueList issues={issues} onChanged={onChanged} onOpenRun={onOpenRun} />
+      <RecoveryIssueList
+        issues={issues}
+        active={active}
+        onChanged={onChanged}
+        onOpenRun={onOpenRun}
+      />
       <MaintenanceDecisionInbox active={active} batch={batch} onOpenQueue={onOpenQueue} />
     </div>
   )

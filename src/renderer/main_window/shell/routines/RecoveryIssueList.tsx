@@ -1,18 +1,24 @@
+import type { RoutineOccurrence } from '../../../../shared/records/routineOccurrence.ts'
 import type { RoutineIssue } from '../../../../shared/records/routineOverview.ts'
 import { routineTitle } from '../../../../shared/routines/BuiltInRoutines.ts'
-import { groupIssuesByIncident } from '../../../../shared/routines/issueAttention.ts'
+import {
+  groupIssuesByIncident,
+  userActionIssue,
+} from '../../../../shared/routines/issueAttention.ts'
 import { RecoveryIssueCard } from './RecoveryIssueCard.tsx'
 import styles from './recovery.module.css'
 
 interface Props {
   issues: RoutineIssue[]
+  /** The runs that have not ended; some wait until a matter is settled. */
+  active: RoutineOccurrence[]
   onChanged: () => void
   /** Shows a run in History. */
   onOpenRun: (occurrenceId: string) => void
 }
 
 /** The failures that only the user can end, one card for each matter. */
-export function RecoveryIssueList({ issues, ...actions }: Props) {
+export function RecoveryIssueList({ issues, active, ...actions }: Props) {
   const groups = groupIssuesByIncident(issues)
   if (groups.length === 0) return null
   return (
@@ -25,12 +31,22 @@ export function RecoveryIssueList({ issues, ...actions }: Props) {
           key={key}
           issue={first!}
           others={others}
-          title={[
-            ...new Set([first!, ...others].map(({ routineId }) => routineTitle(routineId))),
-          ].join(' · ')}
+          title={nameRoutines([first!, ...others], active)}
           {...actions}
         />
       ))}
     </section>
   )
+}
+
+/** All that can't go on: the routines that have failed, and those that wait instead of failing, too. */
+function nameRoutines(issues: RoutineIssue[], active: RoutineOccurrence[]) {
+  const failed = issues.map(({ routineId }) => routineId)
+  const incidentIds = issues.flatMap(
+    (issue) => userActionIssue(issue)?.problem?.supervision?.incidentIds ?? [],
+  )
+  const waiting = active
+    .filter(({ dispatch }) => incidentIds.includes(dispatch?.dependencyWait?.incidentId ?? ''))
+    .flatMap(({ routineIds }) => routineIds)
+  return [...new Set([...failed, ...waiting])].map(routineTitle).join(' · ')
 }
