@@ -55,7 +55,7 @@ export interface BatchRow {
   updated_at: string
 }
 
-interface BatchItem {
+export interface BatchItem {
   item_id: string
   original_revision: string
   newly_created: 0 | 1

@@ -93,10 +93,15 @@ test('a folder is planned, brought in, taken back, and brought in again', async 
   expect(items).toHaveLength(10)
 
   const ids = paths.map((path) => catalog.getByPath(path)!.itemId)
+  const reports: string[] = []
+  imports.onProgress(({ phase, completedFiles, totalFiles }) =>
+    reports.push(`${phase} ${completedFiles} of ${totalFiles}`),
+  )
   // The user has pressed twice.
   const undone = { importedItems: 4, exceptionCount: 0 }
   const undoing = Promise.all([imports.undo(batchId), imports.undo(batchId)])
   expect(await undoing).toMatchObject([undone, undone])
+  expect([reports[0], reports.at(-1)]).toEqual(['undoing 0 of 4', 'undone 4 of 4'])
   expect(listed()).toEqual([])
   // As if it had been killed before it came to this note.
   const taken = catalog.get(ids[0]!)!

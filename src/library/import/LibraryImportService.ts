@@ -311,6 +311,7 @@ export class LibraryImportService {
         ...{ workspace, catalog, notes, memory, signal },
         database: this.#database,
         places: this.#places,
+        reports: this.#reports(),
       })
     })
     this.#undoing.set(batchId, undoing)

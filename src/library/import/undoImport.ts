@@ -4,13 +4,17 @@ import { inParallel } from '../../shared/inParallel.ts'
 import { productFolder } from '../../shared/memory/workspaceLayout.ts'
 import { pathExists } from '../../shared/node/storage/pathExists.ts'
 import type { LibraryItem, LibraryProvenance } from '../../shared/records/library.ts'
-import type { LibraryImportResult } from '../../shared/records/libraryImports.ts'
+import type {
+  LibraryImportProgress,
+  LibraryImportResult,
+} from '../../shared/records/libraryImports.ts'
 import { forAll } from '../../workspace/repository/forAll.ts'
 import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
 import type { LibraryCatalog } from '../catalog/LibraryCatalog.ts'
 import type { LibrarySourceNotes } from '../catalog/LibrarySourceNotes.ts'
-import type { LibraryImportDatabase } from './LibraryImportDatabase.ts'
+import type { BatchItem, LibraryImportDatabase } from './LibraryImportDatabase.ts'
 import type { LibraryPlaces } from './LibraryPlaces.ts'
+import type { ProgressReports } from './ProgressReports.ts'
 
 interface Needs {
   workspace: string
@@ -19,6 +23,7 @@ interface Needs {
   memory: MemoryRepository
   database: LibraryImportDatabase
   places: LibraryPlaces
+  reports: ProgressReports
   signal: AbortSignal
 }
 
@@ -30,42 +35,76 @@ const mostTogether = 50
  * one that another import has brought, too.
  */
 export async function undoImport(batchId: string, needs: Needs): Promise<LibraryImportResult> {
+  const { database, reports, signal } = needs
+  const items = database.batchItems(batchId)
+  const startedAt = new Date().toISOString()
+  let completedFiles = 0
+  const report = (phase: LibraryImportProgress['phase'], currentPath: string | null = null) =>
+    reports.send({
+      ...{ batchId, phase, completedFiles, totalFiles: items.length, currentPath, startedAt },
+      ...{ completedBytes: 0, totalBytes: 0, updatedAt: new Date().toISOString() },
+      detail: 'Moving imported files to the trash.',
+    })
+  report('undoing')
+  try {
+    const result = await takeBack(batchId, items, needs, (path, files = 0) => {
+      completedFiles += files
+      if (reports.isDue) report('undoing', path)
+    })
+    report('undone')
+    return result
+  } catch (failure) {
+    if (!signal.aborted) report('failed')
+    throw failure
+  }
+}
+
+async function takeBack(
+  batchId: string,
+  items: BatchItem[],
+  needs: Needs,
+  advance: (path: string, files?: number) => void,
+) {
   const { catalog, notes, memory, database, signal } = needs
   const isOfThis = (origin: LibraryProvenance) => origin.batchId === batchId
   const created: [LibraryItem, revision: string][] = []
-  for (const { item_id, original_revision, newly_created } of database.batchItems(batchId)) {
+  for (const { item_id, original_revision, newly_created } of items) {
     signal.throwIfAborted()
     const item = catalog.get(item_id)
     if (!item) continue
-    if (newly_created && item.provenance.every(isOfThis)) created.push([item, original_revision])
-    else if (item.provenance.some(isOfThis)) {
+    if (newly_created && item.provenance.every(isOfThis)) {
+      created.push([item, original_revision])
+      continue
+    }
+    if (item.provenance.some(isOfThis)) {
       const provenance = item.provenance.filter((origin) => !isOfThis(origin))
       const kept = { ...item, provenance, updatedAt: new Date().toISOString() }
       catalog.upsert(kept)
       if (!kept.missingAt) await notes.updateGenerated(kept)
     }
+    advance(item.relativePath, 1)
   }
 
   let [undone, exceptions] = [0, 0]
   for (let start = 0; start < created.length; start += mostTogether) {
     const group = created.slice(start, start + mostTogether)
     // Before the turn: nobody has to wait while a long film is compared.
-    const found = await inParallel(group, ([item, revision]) =>
-      compare(item, revision, batchId, needs),
-    )
+    const found = await inParallel(group, ([item, revision]) => {
+      advance(item.relativePath)
+      return compare(item, revision, batchId, needs)
+    })
     signal.throwIfAborted()
-    exceptions += found.filter((state) => state === 'changed').length
-    const states = group.map(([item], index) => ({ item, state: found[index] }))
-    await memory.withWrite(() =>
-      forAll(states, async ({ item, state }) => {
-        if (state === 'changed') return
-        if (state === 'same') {
-          await trashFile(item, batchId, needs)
-          undone += 1
-        }
-        if (!(await trashNote(item, needs))) exceptions += 1
-      }),
-    )
+    const itemsThatAre = (...states: string[]) =>
+      group.flatMap(([item], index) => (states.includes(found[index]!) ? [item] : []))
+    exceptions += itemsThatAre('changed').length
+    await memory.withWrite(async () => {
+      await forAll(itemsThatAre('same'), async (item) => {
+        await trashFile(item, batchId, needs)
+        undone += 1
+      })
+      exceptions += await trashNotes(itemsThatAre('same', 'gone'), needs)
+    })
+    advance(group.at(-1)![0].relativePath, group.length)
   }
   const completedAt = new Date().toISOString()
   database.run(
@@ -91,15 +130,16 @@ async function trashFile(item: LibraryItem, batchId: string, needs: Needs) {
   catalog.markMissing(item.relativePath, new Date().toISOString())
 }
 
-/** Answers whether it is gone. */
-async function trashNote(item: LibraryItem, { notes, memory }: Needs) {
-  try {
-    const note = await notes.resolveForItem(item)
-    if (note) await memory.trash(note.id, note.revision)
-    return true
-  } catch {
-    return false
-  }
+/** Answers how many stayed. */
+async function trashNotes(items: LibraryItem[], { notes, memory }: Needs) {
+  let unread = 0
+  const found = await inParallel(items, (item) =>
+    notes.resolveForItem(item).catch(() => {
+      unread += 1
+      return null
+    }),
+  )
+  return unread + (await memory.trashAll(found.filter((note) => note !== null)))
 }
 
 function trashPlace({ relativePath }: LibraryItem, batchId: string, { workspace }: Needs) {

@@ -67,6 +67,8 @@ export const libraryImportProgressSchema = z.object({
     'completed',
     'cancelled',
     'failed',
+    'undoing',
+    'undone',
   ]),
   completedFiles: countSchema,
   totalFiles: countSchema,

@@ -52,6 +52,7 @@ function reportImport(opening: WorkspaceOpening, progress: LibraryImportProgress
   const { application, services } = opening
   const { phase, batchId, completedFiles, remainingExceptions = 0 } = progress
   application.sendToWindow('library.import.progress', progress)
+  if (phase === 'undoing' || phase === 'undone') return
   const tellSetup = async () => {
     await services.setup?.sources.observeCorpusProgress(progress)
     if (phase !== 'completed') return

@@ -20,7 +20,7 @@ export function LibraryImportProgressCard({ own, progress }: Props) {
   const title = libraryImportPhaseTitle[phase]
   const fraction = importFraction(progress)
   const isPaused = phase === 'paused'
-  const isScanning = phase === 'scanning'
+  const isImporting = phase !== 'scanning' && phase !== 'undoing'
   const files = `${completedFiles.toLocaleString()} of ${totalFiles.toLocaleString()} files`
   return (
     <section className={styles.progress} aria-live="polite" aria-label="Import progress">
@@ -30,7 +30,7 @@ export function LibraryImportProgressCard({ own, progress }: Props) {
           <h2>{title}</h2>
           <p>{detail}</p>
         </div>
-        {!isScanning && phase !== 'preparing' && !isPaused && (
+        {isImporting && phase !== 'preparing' && !isPaused && (
           <Button busy={own.isPausing} disabled={own.isPausing} onClick={own.pause}>
             Pause
           </Button>
@@ -54,7 +54,7 @@ export function LibraryImportProgressCard({ own, progress }: Props) {
         </span>
       </div>
       <ProgressLine label={title} value={fraction} />
-      {!isScanning && (
+      {isImporting && (
         <ol className={styles.stages} aria-label="Import stages">
           {stages.map((stage, index) => {
             const isDone = index < currentStage(phase)

@@ -72,6 +72,10 @@ function describePage({ progress, label }: LibraryImport) {
     const text = 'Completed work is saved. Resume when you are ready.'
     return { title: 'Import paused', text }
   }
+  if (progress.phase === 'undoing') {
+    const text = 'Files that you have changed since stay in the Library.'
+    return { title: `Undoing the import of ${name}`, text }
+  }
   const text = 'Files appear as they are copied. Memory is added automatically.'
   return { title: `Importing ${name}`, text }
 }

@@ -17,6 +17,8 @@ export const libraryImportPhaseTitle: Record<Phase, string> = {
   completed: 'Import complete',
   cancelled: 'Import cancelled',
   failed: 'Import failed',
+  undoing: 'Undoing import',
+  undone: 'Import undone',
 }
 
 const exceptionLabels: Partial<Record<ImportException['kind'], string>> = {

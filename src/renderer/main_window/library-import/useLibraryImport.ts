@@ -11,7 +11,13 @@ import { importSourceLabel } from './importTexts.ts'
 
 export type LibraryImport = ReturnType<typeof useLibraryImport>
 
-const endings: LibraryImportProgress['phase'][] = ['completed', 'paused', 'cancelled', 'failed']
+const endings: LibraryImportProgress['phase'][] = [
+  'completed',
+  'paused',
+  'cancelled',
+  'failed',
+  'undone',
+]
 
 /** The import of this visit: what was looked through, what is under way, and what the last one did. */
 export function useLibraryImport() {
