@@ -55,5 +55,6 @@ export class FolderPresence {
 /** Tells a folder from any other one that has its path; nothing when none is there. */
 async function identityOf(folder: string) {
   const status = await stat(folder, { bigint: true }).catch(() => undefined)
-  return status && `${status.dev} ${status.ino}`
+  // Most disks give the number of a deleted folder to the next new one, such as its own copy.
+  return status && `${status.dev} ${status.ino} ${status.birthtimeNs}`
 }
