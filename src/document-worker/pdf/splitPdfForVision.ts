@@ -20,15 +20,21 @@ const maximumBytes = 28 * 1024 ** 2
 
 /** Writes the pages into files that one AI request can take, in their order. */
 export async function splitPdfForVision({ path, folder, pagesPerChunk, keepWhole }: Request) {
-  const source = await load(path)
-  const pageCount = source.getPageCount()
+  const bytes = await readFile(path)
+  const { source, pageCount } = await unlessDamaged(async () => {
+    // Many a document only forbids to print it, and opens without a password.
+    const source = await PDFDocument.load(bytes, { password: '', updateMetadata: false })
+    return { source, pageCount: source.getPageCount() }
+  })
   const chunks: PdfChunk[] = []
 
   const write = async (start: number, end: number): Promise<void> => {
-    const chunk = await PDFDocument.create()
     const pages = Array.from({ length: end - start }, (_, index) => start + index)
-    for (const page of await chunk.copyPages(source, pages)) chunk.addPage(page)
-    const bytes = await chunk.save({ useObjectStreams: true })
+    const bytes = await unlessDamaged(async () => {
+      const chunk = await PDFDocument.create()
+      for (const page of await chunk.copyPages(source, pages)) chunk.addPage(page)
+      return chunk.save({ useObjectStreams: true })
+    })
     if (bytes.length > maximumBytes) {
       if (end - start === 1) {
         const message =
@@ -51,11 +57,10 @@ export async function splitPdfForVision({ path, folder, pagesPerChunk, keepWhole
   return { pageCount, chunks }
 }
 
-async function load(path: string) {
+/** Else the AI, which nobody has asked yet, would pass for the one that fails. */
+async function unlessDamaged<T>(work: () => Promise<T>) {
   try {
-    const bytes = await readFile(path)
-    // Many a document only forbids to print it, and opens without a password.
-    return await PDFDocument.load(bytes, { password: '', updateMetadata: false })
+    return await work()
   } catch (cause) {
     const message = 'This PDF is encrypted or cannot be safely split for visual analysis.'
     throw new ProductError('validation-failed', message, {}, { cause })
