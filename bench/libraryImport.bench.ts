@@ -42,7 +42,8 @@ const imports = new LibraryImportService({
 })
 
 const copying = await timeOf(() => {
-  const script = 'cp -r "$0" "$1" && find "$1" -type f -exec sha256sum {} + && sync "$1"'
+  // Without -f, only the folder itself would be on the disk, and none of its files.
+  const script = 'cp -r "$0" "$1" && find "$1" -type f -exec sha256sum {} + && sync -f "$1"'
   execFileSync('sh', ['-c', script, source, join(home, 'Copy')], { stdio: 'ignore' })
 })
 const inspecting = await timeOf(() => imports.inspect(source, 'inspection'))
