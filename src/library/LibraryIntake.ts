@@ -62,7 +62,7 @@ export class LibraryIntake {
       for (const [index, item] of items.entries()) {
         catalog.upsert(item)
         const { question } = files[index]!
-        if (question) this.#ask(item, question)
+        if (question) catalog.recordProcessingException(item, 'reconciliation-required', question)
       }
     })
     // The documents themselves are safe, and each gets its note when it has been read.
@@ -126,18 +126,6 @@ export class LibraryIntake {
       isExtracted: extractionStatus === 'ready',
       analysisStatus: finishedStatus(analysisStatusSchema.safeParse(analysisStatus).data),
     }
-  }
-
-  #ask({ itemId, revision }: LibraryItem, detail: string) {
-    this.#needs.catalog.recordProcessingException({
-      exceptionId: randomUUID(),
-      itemId,
-      revision,
-      kind: 'reconciliation-required',
-      detail,
-      occurredAt: new Date().toISOString(),
-      resolvedAt: null,
-    })
   }
 }
 

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type Database from 'better-sqlite3'
@@ -38,6 +39,7 @@ interface ExtractionRow {
 
 const longestQuote = 4000
 const mostExceptions = 50
+const longestDetail = 2000
 
 /**
  * All documents of the library, what they say, and what went wrong with them. Whatever is only read
@@ -276,14 +278,22 @@ export class LibraryCatalog {
   // What went wrong.
 
   /** An item revision has one of each kind: the latest. */
-  recordProcessingException(value: ProcessingException) {
+  recordProcessingException(
+    { itemId, revision }: Pick<LibraryItem, 'itemId' | 'revision'>,
+    kind: ProcessingException['kind'],
+    detail: string,
+  ) {
     this.#run(
       `INSERT INTO library_processing_exceptions VALUES
         (@exceptionId, @itemId, @revision, @kind, @detail, @occurredAt, @resolvedAt)
        ON CONFLICT (item_id, revision, kind) DO UPDATE SET
         detail = excluded.detail, occurred_at = excluded.occurred_at,
         resolved_at = excluded.resolved_at`,
-      processingExceptionSchema.parse(value),
+      processingExceptionSchema.parse({
+        ...{ exceptionId: randomUUID(), itemId, revision, kind, resolvedAt: null },
+        detail: detail.slice(0, longestDetail),
+        occurredAt: timeNow(),
+      }),
     )
   }
 

@@ -1,3 +1,4 @@
+import { ifFound } from '../../shared/errors/ifFound.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { isSameJson } from '../../shared/isSameJson.ts'
 import type { Frontmatter, MemoryDocument } from '../../shared/memory/memoryDocument.ts'
@@ -118,13 +119,8 @@ export class LibrarySourceNotes {
     }
   }
 
-  async optionalByPath(path: string) {
-    try {
-      return await this.#memory.readByPath(path)
-    } catch (failure) {
-      if (failure instanceof ProductError && failure.code === 'not-found') return null
-      throw failure
-    }
+  optionalByPath(path: string) {
+    return ifFound(this.#memory.readByPath(path))
   }
 
   /** The item's note, also where the user has moved it. */

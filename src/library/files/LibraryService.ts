@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { mkdir, rename, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { ifFound } from '../../shared/errors/ifFound.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { isIgnoredLibraryFile } from '../../shared/library/libraryFileNames.ts'
 import { fileNameOf } from '../../shared/library/libraryFileTypes.ts'
@@ -125,7 +126,7 @@ export class LibraryService {
     const [successor] = added
     if (successor && added.length === 1) {
       const note = await notes.optionalByPath(successor.sourceMemoryPath)
-      if (note) await ignoreMissing(memory.trash(note.id, note.revision))
+      if (note) await ifFound(memory.trash(note.id, note.revision))
       catalog.remove(successor.itemId)
       const { size, contentHash, revision } = successor
       await this.#rename(item, successor.relativePath, {
@@ -134,16 +135,12 @@ export class LibraryService {
       })
       return
     }
-    for (const { itemId, revision } of added)
-      catalog.recordProcessingException({
-        exceptionId: randomUUID(),
-        itemId,
-        revision,
-        kind: 'reconciliation-required',
-        detail: 'An external rename could not be matched to one unique Library identity.',
-        occurredAt: new Date().toISOString(),
-        resolvedAt: null,
-      })
+    for (const other of added)
+      catalog.recordProcessingException(
+        other,
+        'reconciliation-required',
+        'An external rename could not be matched to one unique Library identity.',
+      )
   }
 
   // What the user does with an item.
@@ -173,7 +170,7 @@ export class LibraryService {
     await rename(file, target)
     catalog.markMissing(item.relativePath, new Date().toISOString())
     const note = await notes.resolveForItem(item)
-    if (note) await ignoreMissing(memory.trash(note.id, note.revision))
+    if (note) await ifFound(memory.trash(note.id, note.revision))
     return { itemId, trashed: true as const }
   }
 
@@ -268,12 +265,4 @@ function isRecent(time: string | null, now: Date) {
 
 function isUnfinished({ extractionStatus, analysisStatus }: LibraryItem) {
   return extractionStatus === 'queued' || analysisStatus === 'queued'
-}
-
-async function ignoreMissing(work: Promise<unknown>) {
-  try {
-    await work
-  } catch (failure) {
-    if (!(failure instanceof ProductError) || failure.code !== 'not-found') throw failure
-  }
 }

@@ -60,6 +60,7 @@ interface Copy {
 const mostTogether = 50
 const mostBytesTogether = 64 * 1024 * 1024
 const mostOrigins = 10_000
+const copying = { phase: 'copying', detail: 'Copying files into Library.' } as const
 
 /** Carries out what an inspection has planned. Each group of files is safe before the next begins. */
 export class ImportRun {
@@ -87,7 +88,6 @@ export class ImportRun {
 
   async run(): Promise<LibraryImportResult> {
     const { inspection_id: inspectionId } = this.#inspection
-    const copying = { phase: 'copying', detail: 'Copying files into Library.' } as const
     this.#save(copying, 'copying')
     let cataloguing = Promise.resolve()
     try {
@@ -177,10 +177,7 @@ export class ImportRun {
     let failure: unknown
     const copies = await inParallel(candidates, async (candidate) => {
       if (failure) return null
-      this.#advance(
-        { phase: 'copying', detail: 'Copying files into Library.' },
-        candidate.source_relative,
-      )
+      this.#advance(copying, candidate.source_relative)
       try {
         return await this.#copy(candidate, files)
       } catch (error) {

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { lstat, mkdir, realpath, rm, stat, statfs } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { ifFound } from '../../shared/errors/ifFound.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { describeStorageFailure } from '../../shared/errors/storageErrors.ts'
 import { collisionPath, unfinishedCopyPrefix } from '../../shared/library/libraryFileNames.ts'
@@ -41,7 +42,6 @@ import {
 } from './importRules.ts'
 import { type BatchRow, type Candidate, LibraryImportDatabase } from './LibraryImportDatabase.ts'
 import { LibraryPlaces } from './LibraryPlaces.ts'
-import { optionalByPath } from './memoryImports.ts'
 import { ProgressReports } from './ProgressReports.ts'
 import { collision, SourceInspection } from './SourceInspection.ts'
 import { undoImport } from './undoImport.ts'
@@ -372,7 +372,7 @@ export class LibraryImportService {
     const items: EvidencePage['items'] = []
     for (const { action, destination_relative, item_id } of rows) {
       if (action.startsWith('memory') && destination_relative) {
-        const document = await optionalByPath(this.#needs.memory, destination_relative)
+        const document = await ifFound(this.#needs.memory.readByPath(destination_relative))
         if (document) items.push({ kind: 'memory', id: document.id })
       } else if (item_id) items.push({ kind: 'document', id: item_id })
     }

@@ -1,4 +1,4 @@
-import { ProductError } from '../../shared/errors/ProductError.ts'
+import { ifFound } from '../../shared/errors/ifFound.ts'
 import { extensionOf, fileNameOf } from '../../shared/library/libraryFileTypes.ts'
 import { isUnsafePathSegment } from '../../shared/memory/folderPaths.ts'
 import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
@@ -52,19 +52,10 @@ export class MemoryPlaces {
       const place = tries ? withSuffix(path, hash, tries) : path
       // Some computers don't tell apart what differs in letter case alone.
       const taken = this.#taken.get(pathKey(place))
-      const present = await optionalByPath(this.#memory, taken ?? place)
+      const present = await ifFound(this.#memory.readByPath(taken ?? place))
       if (present && isSameImport(present, hash)) return { path: present.path, isDuplicate: true }
       if (!present && !taken) return { path: place, isDuplicate: false }
     }
-  }
-}
-
-export async function optionalByPath(memory: Pick<MemoryRepository, 'readByPath'>, path: string) {
-  try {
-    return await memory.readByPath(path)
-  } catch (failure) {
-    if (failure instanceof ProductError && failure.code === 'not-found') return null
-    throw failure
   }
 }
 

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import { stat } from 'node:fs/promises'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
@@ -7,7 +6,6 @@ import type {
   DocumentAnalysis,
   ExtractedContent,
   LibraryItem,
-  ProcessingException,
   PromotionOutcome,
 } from '../../shared/records/library.ts'
 import type { RunProfile } from '../../shared/records/runProfiles.ts'
@@ -55,7 +53,6 @@ interface Begun {
 
 const noProcessor = 'No connected processor currently supports this file revision.'
 const mostRunning = 2
-const longestDetail = 2000
 /** Timers can't wait longer than 24 days. */
 const longestTimerMs = 24 * 3_600_000
 
@@ -208,7 +205,7 @@ export class LibraryProcessingQueue {
       const item = this.#isStopped ? null : catalog.get(itemId)
       if (!item) return
       this.#setStatuses(item, { analysisStatus: 'awaiting-capability' })
-      this.#recordException(item, 'provider-unavailable', noProcessor)
+      catalog.recordProcessingException(item, 'provider-unavailable', noProcessor)
       return
     }
     if (!this.#isStopped) await runtimeScope.run(chosen, () => this.#process(itemId))
@@ -359,13 +356,14 @@ export class LibraryProcessingQueue {
 
   /** Leaves the document for later, with what is known of it. */
   async #park(item: LibraryItem, extraction: ExtractedContent | null) {
+    const { catalog, notes } = this.#needs
     const waiting = 'awaiting-capability'
     const parked = this.#setStatuses(item, {
       analysisStatus: waiting,
       ...(!extraction && { extractionStatus: waiting }),
     })
-    this.#recordException(item, 'provider-unavailable', noProcessor)
-    await this.#needs.notes.updateGenerated(parked, { extraction })
+    catalog.recordProcessingException(item, 'provider-unavailable', noProcessor)
+    await notes.updateGenerated(parked, { extraction })
   }
 
   async #fail(item: LibraryItem, extraction: ExtractedContent | null, failure: unknown) {
@@ -379,20 +377,9 @@ export class LibraryProcessingQueue {
     })
     if (!failed) return
     this.#announce(failed)
-    this.#recordException(item, isEncrypted ? 'encrypted-document' : 'extraction-failed', detail)
+    const kind = isEncrypted ? 'encrypted-document' : 'extraction-failed'
+    catalog.recordProcessingException(item, kind, detail)
     await notes.updateGenerated(failed, { extraction })
-  }
-
-  #recordException(item: LibraryItem, kind: ProcessingException['kind'], detail: string) {
-    this.#needs.catalog.recordProcessingException({
-      exceptionId: randomUUID(),
-      itemId: item.itemId,
-      revision: item.revision,
-      kind,
-      detail: detail.slice(0, longestDetail),
-      occurredAt: new Date().toISOString(),
-      resolvedAt: null,
-    })
   }
 
   #setStatuses(item: LibraryItem, statuses: LibraryStatuses) {

@@ -11,12 +11,7 @@ export function textProcessor(extractor: LocalTextExtractor): DocumentTextProces
     capability: {
       adapterId: 'local-deterministic-v1',
       capabilities: ['document.text'],
-      mediaTypes: [
-        'text/*',
-        ...readableTypes.slice(0, 1),
-        `${officeTypes}*`,
-        ...readableTypes.slice(1),
-      ],
+      mediaTypes: ['text/*', ...readableTypes, `${officeTypes}*`],
       maximumBytes: 64 * 1024 ** 2,
     },
     supports: (mediaType, contentKind) =>
