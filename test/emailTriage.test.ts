@@ -93,71 +93,78 @@ test.each(['anthropic', 'openai'])(
   180_000,
 )
 
-test('a reply answers the last mail, lies in the mailbox once, and never stops the user', async () => {
-  const long = makeMail({ threads: 1, longest: 30 })
-  const { check, view, request, change, agents } = await openMail('anthropic', [long])
-  await check()
-  const { threadId } = (await view()).items[0]!.thread
-  const write = (id: string, text: string) =>
-    change((all) =>
-      all.push({
-        ...{ id, threadId: all[0]!.threadId!, at: new Date().toISOString(), text },
-        ...{ from: 'Clara Lindqvist <clara@sundbank.example>', subject: `Re: ${all[0]!.subject}` },
-      }),
-    )
-  const drafts = () => {
-    const { messages } = agents.world.read('mail')[0]!
-    return messages.filter(({ folder }) => folder === 'drafts').map(({ text }) => text)
-  }
-  const save = (expectedRevision: string) =>
-    request('email.draft.save', { threadId, expectedRevision })
-  let revision = ''
-  const edit = async (body: string, reviewedSourceRevision?: string) => {
-    const mode = 'reply'
-    const change = { threadId, mode, body, expectedRevision: revision, reviewedSourceRevision }
-    revision = (await request('email.draft.edit', change as never)).revision
-  }
+test.each(['anthropic', 'openai'])(
+  'a reply through %s answers the last mail, lies in the mailbox once, and never stops the user',
+  async (providerId) => {
+    const long = makeMail({ threads: 1, longest: 30 })
+    const { check, view, request, change, agents } = await openMail(providerId, [long])
+    await check()
+    const { threadId } = (await view()).items[0]!.thread
+    const write = (id: string, text: string) =>
+      change((all) =>
+        all.push({
+          ...{ id, threadId: all[0]!.threadId!, at: new Date().toISOString(), text },
+          ...{
+            from: 'Clara Lindqvist <clara@sundbank.example>',
+            subject: `Re: ${all[0]!.subject}`,
+          },
+        }),
+      )
+    const drafts = () => {
+      const { messages } = agents.world.read('mail')[0]!
+      return messages.filter(({ folder }) => folder === 'drafts').map(({ text }) => text)
+    }
+    const save = (expectedRevision: string) =>
+      request('email.draft.save', { threadId, expectedRevision })
+    let revision = ''
+    const edit = async (body: string, reviewedSourceRevision?: string) => {
+      const mode = 'reply'
+      const change = { threadId, mode, body, expectedRevision: revision, reviewedSourceRevision }
+      revision = (await request('email.draft.edit', change as never)).revision
+    }
 
-  write('new-1', 'Can we meet on Monday?')
-  await check()
-  expect((await view()).items[0]!.thread.messages[0]!.from.name).toBe('Clara Lindqvist')
-  const draft = await request('email.draft.generate', { threadId, mode: 'reply' })
-  revision = draft.revision
-  expect(draft).toMatchObject({
-    body: expect.stringContaining('Hello Clara'),
-    to: [{ address: 'clara@sundbank.example' }],
-  })
+    write('new-1', 'Can we meet on Monday?')
+    await check()
+    expect((await view()).items[0]!.thread.messages[0]!.from.name).toBe('Clara Lindqvist')
+    const draft = await request('email.draft.generate', { threadId, mode: 'reply' })
+    revision = draft.revision
+    expect(draft).toMatchObject({
+      body: expect.stringContaining('Hello Clara'),
+      to: [{ address: 'clara@sundbank.example' }],
+    })
 
-  write('new-2', 'Or on Tuesday?')
-  await expect(save(revision)).rejects.toThrow('New messages arrived.')
-  const { record } = await request('email.thread.get', { threadId })
-  expect(record.thread.messages.at(-1)!.text).toBe('Or on Tuesday?')
-  await edit('Tuesday is fine.', record.thread.sourceRevision)
-  expect(await save(revision)).toMatchObject({ saveState: 'saved' })
-  await edit('Wednesday is better.')
-  expect(await save(revision)).toMatchObject({ saveState: 'saved' })
-  expect(drafts()).toEqual(['Wednesday is better.'])
+    write('new-2', 'Or on Tuesday?')
+    await expect(save(revision)).rejects.toThrow('New messages arrived.')
+    const { record } = await request('email.thread.get', { threadId })
+    expect(record.thread.messages.at(-1)!.text).toBe('Or on Tuesday?')
+    await edit('Tuesday is fine.', record.thread.sourceRevision)
+    expect(await save(revision)).toMatchObject({ saveState: 'saved' })
+    await edit('Wednesday is better.')
+    expect(await save(revision)).toMatchObject({ saveState: 'saved' })
+    expect(drafts()).toEqual(['Wednesday is better.'])
 
-  // Sent or deleted by the user: the text goes into a new draft.
-  change((all) => {
-    all.splice(0, all.length, ...all.filter(({ folder }) => folder !== 'drafts'))
-  })
-  await edit('Thursday?')
-  expect(await save(revision)).toMatchObject({ saveState: 'failed', mailboxDraftId: null })
-  expect(await save(revision)).toMatchObject({ saveState: 'saved' })
-  expect(drafts()).toEqual(['Thursday?'])
+    // Sent or deleted by the user: the text goes into a new draft.
+    change((all) => {
+      all.splice(0, all.length, ...all.filter(({ folder }) => folder !== 'drafts'))
+    })
+    await edit('Thursday?')
+    expect(await save(revision)).toMatchObject({ saveState: 'failed', mailboxDraftId: null })
+    expect(await save(revision)).toMatchObject({ saveState: 'saved' })
+    expect(drafts()).toEqual(['Thursday?'])
 
-  // Nobody knows whether this one has arrived.
-  agents.order('update_draft', { error: 'socket hang up', actsFirst: true })
-  await edit('Friday!')
-  expect(await save(revision)).toMatchObject({ saveState: 'uncertain' })
-  await expect(save(revision)).rejects.toThrow('The previous save needs reconciliation.')
-  await edit('')
-  await edit('Friday, then.')
-  expect(await save(revision)).toMatchObject({ saveState: 'saved' })
-  expect(drafts()).toEqual(['Friday!', 'Friday, then.'])
-  expect(agents.world.read('outbox')).toEqual([])
-}, 180_000)
+    // Nobody knows whether this one has arrived.
+    agents.order('update_draft', { error: 'socket hang up', actsFirst: true })
+    await edit('Friday!')
+    expect(await save(revision)).toMatchObject({ saveState: 'uncertain' })
+    await expect(save(revision)).rejects.toThrow('The previous save needs reconciliation.')
+    await edit('')
+    await edit('Friday, then.')
+    expect(await save(revision)).toMatchObject({ saveState: 'saved' })
+    expect(drafts()).toEqual(['Friday!', 'Friday, then.'])
+    expect(agents.world.read('outbox')).toEqual([])
+  },
+  180_000,
+)
 
 test('a mailbox that refuses is named in a notice, which goes when it answers again', async () => {
   const { check, view, agents, request } = await openMail('anthropic', [makeMail({ threads: 3 })])
@@ -232,45 +239,58 @@ test.each([
   120_000,
 )
 
-test('the first week of two mailboxes survives crashes, a refusal and a lost sign-in', async () => {
-  const [threads, crashes] = [30, 5]
-  const mail = mailboxes.map((box) => ({ ...box, messages: makeMail({ threads, longest: 3 }) }))
-  const agents = await startAgents({ mail, calendar: [] })
-  const home = await makeHome()
-  const start = async () => {
-    const application = runApplication(built.program, join(home, 'data'), undefined, agents)
-    await application.nextPage()
-    return application
-  }
-  let application = await start()
-  const workspace = { path: join(home, 'Work'), personalization: identity }
-  await application.invoke('workspace.create', workspace)
-  await application.invoke('connectors.catalog', { refresh: true, providerId: 'anthropic' })
-  const check = () =>
-    vi.waitFor(() => application.invoke('routines.runNow', { routineId: 'email-triage' }), patience)
-  const view = () => application.invoke('email.triage.get', {})
-  await check()
-  for (let crash = 0; crash < crashes; crash++) {
-    if (crash === 2) agents.order('claude model', { status: 529 })
-    if (crash === 4) agents.order('claude model', { status: 401 })
-    await wait(1500 + 700 * crash)
-    for (const process of application.processes()) globalThis.process.kill(process, 'SIGKILL')
-    await application.ended
-    application = await start()
-  }
-  let waits = 0
-  await vi.waitFor(
-    async () => {
-      const { accounts, pending } = await view()
-      // The next hour comes sooner here.
-      if (++waits % 10 === 0) await check()
-      const states = accounts.map(({ status }) => status.state)
-      expect([pending, ...states]).toEqual([0, 'ready', 'ready'])
-    },
-    { timeout: 150_000, interval: 1000 },
-  )
-  const judged = judgedThreads(agents)
-  expect(new Set(judged).size).toBe(2 * threads)
-  // Whatever was under way at a crash is asked again, and nothing else.
-  expect(judged.length).toBeLessThanOrEqual(2 * threads + 15 * crashes)
-}, 400_000)
+test.each([
+  { providerId: 'anthropic', program: 'claude' },
+  { providerId: 'openai', program: 'codex' },
+])(
+  'the first week of two mailboxes survives crashes, a refusal and a lost sign-in of $program',
+  async ({ providerId, program }) => {
+    const [threads, crashes] = [30, 5]
+    const mail = mailboxes.map((box) => ({ ...box, messages: makeMail({ threads, longest: 3 }) }))
+    const agents = await startAgents({ mail, calendar: [] })
+    const home = await makeHome()
+    const start = async () => {
+      const application = runApplication(built.program, join(home, 'data'), undefined, agents)
+      await application.nextPage()
+      return application
+    }
+    let application = await start()
+    const workspace = { path: join(home, 'Work'), personalization: identity }
+    await application.invoke('workspace.create', workspace)
+    const runProfile = { providerId, modelId: null, reasoningOptionId: null }
+    const routineId = 'email-triage'
+    await vi.waitFor(
+      () => application.invoke('routines.preference.update', { routineId, runProfile }),
+      patience,
+    )
+    await application.invoke('connectors.catalog', { refresh: true, providerId })
+    const check = () =>
+      vi.waitFor(() => application.invoke('routines.runNow', { routineId }), patience)
+    const view = () => application.invoke('email.triage.get', {})
+    await check()
+    for (let crash = 0; crash < crashes; crash++) {
+      if (crash === 2) agents.order(`${program} model`, { status: 529 })
+      if (crash === 4) agents.order(`${program} model`, { status: 401 })
+      await wait(1500 + 700 * crash)
+      for (const process of application.processes()) globalThis.process.kill(process, 'SIGKILL')
+      await application.ended
+      application = await start()
+    }
+    let waits = 0
+    await vi.waitFor(
+      async () => {
+        const { accounts, pending } = await view()
+        // The next hour comes sooner here.
+        if (++waits % 10 === 0) await check()
+        const states = accounts.map(({ status }) => status.state)
+        expect([pending, ...states]).toEqual([0, 'ready', 'ready'])
+      },
+      { timeout: 150_000, interval: 1000 },
+    )
+    const judged = judgedThreads(agents)
+    expect(new Set(judged).size).toBe(2 * threads)
+    // Whatever was under way at a crash is asked again, and nothing else.
+    expect(judged.length).toBeLessThanOrEqual(2 * threads + 15 * crashes)
+  },
+  400_000,
+)
