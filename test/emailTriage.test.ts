@@ -9,6 +9,7 @@ import { makeMail } from './agents/sources/makeMail.ts'
 import { startAgents } from './agents/startAgents.ts'
 import { buildApplication } from './support/buildApplication.ts'
 import { identity, makeHome } from './support/makeHome.ts'
+import { makeNewTask } from './support/makeTasks.ts'
 import { runApplication } from './support/runApplication.ts'
 import { startAiShell } from './support/startAiShell.ts'
 
@@ -70,7 +71,7 @@ test.each(['anthropic', 'openai'])(
   '%s judges each thread of a busy week once',
   async (providerId) => {
     const messages = makeMail({ threads: 40, longest: 6, hasHostile: true })
-    const { check, view, judged, agents } = await openMail(providerId, [
+    const { check, view, judged, agents, services, request } = await openMail(providerId, [
       messages,
       messages.slice(0, 12),
     ])
@@ -86,6 +87,11 @@ test.each(['anthropic', 'openai'])(
     expect(items.length).toBeGreaterThan(10)
     const count = judged().length
     expect(new Set(judged()).size).toBe(count)
+    // These change all day.
+    const { memory } = services
+    const { id, revision } = await memory.readByPath('Now.md')
+    await memory.append(id, '\nOak prices: ask Clara Lindqvist.', revision)
+    await request('obligations.create', makeNewTask({ text: 'Call Clara Lindqvist' }))
     await check()
     expect(judged()).toHaveLength(count)
     expect(agents.world.read('outbox')).toEqual([])
