@@ -6,6 +6,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { startAgents } from './agents/startAgents.ts'
 import { buildApplication } from './support/buildApplication.ts'
 import { identity, makeHome } from './support/makeHome.ts'
+import type { ChosenAgents } from './support/prepareStart.ts'
 import { runApplication } from './support/runApplication.ts'
 
 let built: Awaited<ReturnType<typeof buildApplication>>
@@ -13,6 +14,17 @@ beforeAll(async () => {
   built = await buildApplication()
 })
 afterAll(() => built?.remove())
+
+async function start(home: string, agents?: ChosenAgents) {
+  const application = runApplication(built.program, join(home, 'data'), undefined, agents)
+  await application.nextPage()
+  return application
+}
+
+async function kill({ processes }: Awaited<ReturnType<typeof start>>) {
+  spawnSync('kill', ['-KILL', ...processes().map(String)])
+  await vi.waitFor(() => expect(processes()).toEqual([]))
+}
 
 test('whenever the application is killed, each document is read once, and none is forgotten', async () => {
   const agents = await startAgents()
@@ -36,16 +48,7 @@ test('whenever the application is killed, each document is read once, and none i
   })
   const home = await makeHome()
   const workspace = join(home, 'Harbor')
-  const start = async () => {
-    const application = runApplication(built.program, join(home, 'data'), undefined, agents)
-    await application.nextPage()
-    return application
-  }
-  const kill = async ({ processes }: Awaited<ReturnType<typeof start>>) => {
-    spawnSync('kill', ['-KILL', ...processes().map(String)])
-    await vi.waitFor(() => expect(processes()).toEqual([]))
-  }
-  let application = await start()
+  let application = await start(home, agents)
   const created = { path: workspace, personalization: identity }
   const { workspaceId } = await application.invoke('workspace.create', created)
   await mkdir(join(workspace, 'Library/Leases'), { recursive: true })
@@ -60,7 +63,7 @@ test('whenever the application is killed, each document is read once, and none i
   for (const delay of kills) {
     await wait(delay)
     await kill(application)
-    application = await start()
+    application = await start(home, agents)
   }
   const ready = async () => {
     const query = { analysisStatuses: ['ready' as const] }
@@ -88,3 +91,49 @@ test('whenever the application is killed, each document is read once, and none i
   const found = await application.invoke('library.query', { text: 'lease 17' })
   expect(found.items.map(({ displayName }) => displayName)).toEqual(['17.txt'])
 }, 240_000)
+
+test('an import that is killed twice brings in each file and each note once, and changes no source', async () => {
+  const home = await makeHome()
+  const source = join(home, 'Archive')
+  const count = 300
+  const names = ['Why?', 'a: b', 'Ende. ', 'con', '契約書', '-rf', '100%']
+  const nameOf = (number: number) => `${names[number % names.length]} ${number}`
+  await mkdir(join(source, 'vault/People'), { recursive: true })
+  await writeFile(join(source, 'vault/Now.md'), 'Busy.')
+  for (let number = 0; number < count; number++) {
+    await writeFile(join(source, `${nameOf(number)}.txt`), `Letter ${number}.`)
+    await writeFile(join(source, `vault/People/${nameOf(number)}.md`), `Friend ${number}.`)
+  }
+  const sourceState = () => spawnSync('ls', ['-lRn', '--full-time', source]).stdout.toString()
+  const before = sourceState()
+
+  let application = await start(home)
+  const path = join(home, 'Harbor')
+  await application.invoke('workspace.create', { path, personalization: identity })
+  const inspectionId = 'inspection-1'
+  await application.invoke('library.import.inspect', { path: source, inspectionId })
+  application.invoke('library.import.start', { inspectionId }).catch(() => {})
+  const broughtIn = async () => {
+    const { total } = await application.invoke('library.query', {})
+    return total + (await application.invoke('memory.list', { kind: 'person' })).length
+  }
+  for (const enough of [count / 3, count * 1.5]) {
+    // Until the workspace is open, nothing can be asked.
+    await expect
+      .poll(() => broughtIn().catch(() => 0), { interval: 20 })
+      .toBeGreaterThanOrEqual(enough)
+    await kill(application)
+    application = await start(home)
+  }
+  const latest = () => application.invoke('library.import.latest', {}).catch(() => null)
+  await expect.poll(latest).toMatchObject({
+    state: 'completed',
+    result: { importedItems: 2 * count + 1, duplicateItems: 0, exceptionCount: 0 },
+  })
+  expect((await application.invoke('library.query', {})).total).toBe(count)
+  const friends = await application.invoke('memory.list', { kind: 'person' })
+  expect(friends.map(({ preview }) => preview).sort()).toEqual(
+    Array.from({ length: count }, (_, number) => `Friend ${number}.`).sort(),
+  )
+  expect(sourceState()).toBe(before)
+})

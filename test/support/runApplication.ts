@@ -17,7 +17,11 @@ interface Answer {
 }
 
 // Nothing is locked for the system's administrator, so there the application gives up that right.
-const unprivileged = ['setpriv', '--bounding-set=-dac_override', '--inh-caps=-dac_override']
+const unprivileged = [
+  'setpriv',
+  '--bounding-set=-dac_override,-dac_read_search',
+  '--inh-caps=-dac_override',
+]
 const [command, ...before] = [...(process.getuid?.() === 0 ? unprivileged : []), process.execPath]
 
 /** Starts the built application as a process of its own, which ends with the test at the latest. */
