@@ -280,7 +280,7 @@ export class ImportRun {
 
   /** The library has the content already, and learns where else it was. */
   async #extend(candidates: Candidate[]) {
-    const { catalog, notes } = this.#needs
+    const { catalog, memory, notes } = this.#needs
     const extended = new Set<string>()
     for (const candidate of candidates) {
       const hash = candidate.source_hash!
@@ -289,14 +289,11 @@ export class ImportRun {
       await this.#addOrigin(item, candidate, hash, false)
       extended.add(item.itemId)
     }
-    for (const itemId of extended) {
-      const item = catalog.get(itemId)
-      // The document is there, and its note is written again when it has been read.
-      if (item)
-        await notes
-          .updateGenerated(item)
-          .catch((failure) => diagnostics.capture('import.failed', failure))
-    }
+    const items = [...extended].flatMap((itemId) => catalog.get(itemId) ?? [])
+    // The documents are there, and their notes are written again when they have been read.
+    const update = (item: LibraryItem) =>
+      notes.updateGenerated(item).catch((failure) => diagnostics.capture('import.failed', failure))
+    if (items.length) await memory.withWrite(() => forAll(items, update))
   }
 
   async #addOrigin(item: LibraryItem, candidate: Candidate, hash: string, isNew: boolean) {

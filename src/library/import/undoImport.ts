@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 import { inParallel } from '../../shared/inParallel.ts'
 import { productFolder } from '../../shared/memory/workspaceLayout.ts'
 import { pathExists } from '../../shared/node/storage/pathExists.ts'
-import type { LibraryItem, LibraryProvenance } from '../../shared/records/library.ts'
+import type { LibraryItem } from '../../shared/records/library.ts'
 import type {
   LibraryImportProgress,
   LibraryImportResult,
@@ -65,46 +65,32 @@ async function takeBack(
   needs: Needs,
   advance: (path: string, files?: number) => void,
 ) {
-  const { catalog, notes, memory, database, signal } = needs
-  const isOfThis = (origin: LibraryProvenance) => origin.batchId === batchId
-  const created: [LibraryItem, revision: string][] = []
-  for (const { item_id, original_revision, newly_created } of items) {
-    signal.throwIfAborted()
-    const item = catalog.get(item_id)
-    if (!item) continue
-    if (newly_created && item.provenance.every(isOfThis)) {
-      created.push([item, original_revision])
-      continue
-    }
-    if (item.provenance.some(isOfThis)) {
-      const provenance = item.provenance.filter((origin) => !isOfThis(origin))
-      const kept = { ...item, provenance, updatedAt: new Date().toISOString() }
-      catalog.upsert(kept)
-      if (!kept.missingAt) await notes.updateGenerated(kept)
-    }
-    advance(item.relativePath, 1)
-  }
-
+  const { catalog, memory, database, signal } = needs
   let [undone, exceptions] = [0, 0]
-  for (let start = 0; start < created.length; start += mostTogether) {
-    const group = created.slice(start, start + mostTogether)
+  for (let start = 0; start < items.length; start += mostTogether) {
+    const group = items.slice(start, start + mostTogether)
     // Before the turn: nobody has to wait while a long film is compared.
-    const found = await inParallel(group, ([item, revision]) => {
+    const found = await inParallel(group, async (each) => {
+      const item = catalog.get(each.item_id)
+      if (!item) return null
       advance(item.relativePath)
-      return compare(item, revision, batchId, needs)
+      const isOwn = each.newly_created && item.provenance.every((one) => one.batchId === batchId)
+      const state = isOwn ? await compare(item, each.original_revision, batchId, needs) : 'shared'
+      return { item, state }
     })
     signal.throwIfAborted()
-    const itemsThatAre = (...states: string[]) =>
-      group.flatMap(([item], index) => (states.includes(found[index]!) ? [item] : []))
-    exceptions += itemsThatAre('changed').length
-    await memory.withWrite(async () => {
-      await forAll(itemsThatAre('same'), async (item) => {
-        await trashFile(item, batchId, needs)
-        undone += 1
-      })
-      exceptions += await trashNotes(itemsThatAre('same', 'gone'), needs)
-    })
-    advance(group.at(-1)![0].relativePath, group.length)
+    const present = found.filter((each) => each !== null)
+    await memory.withWrite(() =>
+      forAll(present, async ({ item, state }) => {
+        if (state === 'same') {
+          await trashFile(item, batchId, needs)
+          undone += 1
+        }
+        if (state === 'shared') await forgetOrigin(item.itemId, batchId, needs)
+        else if (state === 'changed' || !(await trashNote(item, needs))) exceptions += 1
+        advance(item.relativePath, 1)
+      }),
+    )
   }
   const completedAt = new Date().toISOString()
   database.run(
@@ -130,16 +116,26 @@ async function trashFile(item: LibraryItem, batchId: string, needs: Needs) {
   catalog.markMissing(item.relativePath, new Date().toISOString())
 }
 
-/** Answers how many stayed. */
-async function trashNotes(items: LibraryItem[], { notes, memory }: Needs) {
-  let unread = 0
-  const found = await inParallel(items, (item) =>
-    notes.resolveForItem(item).catch(() => {
-      unread += 1
-      return null
-    }),
-  )
-  return unread + (await memory.trashAll(found.filter((note) => note !== null)))
+/** Answers whether it is gone. */
+async function trashNote(item: LibraryItem, { notes, memory }: Needs) {
+  try {
+    const note = await notes.resolveForItem(item)
+    if (note) await memory.trash(note.id, note.revision)
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** The file was there before, or another import has brought it, too. */
+async function forgetOrigin(itemId: string, batchId: string, { catalog, notes }: Needs) {
+  const item = catalog.get(itemId)
+  if (!item) return
+  const provenance = item.provenance.filter((origin) => origin.batchId !== batchId)
+  if (provenance.length === item.provenance.length) return
+  const kept = { ...item, provenance, updatedAt: new Date().toISOString() }
+  catalog.upsert(kept)
+  if (!kept.missingAt) await notes.updateGenerated(kept)
 }
 
 function trashPlace({ relativePath }: LibraryItem, batchId: string, { workspace }: Needs) {

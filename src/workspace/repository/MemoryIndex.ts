@@ -47,6 +47,10 @@ export class MemoryIndex {
   /** Ids of documents that the application has changed itself since the last refresh. */
   #saved = new Set<string>()
   #publishing = new KeyedSerialQueue()
+  /** What the application has saved and the index has yet to take in, with the texts that are known. */
+  #unpublished:
+    | { texts: Map<string, DocumentFile | undefined>; published: Promise<void> }
+    | undefined
   #onMemoryChange: () => void
   #onUnnoticedChange: (path: string) => void
 
@@ -210,13 +214,24 @@ export class MemoryIndex {
 
   /**
    * Takes in a change that was just saved, and with it those that other processes made. The texts that
-   * documents were given need not be read again.
+   * documents were given need not be read again. Changes that wait for their turn are published
+   * together, since the files of the index are written anew each time.
    */
   refreshSaved(paths: string[], written: DocumentFile[] = []) {
-    return this.#publishing.run('repository-index', async () => {
-      const all = [...paths, ...(await this.#pathsChangedElsewhere())]
-      for (const id of await this.#refresh(all, { written })) this.#saved.add(id)
-    })
+    if (!this.#unpublished) {
+      const texts = new Map<string, DocumentFile | undefined>()
+      const published = this.#publishing.run('repository-index', async () => {
+        this.#unpublished = undefined
+        const all = [...texts.keys(), ...(await this.#pathsChangedElsewhere())]
+        const known = [...texts.values()].filter((file) => file !== undefined)
+        for (const id of await this.#refresh(all, { written: known })) this.#saved.add(id)
+      })
+      this.#unpublished = { texts, published }
+    }
+    const { texts, published } = this.#unpublished
+    for (const path of paths) texts.set(path, undefined)
+    for (const file of written) texts.set(file.path, file)
+    return published
   }
 
   /** Where another process saw a document that this one has not, or the reverse. */

@@ -51,7 +51,7 @@ import { findDocument, type OpenMemory, readDocument, readDocumentByPath } from 
 import { patchBatch, repairTexts, type TextRepair } from './repairDocuments.ts'
 import { searchMemory } from './searchMemory.ts'
 import { recoverTransactions } from './transactions.ts'
-import { expiredTrash, findPurged, purgeTrashEntry, restore, trash, trashAll } from './trash.ts'
+import { expiredTrash, findPurged, purgeTrashEntry, restore, trash } from './trash.ts'
 import { undo, undoBatch, undoUnchanged } from './undo.ts'
 import { validateMemory } from './validateMemory.ts'
 import { type VerificationOptions, verifyMutation } from './verifyMutation.ts'
@@ -345,11 +345,6 @@ export class MemoryRepository {
 
   trash(documentId: string, expectedRevision: string) {
     return this.#change((memory) => trash(memory, documentId, expectedRevision))
-  }
-
-  /** Trashes what can be trashed. Fifty documents take little longer than one. */
-  trashAll(documents: DescribedDocument[]) {
-    return this.#change((memory) => trashAll(memory, documents))
   }
 
   restore(token: string) {

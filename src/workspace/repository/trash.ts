@@ -9,7 +9,6 @@ import type { DescribedDocument } from '../../shared/memory/memoryDocument.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import { pathExists } from '../../shared/node/storage/pathExists.ts'
 import { assertPathIsFree } from './documentPlaces.ts'
-import { forAll } from './forAll.ts'
 import type { MemoryFolder } from './MemoryFolder.ts'
 import { isToken } from './MutationHistory.ts'
 import { pathKey } from './memoryPaths.ts'
@@ -46,17 +45,6 @@ export async function trashFile(
   const mutation = await trashWithoutRebuild(memory, document, expectedRevision)
   await memory.index.refreshSaved([document.path])
   return mutation
-}
-
-/** The same for many, which the index takes out together. Answers how many of them stayed. */
-export async function trashAll(memory: OpenMemory, documents: DescribedDocument[]) {
-  let stayed = 0
-  await forAll(documents, (document) =>
-    // Somebody may be writing there.
-    trashWithoutRebuild(memory, document, document.revision).catch(() => (stayed += 1)),
-  )
-  await memory.index.refreshSaved(documents.map(({ path }) => path))
-  return stayed
 }
 
 /** Moves the document's file to the trash. The index still has to take it out. */
