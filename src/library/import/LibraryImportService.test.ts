@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { makeTestFolder } from '../../../test/support/makeTestFolder.ts'
@@ -127,6 +127,13 @@ test('a folder is planned, brought in, taken back, and brought in again', async 
   expect(listed()).toEqual(expected.sort())
   expect(paths.map((path) => catalog.getByPath(path)!.itemId)).toEqual(ids)
   expect(await readFile(join(source, 'PLANS.txt'), 'utf8')).toBe('one')
+
+  await writeFile(join(source, 'late.txt'), 'late')
+  await imports.inspect(source, 'inspection-3')
+  await rename(source, `${source} away`)
+  await expect(imports.start('inspection-3')).rejects.toThrow('Import source not found.')
+  await rename(`${source} away`, source)
+  expect(await imports.start('inspection-3')).toMatchObject({ importedItems: 1 })
 })
 
 test('an import that its workspace ends goes on at the next opening', async () => {

@@ -14,6 +14,7 @@ import { Notices } from '../../shared/Notices.ts'
 import { libraryDestinationPath } from '../../shared/node/library/libraryDestinationPath.ts'
 import { isPathInside } from '../../shared/node/storage/isPathInside.ts'
 import { listFilesRecursively } from '../../shared/node/storage/listFilesRecursively.ts'
+import { pathExists } from '../../shared/node/storage/pathExists.ts'
 import type { ProcessorCapability } from '../../shared/records/library.ts'
 import {
   type ImportExceptionPage,
@@ -109,7 +110,7 @@ export class LibraryImportService {
       await Promise.allSettled(this.#undoing.values())
       const source = await realpath(path).catch(() => null)
       const status = source && (await stat(source).catch(() => null))
-      if (!source || !status) throw new ProductError('not-found', 'Import source not found.')
+      if (!source || !status) throw sourceGoneError()
       if (!status.isDirectory() && !status.isFile())
         throw new ProductError('validation-failed', 'Choose a document or folder.')
       await assertSeparateFolders(source, this.#needs.workspace)
@@ -401,8 +402,11 @@ export class LibraryImportService {
     // The batch stays under way, and the next opening goes on with it.
     if (this.#stop.signal.aborted) throw closed
     if (!cancel.signal.aborted) {
-      run.end('failed', describeRunFailure(failure))
-      throw failure
+      const isThere = await pathExists(this.#inspection(inspectionId).source_path)
+      // Its drive has been pulled out.
+      const reason = isThere ? failure : sourceGoneError(failure)
+      run.end('failed', describeRunFailure(reason))
+      throw reason
     }
     const isBegun = this.#database.get(
       `SELECT 1 FROM candidates WHERE inspection_id = @inspectionId AND state = 'completed' LIMIT 1`,
@@ -464,6 +468,10 @@ export class LibraryImportService {
     running.then(forget, forget)
     return running
   }
+}
+
+function sourceGoneError(cause?: unknown) {
+  return new ProductError('not-found', 'Import source not found.', {}, { cause })
 }
 
 function describeRunFailure(failure: unknown) {
