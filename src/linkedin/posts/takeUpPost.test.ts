@@ -25,6 +25,9 @@ test('a page of posts is taken up whatever one of them is like, and each post on
   const { usable, unusable } = foundEntries(pulsePostSchema, 5).parse(page)
   expect(unusable).toEqual([unknown])
   for (const post of usable) takeUpPost(review, scan, post)
-  expect(review.posts).toMatchObject([{ id: 'urn:li:activity:7', url: activity }])
+  // Weeks later the same post is only "2w" old.
+  takeUpPost(review, scan, { ...usable[0]!, publishedDate: '2030-05-06' })
+  const publishedDate = '2030-05-02'
+  expect(review.posts).toMatchObject([{ id: 'urn:li:activity:7', url: activity, publishedDate }])
   expect(scan.pending).toEqual(['urn:li:activity:7'])
 })

@@ -8,10 +8,15 @@ import { normalizeLinkedInUrl } from '../normalizeLinkedInUrl.ts'
 
 /** Notes a post that a scan has found, and that its figures are still to be read. */
 export function takeUpPost(review: ContentPulseAccount, scan: PulseScan, found: PulsePost) {
-  const post = identifyPost(found, review.posts)
-  const known = review.posts.find(({ id }) => id === post.id)
-  if (known) Object.assign(known, post)
-  else review.posts.push(post)
+  const place = placeOf(found)
+  let post = review.posts.find(({ id }) => id === place.id)
+  if (!post) {
+    post = { ...found, ...place }
+    review.posts.push(post)
+  }
+  // LinkedIn tells the age of a post ever more roughly: the first date that was seen is the best.
+  post.publishedDate ??= found.publishedDate
+  post.publishedAt ??= found.publishedAt
   if (scan.discovered.includes(post.id) || isLeftOut(review, stateOf(post))) return
   scan.discovered.push(post.id)
   scan.pending.push(post.id)
@@ -23,11 +28,8 @@ export function stateOf({ id, publishedAt, publishedDate }: PulsePost) {
 }
 
 /** The same post must have the same id each time: LinkedIn shows it under several addresses. */
-function identifyPost(found: PulsePost, known: PulsePost[]): PulsePost {
-  const url = normalizeLinkedInUrl(found.url)
+function placeOf(post: PulsePost) {
+  const url = normalizeLinkedInUrl(post.url)
   const [, activity] = /(?:urn:li:activity:|activity-)(\d+)(?=[/-]|$)/.exec(url) ?? []
-  const id = activity ? `urn:li:activity:${activity}` : url
-  const same = known.find((post) => post.id === id)
-  const { topic, context } = same ?? found
-  return { ...found, id, url: same?.url ?? url, topic, context }
+  return { id: activity ? `urn:li:activity:${activity}` : url, url }
 }
