@@ -7,7 +7,7 @@ import { ProductError } from '../../shared/errors/ProductError.ts'
 import { isRetryDeferred, type SourceFailure } from '../../shared/errors/sourceFailure.ts'
 import { extractLastJsonObject } from '../../shared/extractLastJsonObject.ts'
 import { classifySourceFailure } from '../../shared/node/errors/classifySourceFailure.ts'
-import { mailAccountIdentity } from '../../shared/node/mail/mailThreadIdentity.ts'
+import { isListedMailbox } from '../../shared/node/mail/mailThreadIdentity.ts'
 import type { RunRequest } from '../../shared/records/runRequests.ts'
 import type { MailRequest } from '../MailSource.ts'
 import { mailReadTools } from './claudeMailTools.ts'
@@ -159,8 +159,7 @@ export class ConnectorRuns {
       timeoutMs: remainingTime(AgentRunBudgets.discovery.timeoutMs, execution),
       work: () => this.#needs.getAccess(),
     })
-    const identity = mailAccountIdentity(account)
-    if (access.accounts.some((listed) => mailAccountIdentity(listed) === identity)) return access
+    if (isListedMailbox(account, access.accounts)) return access
     throw new ProductError('policy-blocked', 'Account access changed.')
   }
 }

@@ -1,7 +1,7 @@
 import { assertSameProvider } from '../../runtime/registry/assertSameProvider.ts'
 import { asMap } from '../../shared/asMap.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
-import { mailAccountIdentity } from '../../shared/node/mail/mailThreadIdentity.ts'
+import { isListedMailbox } from '../../shared/node/mail/mailThreadIdentity.ts'
 import type { MailThread } from '../../shared/records/emailTriage.ts'
 import type { RunMode } from '../../shared/records/runProfiles.ts'
 import { attemptSave, type RecordedSave } from '../attemptSave.ts'
@@ -89,8 +89,7 @@ export class CodexMailSource implements MailSource {
     assertSameProvider(runProfile.providerId, 'openai')
     signal?.throwIfAborted()
     const { accounts } = await this.access()
-    const identity = mailAccountIdentity(account)
-    if (accounts.some((listed) => mailAccountIdentity(listed) === identity)) return
+    if (isListedMailbox(account, accounts)) return
     throw new ProductError('policy-blocked', 'Mail account access changed.')
   }
 

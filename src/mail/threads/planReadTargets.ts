@@ -32,13 +32,6 @@ export function planReadTargets({
 }
 
 /** Leaves out what must not be read again by itself; nothing may be left of a target. */
-export function withoutDeferredTargets(
-  target: MailReadTarget,
-  deferred: readonly MailReadTarget[],
-): MailReadTarget[] {
-  return deferredFilter(deferred)(target)
-}
-
 function deferredFilter(deferred: readonly MailReadTarget[]) {
   const all = new TargetIndex(deferred)
   const isLookup = ({ messageIds, resourceUris }: MailReadTarget) =>

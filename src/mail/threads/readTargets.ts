@@ -35,13 +35,6 @@ export function targetMatchesThread(target: MailReadTarget, thread: Thread) {
   )
 }
 
-/** Whether two targets are about the same thread or message, however they name it. */
-export function targetsOverlap(a: MailReadTarget, b: MailReadTarget) {
-  if (a.providerThreadId !== null && a.providerThreadId === b.providerThreadId) return true
-  const others = new Set(locatorsOf(b))
-  return locatorsOf(a).some((locator) => others.has(locator))
-}
-
 /** A target as the records want it: lists that say nothing are left out. */
 export function makeReadTarget(
   providerThreadId: string | null,
@@ -67,11 +60,6 @@ export function threadReadTarget({ providerThreadId, messages }: Thread) {
     messages.map(({ resourceUri }) => resourceUri),
     messages.map(({ internetMessageId }) => internetMessageId),
   )
-}
-
-function locatorsOf({ messageIds, resourceUris = [], internetMessageIds = [] }: MailReadTarget) {
-  const named = resourceUris.flatMap((uri) => messageIdOfUri(uri) ?? [])
-  return [...messageIds, ...named, ...internetMessageIds].map(plainId)
 }
 
 const mostInTarget = 500

@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest'
+import type { MailReadTarget } from '../../shared/records/emailTriage.ts'
 import { completeInlineBodies } from './completeInlineBodies.ts'
 import { extractMimeBody } from './extractMailBody.ts'
 import { mailWebLink } from './mailWebLink.ts'
 import { parseMailAddresses } from './parseMailAddresses.ts'
-import { planReadTargets, withoutDeferredTargets } from './planReadTargets.ts'
-import { sameProviderId, sameResourceUri, targetsOverlap } from './readTargets.ts'
+import { planReadTargets } from './planReadTargets.ts'
+import { sameProviderId, sameResourceUri } from './readTargets.ts'
 
 test.each([
   {
@@ -31,12 +32,6 @@ test('ids and addresses are compared as what they name', () => {
   expect(sameProviderId(id, written)).toBe(true)
   expect(sameProviderId('a-b', 'a/b')).toBe(false)
   expect(sameResourceUri(`mail:///messages/${id}?owner=a`, `mail:///message/${written}`)).toBe(true)
-  const byPlace = {
-    providerThreadId: null,
-    messageIds: [],
-    resourceUris: [`mail:///messages/${id}`],
-  }
-  expect(targetsOverlap(byPlace, { providerThreadId: 't', messageIds: [written] })).toBe(true)
   expect(mailWebLink('https://mail.google.com/mail/#all/1')).toBe(
     'https://mail.google.com/mail/#all/1',
   )
@@ -73,8 +68,9 @@ test('only what is new is read: not what is known, nor what has failed for good'
   ])
 
   const moved = { ...target('gone'), resourceUris: ['mail:///messages/elsewhere'] }
-  expect(withoutDeferredTargets(moved, [target('gone')])).toEqual([moved])
-  expect(withoutDeferredTargets(moved, [moved])).toEqual([])
+  const planMoved = (deferred: MailReadTarget) =>
+    planReadTargets({ discovered: [moved], deferred: [deferred] })
+  expect([planMoved(target('gone')), planMoved(moved)]).toEqual([[moved], []])
 })
 
 const longPart = (fields: object = {}) => ({

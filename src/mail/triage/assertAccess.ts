@@ -1,5 +1,5 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
-import { mailAccountIdentity } from '../../shared/node/mail/mailThreadIdentity.ts'
+import { isListedMailbox } from '../../shared/node/mail/mailThreadIdentity.ts'
 import type { MailAccount } from '../../shared/records/emailTriage.ts'
 import type { RunProfile } from '../../shared/records/runProfiles.ts'
 import type { TriageContext } from './TriageContext.ts'
@@ -11,7 +11,6 @@ export async function assertAccess(
   runProfile: RunProfile,
 ) {
   const { accounts } = await source.access(runProfile)
-  const identity = mailAccountIdentity(account)
-  if (accounts.some((each) => mailAccountIdentity(each) === identity)) return
+  if (isListedMailbox(account, accounts)) return
   throw new ProductError('policy-blocked', 'Account access changed.')
 }

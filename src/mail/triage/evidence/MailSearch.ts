@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { ProductError } from '../../../shared/errors/ProductError.ts'
 import {
   adoptKnownThreadId,
+  isListedMailbox,
   mailAccountIdentity,
 } from '../../../shared/node/mail/mailThreadIdentity.ts'
 import {
@@ -13,10 +14,10 @@ import type { RunProfile } from '../../../shared/records/runProfiles.ts'
 import type { SetupMessageSearchResult } from '../../../shared/records/setupSources.ts'
 import type { SystemClock } from '../../../shared/SystemClock.ts'
 import type { MailSourceRouter } from '../../MailSourceRouter.ts'
-import { mergeMailThread } from '../../threads/mergeMailThread.ts'
 import { threadReadTarget } from '../../threads/readTargets.ts'
 import { readOf } from '../state/consolidateTriageRecords.ts'
 import type { EmailTriageStore } from '../state/EmailTriageStore.ts'
+import { keepFoundThread } from '../state/keepFoundThread.ts'
 
 export interface SearchOptions {
   signal: AbortSignal
@@ -96,26 +97,14 @@ export class MailSearch {
     }
     return this.#needs.store.update(selection, ({ records }) => {
       const known = Object.values(records).map(({ thread }) => thread)
-      const thread = adoptKnownThreadId(found.thread, known)
-      const { threadId } = thread
-      const stored = records[threadId]
-      const merged = mergeMailThread(stored?.thread, thread)
-      records[threadId] = {
-        ...{ classification: null, classifiedRevision: null, classifiedAt: null },
-        ...{ contextRevision: '', dismissedThrough: null, draft: null },
-        ...stored,
-        thread: merged,
-        readMessageIds: readOf(merged, new Set([...(stored?.readMessageIds ?? []), ...readIds])),
-      }
-      return threadId
+      return keepFoundThread(records, adoptKnownThreadId(found.thread, known), readIds).threadId
     })
   }
 
   /** Fails when the account may no longer be read. */
   async check(account: MailAccount, runProfile?: RunProfile) {
     const { accounts } = await this.#needs.source.access(runProfile)
-    const identity = mailAccountIdentity(account)
-    if (accounts.some((each) => mailAccountIdentity(each) === identity)) return
+    if (isListedMailbox(account, accounts)) return
     const message = 'Account access changed. Review your source connections.'
     throw new ProductError('policy-blocked', message)
   }

@@ -5,21 +5,13 @@ import { adoptKnownThreadId } from '../../../shared/node/mail/mailThreadIdentity
 import type {
   EmailRecoveryItem,
   EmailTriageFile,
-  EmailTriageRecord,
   MailThread,
 } from '../../../shared/records/emailTriage.ts'
 import type { MailScanResult } from '../../MailSource.ts'
-import { mergeMailThread } from '../../threads/mergeMailThread.ts'
 import { sameProviderId, targetMatchesThread } from '../../threads/readTargets.ts'
 import { ThreadIndex } from '../../threads/ThreadIndex.ts'
-import { readOf } from '../state/consolidateTriageRecords.ts'
+import { keepFoundThread } from '../state/keepFoundThread.ts'
 import { emailRecoveryItem } from '../state/recoveryItems.ts'
-
-/** A thread of which nothing is known but its mail. */
-const unknown: Omit<EmailTriageRecord, 'thread'> = {
-  ...{ classification: null, classifiedRevision: null, classifiedAt: null, contextRevision: '' },
-  ...{ readMessageIds: [], dismissedThrough: null, draft: null },
-}
 
 /** Puts what a scan has found to the stored threads, which were selected by it. */
 export function saveScannedThreads(
@@ -38,18 +30,12 @@ export function saveScannedThreads(
     else delete records[threadId]
   }
   const known = new ThreadIndex(Object.values(records).map(({ thread }) => thread))
-  const newlyRead = new Set(readMessageIds)
   for (const found of threads) {
     if (found.accountIdentity !== accountIdentity) {
       throw new ProductError('policy-blocked', 'Mail source returned another account.')
     }
     const thread = adoptKnownThreadId(found, known.copiesOf(found))
-    const { threadId } = thread
-    const record = records[threadId] ?? { ...unknown, thread }
-    const merged = mergeMailThread(records[threadId]?.thread, thread)
-    const read = new Set([...record.readMessageIds, ...newlyRead])
-    records[threadId] = { ...record, thread: merged, readMessageIds: readOf(merged, read) }
-    known.add(merged)
+    known.add(keepFoundThread(records, thread, readMessageIds))
   }
 }
 

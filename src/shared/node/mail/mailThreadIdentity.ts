@@ -11,6 +11,12 @@ export function mailAccountIdentity({ accountId, provider, address }: MailAccoun
   return sha256Hex([accountId, provider, address.toLowerCase()].join('\0'))
 }
 
+/** Whether the mailbox is still one of these. */
+export function isListedMailbox(account: MailAccount, accounts: readonly MailAccount[]) {
+  const identity = mailAccountIdentity(account)
+  return accounts.some((listed) => mailAccountIdentity(listed) === identity)
+}
+
 /** Changes when a message is added, removed or dated anew, and not when a body is read. */
 export function mailMessagesRevision(messages: readonly MailMessage[]) {
   const stamps = messages.map(({ messageId, sentAt, incoming }) => ({
@@ -42,7 +48,7 @@ export function isLikelySameMailThread(known: MailThread, thread: MailThread) {
   )
 }
 
-export function usesMessageIdAsThreadId({ providerThreadId, messages }: MailThread) {
+function usesMessageIdAsThreadId({ providerThreadId, messages }: MailThread) {
   return messages.some(({ messageId }) => messageId === providerThreadId)
 }
 
