@@ -133,7 +133,13 @@ test('a folder is planned, brought in, taken back, and brought in again', async 
   await rename(source, `${source} away`)
   await expect(imports.start('inspection-3')).rejects.toThrow('Import source not found.')
   await rename(`${source} away`, source)
-  expect(await imports.start('inspection-3')).toMatchObject({ importedItems: 1 })
+  const third = await imports.start('inspection-3')
+  expect(third).toMatchObject({ importedItems: 1 })
+
+  // What was taken back once before can be taken back again.
+  expect(await imports.undo(third.batchId)).toMatchObject({ importedItems: 1 })
+  expect(await imports.undo(second.batchId)).toMatchObject({ importedItems: 4 })
+  expect(listed()).toEqual([])
 })
 
 test('an import that its workspace ends goes on at the next opening', async () => {

@@ -86,8 +86,10 @@ async function takeBack(
           await trashFile(item, batchId, needs)
           undone += 1
         }
-        if (state === 'shared') await forgetOrigin(item.itemId, batchId, needs)
-        else if (state === 'changed' || !(await trashNote(item, needs))) exceptions += 1
+        // Else the next import that brings the file couldn't be taken back: it would count as one of two.
+        if (state !== 'changed' || item.missingAt) await forgetOrigin(item.itemId, batchId, needs)
+        if (state === 'changed' || (state !== 'shared' && !(await trashNote(item, needs))))
+          exceptions += 1
         advance(item.relativePath, 1)
       }),
     )
@@ -127,7 +129,6 @@ async function trashNote(item: LibraryItem, { notes, memory }: Needs) {
   }
 }
 
-/** The file was there before, or another import has brought it, too. */
 async function forgetOrigin(itemId: string, batchId: string, { catalog, notes }: Needs) {
   const item = catalog.get(itemId)
   if (!item) return
