@@ -189,9 +189,11 @@ test('a thread is judged once, and again only for new mail, other memories or a 
 })
 
 test('a check with a limit looks at one page, and leaves the rest to the next one', async () => {
-  const { scans, play, check, account } = await openTriage()
-  play.found = { threads: mails(3), scanComplete: false, complete: false, cursor: 'page 2' }
+  const { scans, judged, play, check, account } = await openTriage()
+  const page = { threads: mails(3), scanComplete: false, complete: false, threadsMayGrow: true }
+  play.found = { ...page, cursor: 'page 2' }
   const results = await check({ maximumThreads: 100 })
+  expect(judged.flat()).toHaveLength(3)
   expect(scans.map(({ maximumThreads }) => maximumThreads)).toEqual([100])
   const ends = results.flatMap(({ failed, completedTargetIds }) => [
     failed.size,
