@@ -193,4 +193,10 @@ test('the posts are followed, and their history can be taken along', async () =>
   const lines = (await readFile(user.chosenPath, 'utf8')).split('\r\n')
   expect(lines).toHaveLength(7)
   expect(lines[1]).toContain('"1,840","false"')
+
+  // Another time all posts have figures again, though the search only finds what it isn't told of.
+  const next = await request('linkedin.content.refresh', {})
+  expect(await untilEnded(next.occurrenceId)).toMatchObject({ state: 'completed' })
+  const later = await request('linkedin.content.get', {})
+  expect(later.accounts[0]!.observations).toHaveLength(10)
 })

@@ -13,6 +13,7 @@ import {
   type PulsePost,
   type PulsePostMetrics,
   type PulseScan,
+  postLocalDate,
 } from '../../shared/records/contentPulse.ts'
 import type { LinkedInAccount } from '../../shared/records/linkedIn.ts'
 import type { RoutineProblem } from '../../shared/records/routineProgress.ts'
@@ -99,12 +100,17 @@ export class PostReview {
         review = newContentPulseAccount(account)
         state.accounts.push(review)
       }
-      if (review.scan && isOver(review, review.scan, through)) review.scan = null
-      review.scan ??= {
-        id: crypto.randomUUID(),
-        from: dateOfDay(dayNumber(through) - state.settings.trackingDays + 1),
-        ...{ through, startedAt: now, cursor: null, complete: false },
-        ...{ pending: [], discovered: [], followersRead: false },
+      if (review.scan && !isOver(review, review.scan, through)) return
+      const from = dateOfDay(dayNumber(through) - state.settings.trackingDays + 1)
+      const scan: PulseScan = {
+        ...{ id: crypto.randomUUID(), from, through, startedAt: now, cursor: null },
+        ...{ complete: false, pending: [], discovered: [], followersRead: false },
+      }
+      review.scan = scan
+      // A search is told which posts are known, so it may well leave them out.
+      for (const post of review.posts) {
+        const date = postLocalDate(post, this.#needs.timezone())
+        if (date && date >= from && date <= through) takeUpPost(review, scan, post)
       }
     })
     this.#profileUrl = account.profileUrl

@@ -75,10 +75,16 @@ async function findPosts(model: Model, { profileUrl }: Account) {
   return ok({ posts: items, ...position })
 }
 
-/** The entries that the prompt doesn't name yet, as many as it wants. The last one is the position. */
-function nextOf<Item extends { url: string }>({ prompt }: Model, found: Item[]) {
+/** The entries that the prompt doesn't name yet as they are now, as many as it wants. The last one is the position. */
+function nextOf<Item extends { url: string; activityAt?: string }>(
+  { prompt }: Model,
+  found: Item[],
+) {
   const [, most = '5'] = /at most (\d+)/i.exec(prompt) ?? []
-  const left = found.filter(({ url }) => !prompt.includes(url))
+  const left = found.filter(({ url, activityAt }) => {
+    const known = activityAt ? JSON.stringify({ url, activityAt }) : url
+    return !prompt.includes(known)
+  })
   const items = left.slice(0, Number(most))
   return {
     items,
