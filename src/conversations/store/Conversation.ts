@@ -51,9 +51,9 @@ export class Conversation {
   }
 
   /** Null too for one that can't be read: its files stay, but it must not hold up the others. */
-  async describe() {
+  async describe(found?: Buffer) {
     if (this.#manifest !== undefined) return this.#manifest
-    const manifest = await readIfPossible(() => this.#folder.readManifest())
+    const manifest = await readIfPossible(() => this.#folder.readManifest(found))
     return this.#keep(manifest ?? null)
   }
 

@@ -42,8 +42,8 @@ export class ConversationFolder {
   }
 
   /** Nothing while there is no conversation. */
-  async readManifest() {
-    const record = await this.#files.read(manifestFile(this.#path))
+  async readManifest(found?: Buffer) {
+    const record = await this.#files.read(manifestFile(this.#path), found)
     return record === undefined ? undefined : manifestSchema.parse(record)
   }
 
@@ -115,7 +115,7 @@ export class ConversationFolder {
   }
 }
 
-function manifestFile(folder: string) {
+export function manifestFile(folder: string) {
   return join(folder, 'manifest.enc')
 }
 

@@ -3,6 +3,7 @@ import type { ConversationStatistics } from '../../shared/conversations/conversa
 import type { MessageEvent } from '../../shared/conversations/messageEvents.ts'
 import { recordStorageFailure } from '../../shared/diagnostics/recordStorageFailure.ts'
 import { eachInParallel } from '../../shared/eachInParallel.ts'
+import { LongWork } from '../../shared/node/LongWork.ts'
 import { runSerialByPath } from '../../shared/node/storage/runSerialByPath.ts'
 import { removeUnfinishedWrites } from '../../shared/node/storage/unfinishedWrites.ts'
 import type {
@@ -12,10 +13,11 @@ import type {
 import type { RunEvent } from '../../shared/records/runs.ts'
 import { AnswerBuffer } from './AnswerBuffer.ts'
 import { Conversation, type StoredConversation } from './Conversation.ts'
-import { ConversationFolder } from './ConversationFolder.ts'
+import { ConversationFolder, manifestFile } from './ConversationFolder.ts'
 import type { EncryptedFiles } from './EncryptedFiles.ts'
 import { fileNameFor } from './fileNameFor.ts'
 import { conversationEnding, findConversations } from './findConversations.ts'
+import { readManyFiles } from './readManyFiles.ts'
 
 export type { StoredConversation } from './Conversation.ts'
 
@@ -90,10 +92,13 @@ export class ConversationStore {
     await this.#files.unlock()
     const places = [...(await this.#places(workspaceId)).values()]
     const unknown = places.filter(({ conversation }) => conversation.known === undefined)
+    const found = await readManyFiles(unknown.map(({ path }) => manifestFile(path)))
+    const work = new LongWork()
     const read = ({ path, conversation }: Place) =>
       runSerialByPath(path, async () => {
+        if (work.isPauseDue) await work.pause()
         signal?.throwIfAborted()
-        await conversation.describe()
+        await conversation.describe(found.get(manifestFile(path)))
       })
     await eachInParallel(unknown, read, 16)
     return places.flatMap(({ conversation }) => conversation.known ?? [])

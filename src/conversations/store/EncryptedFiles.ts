@@ -38,10 +38,13 @@ export class EncryptedFiles {
     }
   }
 
-  /** The record in a file, not yet checked; nothing while there is no file. */
-  async read(path: string): Promise<unknown> {
+  /**
+   * The record in a file, not yet checked; nothing while there is no file. Whoever has read the file
+   * already gives what was `found`.
+   */
+  async read(path: string, found?: Buffer): Promise<unknown> {
     const cipher = await this.unlock()
-    const bytes = await readFile(path).catch(ignoreMissing)
+    const bytes = found ?? (await readFile(path).catch(ignoreMissing))
     return bytes && JSON.parse(cipher.decrypt(bytes))
   }
 
