@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import { isLegalAcceptanceCurrent } from '../../../../shared/records/legal.ts'
 import type { WindowSettings } from '../../../../shared/records/windowSettings.ts'
 import type { WorkspaceManifest } from '../../../../shared/records/workspaceManifest.ts'
-import { readDashboardAhead } from '../../today/dashboard/readDashboard.ts'
+import { readTodayAhead } from '../../today/dashboard/readDashboard.ts'
 import { BridgeClient } from '../client/BridgeClient.ts'
 import { describeError } from '../client/bridgeErrors.ts'
 import { rendererDiagnostics } from '../client/rendererDiagnostics.ts'
@@ -72,7 +72,7 @@ export function useStart(onSettings: (settings: WindowSettings) => void) {
 async function showWorkspace(path: string, manifest: WorkspaceManifest) {
   const { setWorkspace, loadDocuments } = useAppStore.getState()
   setWorkspace(path, manifest)
-  if (location.pathname === AppRoutes.today) void readDashboardAhead()
+  if (location.pathname === AppRoutes.today) readTodayAhead()
   await loadDocuments()
 }
 

@@ -96,12 +96,15 @@ export function useRefreshed<Value>(
 }
 
 /** Reads what a screen will show before it is there, so that it is drawn whole at once. */
-export async function readAhead(name: string, read: () => Promise<unknown>) {
+export async function readAhead<Value>(name: string, read: () => Promise<Value>) {
   const workspace = useAppStore.getState().manifest?.workspaceId
   try {
-    keep(workspace, name, { value: await read(), failure: null })
+    const value = await read()
+    keep(workspace, name, { value, failure: null })
+    return value
   } catch {
     // The screen reads again, and says what is wrong.
+    return undefined
   }
 }
 

@@ -9,10 +9,12 @@ import { changesTasks } from '../tasks/changesTasks.ts'
 import { unknownEmailFailure } from './emailTexts.ts'
 import { pickEmailTriageOccurrence } from './pickEmailTriageOccurrence.ts'
 
+export const emailReading = ['email triage', BridgeClient.emailTriage] as const
+
 /** The mail that was found to matter, and the review that looks for more. */
 export function useEmailTriage() {
   // A burst of changes costs one reading.
-  const triage = useRefreshed('email triage', BridgeClient.emailTriage, { stateIntervalMs: 1000 })
+  const triage = useRefreshed(...emailReading, { stateIntervalMs: 1000 })
   const queue = useRefreshed('routine queue', BridgeClient.routineQueue)
   useTriageChanges(triage.changed, queue.refresh)
 

@@ -14,18 +14,18 @@ interface DashboardDate {
   returnToToday(): void
 }
 
+export const dateReading = ['dashboard-date', BridgeClient.dashboardDateContext] as const
+
 const DashboardDateReactContext = createContext<DashboardDate | null>(null)
 
 /** Tells the views of Today which day it is, and which day of the week the user looks at. */
 export function DashboardDateProvider({ children }: { children: ReactNode }) {
   const { state, update } = useTodaySession()
   const timezone = useWorkspaceTimezone()?.effectiveTimezone
-  const { value: context = null, refresh } = useRefreshed(
-    'dashboard-date',
-    BridgeClient.dashboardDateContext,
+  const { value: context = null, refresh } = useRefreshed(...dateReading, {
     // Work that begins and ends doesn't change the day.
-    { stateIntervalMs: 60_000, revision: timezone },
-  )
+    ...{ stateIntervalMs: 60_000, revision: timezone },
+  })
   useRefreshAtMidnight(context?.nextDateBoundaryAt, refresh)
 
   const chosen = state.followsToday ? null : state.selectedDate

@@ -11,12 +11,18 @@ import { groupTasksForDisplay, tasksForLocalDate } from './taskLists.ts'
 import { publishTodayTasksSnapshot, withdrawTodayTasksSnapshot } from './todayTasksSnapshot.ts'
 import { useTaskChanges } from './useTaskChanges.ts'
 import { useTaskReading } from './useTaskReading.ts'
-import { type TaskSuggestionsState, useTaskSuggestions } from './useTaskSuggestions.ts'
+import {
+  fewSuggestions,
+  type TaskSuggestionsState,
+  useTaskSuggestions,
+} from './useTaskSuggestions.ts'
+
+export const tasksReading = ['tasks of the week', readWeek] as const
 
 /** The tasks of the day that the overview shows, and those that were found for today. */
 export function TodayTasksPanel() {
   const { selectedDate } = useDashboardDate()
-  const { value, failure: readFailure, refresh } = useTaskReading('tasks of the week', readWeek)
+  const { value, failure: readFailure, refresh } = useTaskReading(...tasksReading)
   const changes = useTaskChanges(refresh)
   const page = value?.page ? changes.over(value.page) : null
   const failure = readFailure ?? value?.failure ?? null
@@ -68,7 +74,7 @@ async function readWeek(): Promise<WeekAnswer> {
 function useSuggestionLimit(isToday: boolean) {
   const [query] = useSearchParams()
   if (!isToday) return null
-  return query.has('setupHandoff') ? 200 : 5
+  return query.has('setupHandoff') ? 200 : fewSuggestions
 }
 
 const hasSomethingToShow = ({ page, discoveryMessage, issue, error }: TaskSuggestionsState) =>

@@ -6,16 +6,23 @@ import { taskReviewStatus } from './taskReviewStatus.ts'
 
 export type TaskSuggestionsState = ReturnType<typeof useTaskSuggestions>
 
+/** How many the overview shows. */
+export const fewSuggestions = 5
+
+export const suggestionsReading = <Limit extends number | null>(limit: Limit) =>
+  [
+    (limit === null ? null : `task-suggestions ${limit}`) as Limit extends number ? string : null,
+    () => readSuggestions(limit!),
+  ] as const
+
 /**
  * The tasks that were found for the user to review, and whether more are on their way.
  * @param limit How many are read; null reads nothing.
  */
 export function useTaskSuggestions(limit: number | null) {
-  const { value, failure, refresh, changed } = useRefreshed(
-    limit === null ? null : `task-suggestions ${limit}`,
-    () => readSuggestions(limit!),
-    { stateIntervalMs: 5000 },
-  )
+  const { value, failure, refresh, changed } = useRefreshed(...suggestionsReading(limit), {
+    stateIntervalMs: 5000,
+  })
   const isRead = limit !== null
   useEffect(() => {
     if (!isRead) return

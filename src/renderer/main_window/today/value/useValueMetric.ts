@@ -8,15 +8,16 @@ import { useWorkspaceTimezone } from '../../shell/state/workspaceTimezone.ts'
 /** A report with its figures. */
 export type ValueSnapshot = Extract<ValueMetricReport, { status: 'ready' }>
 
+export const valueReading = (metricId: string, period: ValuePeriod) =>
+  [`value ${metricId} ${period}`, () => loadValueMetricSnapshot(metricId, period)] as const
+
 /** The figures of a value, as last known; `failure` says why there are no newer ones. */
 export function useValueMetric(metricId: string, period: ValuePeriod) {
   // Days and weeks are those of the workspace.
   const revision = useWorkspaceTimezone()?.effectiveTimezone
-  const { value, failure, changed, refresh } = useRefreshed(
-    `value ${metricId} ${period}`,
-    () => loadValueMetricSnapshot(metricId, period),
-    { stateIntervalMs: 60_000, revision },
-  )
+  const { value, failure, changed, refresh } = useRefreshed(...valueReading(metricId, period), {
+    ...{ stateIntervalMs: 60_000, revision },
+  })
   useEffect(
     () =>
       BridgeClient.onValueMetricsChanged(({ metricIds }) => {
