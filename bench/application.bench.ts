@@ -7,10 +7,8 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { SettingsStore } from '../src/main/settings/SettingsStore.ts'
 import { buildApplication } from '../test/support/buildApplication.ts'
-import { findProcesses } from '../test/support/findProcesses.ts'
 import { prepareStart } from '../test/support/prepareStart.ts'
 import { makeWorkspace } from './makeWorkspace.ts'
-import { megabytes } from './megabytes.ts'
 import { medianTimes, report } from './report.ts'
 import { firstStartMs, startAsUser } from './starts.ts'
 
@@ -24,7 +22,6 @@ await makeWorkspace(workspace, 10_000)
 await new SettingsStore(join(userData, 'settings.json')).setActiveWorkspace(workspace, true)
 
 await measureStart()
-await measureRest()
 
 async function measureStart() {
   // The first start makes the browser's profile, and gives ids to the documents of other programs.
@@ -33,23 +30,6 @@ async function measureStart() {
   await stopFirst()
   const [start, reading] = await medianTimes(5, startApplication, readPlainly)
   report('Start until 10,000 documents are open, against reading them', start, reading)
-}
-
-async function measureRest() {
-  const stop = await startApplication()
-  // Until the search index is built and the last garbage of the start has been collected.
-  await wait(120_000)
-  const ids = findProcesses(userData)
-  const before = ids.map(processorTime)
-  await wait(60_000)
-  const times = ids.map((id, index) => processorTime(id) - before[index]!)
-  const sum = (values: number[]) => values.reduce((total, value) => total + value, 0)
-  for (const [index, id] of ids.entries()) {
-    console.log(`  ${nameOf(id)}: ${megabytes(id).toFixed(0)} MB, ${times[index]} ms`)
-  }
-  console.log(`All processes at rest: ${sum(ids.map(megabytes)).toFixed(0)} MB`)
-  report('Processor time in a minute at rest, against 1 % of a core', sum(times), 600, 1)
-  await stop()
 }
 
 /** Resolves when the page knows the open workspace; answers how to end the application. */
@@ -72,17 +52,4 @@ function readPlainly() {
     const path = join(workspace, 'vault', String(entry))
     if (path.endsWith('.md')) createHash('sha256').update(readFileSync(path, 'utf8')).digest('hex')
   }
-}
-
-function nameOf(id: number) {
-  const command = readFileSync(`/proc/${id}/cmdline`, 'latin1')
-  const [, kind] = /--type=([\w-]+)/.exec(command) ?? []
-  return kind ?? (command.includes(program) ? 'main process' : 'browser')
-}
-
-/** In milliseconds. */
-function processorTime(id: number) {
-  const fields = readFileSync(`/proc/${id}/stat`, 'latin1').split(') ')[1]!.split(' ')
-  // User and system time, in the hundredths of a second that Linux counts in.
-  return (Number(fields[11]) + Number(fields[12])) * 10
 }

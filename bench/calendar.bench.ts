@@ -6,6 +6,7 @@ import { CalendarStateStore } from '../src/calendar/state/CalendarStateStore.ts'
 import { ChannelContract } from '../src/shared/contract/ChannelContract.ts'
 import { readAnswer } from '../src/shared/contract/readAnswer.ts'
 import type { CalendarEvent, CalendarScanProgress } from '../src/shared/records/calendar.ts'
+import { makeEvents } from './makeEvents.ts'
 import { medianTimes, report } from './report.ts'
 
 // Two calendars and one of an earlier account, each with half a year of a busy person's meetings.
@@ -61,25 +62,3 @@ const [hand, write] = await medianTimes(
 )
 report('Handing 5,000 meetings to the window, against their JSON', hand, write, 1)
 await rm(folder, { recursive: true })
-
-function makeEvents(account: string, count: number): CalendarEvent[] {
-  const firstMs = Date.parse('2030-01-01T07:00:00Z')
-  return Array.from({ length: count }, (_, index) => ({
-    eventKey: `${account}-${index}`,
-    accountId: account,
-    calendarId: 'primary',
-    providerEventId: `${account}-${index}`,
-    title: `Meeting ${index}`,
-    description: 'We talk about the plans of the harbor and what is left to do. '.repeat(40),
-    descriptionTruncated: false,
-    allDay: false,
-    start: new Date(firstMs + index * 9_000_000).toISOString(),
-    end: new Date(firstMs + index * 9_000_000 + 1_800_000).toISOString(),
-    timezone: 'Europe/Berlin',
-    location: 'Room 4',
-    attendees: ['ben@ortiz.example', 'cleo@harbor.example'],
-    joinUrl: 'https://meet.example/harbor',
-    openUrl: 'https://calendar.example/event',
-    recurring: false,
-  }))
-}

@@ -12,11 +12,10 @@ import { eachInParallel } from '../src/shared/eachInParallel.ts'
 import { conversationListRequestSchema } from '../src/shared/records/conversations.ts'
 import { makeActiveRun, makeConversationRecord, makeRun } from '../test/support/conversations.ts'
 import { makeStandInEncryption } from '../test/support/makeStandInEncryption.ts'
+import { makeTalk, makeText } from './makeTalk.ts'
 import { medianTimes, middle, report, timeOf } from './report.ts'
 
 const conversationCount = 8000
-const exchangeCount = 6
-const answerLength = 2400
 
 const folder = mkdtempSync(join(tmpdir(), 'tavrin-bench-'))
 process.on('exit', () => rmSync(folder, { recursive: true }))
@@ -180,29 +179,6 @@ async function measureLists() {
   report('Each further search, against looking through the texts', nextSearch, plainNext)
   const list = await timeOf(() => search(lists, ''))
   console.log(`A list without a search takes ${list.toFixed(0)} ms.`)
-}
-
-function makeTalk(number: number, exchanges = exchangeCount) {
-  const events = Array.from({ length: exchanges }, (_, exchange) =>
-    makeRun(
-      `run-${exchange}`,
-      [
-        { type: 'user', text: makeText(300, number) },
-        { type: 'assistant', text: makeText(answerLength, number), partial: false },
-        { type: 'completed', sessionId: null },
-      ],
-      exchange,
-    ),
-  ).flat()
-  const facts = { conversationId: `talk-${number}`, title: `Talk ${number}` }
-  return { metadata: makeConversationRecord(facts), events }
-}
-
-/** Words that differ from conversation to conversation. */
-function makeText(length: number, number = 0) {
-  return `zebra ${number} and some further words that say little. `
-    .repeat(Math.ceil(length / 50))
-    .slice(0, length)
 }
 
 /** What this thread has had of a processor, in milliseconds. */

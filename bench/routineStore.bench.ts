@@ -2,12 +2,11 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import SqliteDatabase from 'better-sqlite3'
-import { columnsOf } from '../src/routine-store-worker/database/recordRows.ts'
-import { reproject } from '../src/routine-store-worker/issues/savedIssues.ts'
 import { OpenStore } from '../src/routine-store-worker/OpenStore.ts'
 import { sha256Hex } from '../src/shared/node/sha256Hex.ts'
 import type { RoutineOccurrence } from '../src/shared/records/routineOccurrence.ts'
 import { makeOccurrence, makeStepReceipt } from '../test/support/routineRuns.ts'
+import { keepRuns } from './keepRuns.ts'
 import { medianTimes, report } from './report.ts'
 
 // Ninety days of routines. Whatever runs saves its progress here all the time, and the window reads
@@ -66,19 +65,11 @@ const progressOf = (completed: number): RoutineOccurrence => ({
   },
 })
 
-database.transaction(() => {
-  database.bindWorkspace(workspaceId)
-  const insert = database.sql.prepare(
-    `INSERT INTO runs VALUES (@id, @workspace, @state, @scheduled, @result_time, @completed, @routine,
-      @message, 0, 0, @hot, @payload)`,
-  )
-  for (let index = 0; index < runCount; index++) {
-    const run = makeRun(index)
-    const hot = Number(run.state === 'partial')
-    insert.run({ ...columnsOf(run), hot, payload: JSON.stringify(run) })
-  }
-  reproject(database, workspaceId)
-})
+keepRuns(
+  database,
+  workspaceId,
+  Array.from({ length: runCount }, (_, index) => makeRun(index)),
+)
 operations.recordOccurrence(running)
 const [issue] = operations.issues(workspaceId)
 console.log(

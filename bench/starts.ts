@@ -7,7 +7,7 @@ import { build } from 'esbuild'
 import { processOptions } from '../scripts/bundles.js'
 import { BrowserPipe, type ProtocolSession } from '../src/platform/browser/BrowserPipe.ts'
 import { findBrowser } from '../src/platform/browser/findBrowser.ts'
-import { prepareStart } from '../test/support/prepareStart.ts'
+import { type ChosenAgents, prepareStart } from '../test/support/prepareStart.ts'
 
 /** Runs the program that it is given first, with all that `npm start` does. */
 export const startAsUser = 'bench/programs/startAsUser.js'
@@ -30,11 +30,12 @@ export async function buildMeasuredStart() {
 export async function startProgram(
   [program, ...values]: string[],
   home: string,
-  awaited: 'loaded' | 'documents',
+  awaited: 'loaded' | 'documents' | 'day',
+  agents?: ChosenAgents,
 ) {
   const userData = join(home, 'data')
   const child = fork(program!, [...values, '--headless', `--user-data-dir=${userData}`], {
-    env: prepareStart(userData),
+    env: { ...prepareStart(userData, { agents }), MEASURED_START: awaited },
   })
   for (;;) {
     const [[news]] = await once(child, 'message')

@@ -1,17 +1,11 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { readAnswer } from '../src/shared/contract/readAnswer.ts'
 import { inParallel } from '../src/shared/inParallel.ts'
-import { renderFrontmatterDocument } from '../src/shared/memory/frontmatter.ts'
 import { writeJsonAtomically } from '../src/shared/node/storage/writeFileAtomically.ts'
 import { defaultCommunicationStyle } from '../src/shared/records/defaultCommunicationStyle.ts'
-import {
-  type Obligation,
-  todayObligationsSchema,
-  weekObligationsSchema,
-} from '../src/shared/records/tasks.ts'
-import { renderTaskMarkdown } from '../src/tasks/documents/renderTaskMarkdown.ts'
+import { todayObligationsSchema, weekObligationsSchema } from '../src/shared/records/tasks.ts'
 import { TaskDocumentRepository } from '../src/tasks/documents/TaskDocumentRepository.ts'
 import { TaskDays } from '../src/tasks/lists/TaskDays.ts'
 import { LegacyTaskScan } from '../src/tasks/suggestions/LegacyTaskScan.ts'
@@ -21,8 +15,9 @@ import { newTask, TaskService } from '../src/tasks/TaskService.ts'
 import { WorkspaceWriteCoordinator } from '../src/workspace/coordination/WorkspaceWriteCoordinator.ts'
 import { createWorkspace } from '../src/workspace/createWorkspace.ts'
 import { MemoryRepository } from '../src/workspace/repository/MemoryRepository.ts'
-import { makeCandidate, makeSource } from '../test/support/makeTasks.ts'
+import { makeCandidate } from '../test/support/makeTasks.ts'
 import { medianTimes, report } from './report.ts'
+import { writeTask } from './writeTask.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'tavrin-bench-'))
 process.on('exit', () => rmSync(folder, { recursive: true }))
@@ -44,7 +39,7 @@ async function openTasks(name: string, taskCount = 0) {
   })
   const notes = join(root, 'vault/Notes/Obligations')
   mkdirSync(notes, { recursive: true })
-  for (let index = 0; index < taskCount; index++) writeTask(notes, index)
+  for (let index = 0; index < taskCount; index++) writeTask(notes, index, now)
   const memory = new MemoryRepository({
     writes: new WorkspaceWriteCoordinator(30_000, join(folder, 'turns')),
   })
@@ -55,39 +50,6 @@ async function openTasks(name: string, taskCount = 0) {
   const tasks = new TaskService({ workspace: root, documents, candidates, days })
   const suggestions = new TaskSuggestions({ documents, candidates, days, tasks })
   return { root, memory, documents, candidates, tasks, suggestions }
-}
-
-/** One of six a day, of which the last 60 are still open. */
-function writeTask(notes: string, index: number) {
-  const obligationId = `task-${index}`
-  const time = new Date(now.getTime() - index * 4 * 3_600_000).toISOString()
-  const isOpen = index < 60
-  const task: Obligation = {
-    ...newTask(obligationId, time),
-    text: `Call number ${index} about the ${index % 7} reports`,
-    scope: 'personal',
-    direction: 'self_assigned',
-    counterparty: null,
-    project: null,
-    due: null,
-    scheduledFor: null,
-    committedAt: time,
-    origin: 'extracted',
-    ...(!isOpen && { state: 'done', closedAt: time }),
-    sources: [makeSource(`Task ${index}`, { providerItemId: `thread-${index}` })],
-  }
-  const frontmatter = {
-    recordRole: 'obligation',
-    artifactRole: 'canonical',
-    obligation: task,
-    id: obligationId,
-    type: 'note',
-    schemaVersion: 1,
-    createdAt: time,
-    updatedAt: time,
-  }
-  const text = renderFrontmatterDocument(frontmatter, renderTaskMarkdown(task))
-  writeFileSync(join(notes, `${obligationId}.md`), text)
 }
 
 async function measureTenYears() {
