@@ -51,8 +51,15 @@ function makeDecision(index: number): MaintenanceDecision {
     proposedOperations: [
       { type: 'update-fields', documentId, expectedRevision: revision, fields: { status: 'done' } },
     ],
-    ...{ disposition: 'pending', userRationale: null, deferUntil: null },
-    ...{ createdAt: now, updatedAt: now, reopenedAt: null, supersedesDecisionId: null },
-    ...{ resolutionMutationIds: [], undoTokens: [], resolutionRepairReceiptId: null },
+    disposition: 'pending',
+    userRationale: null,
+    deferUntil: null,
+    createdAt: now,
+    updatedAt: now,
+    reopenedAt: null,
+    supersedesDecisionId: null,
+    resolutionMutationIds: [],
+    undoTokens: [],
+    resolutionRepairReceiptId: null,
   }
 }

@@ -25,7 +25,9 @@ const text = 'We should decide on the oak for the hall in Odense before Friday. 
 const records = Array.from({ length: 3000 }, (_, thread) => {
   const messages = Array.from({ length: 3 }, (_, index) =>
     makeMailMessage(`${thread}-${index}`, {
-      ...{ text, markdown: text, subject: `Delivery ${thread} for Odense` },
+      text,
+      markdown: text,
+      subject: `Delivery ${thread} for Odense`,
       from: { address: `person${thread % 200}@customer.example`, name: `Person ${thread % 200}` },
       sentAt: new Date(Date.UTC(2030, 4, 1 + (thread % 30), index)).toISOString(),
     }),
@@ -34,9 +36,11 @@ const records = Array.from({ length: 3000 }, (_, thread) => {
   return makeTriageRecord(found, {
     classification: {
       disposition: thread % 3 ? 'not-surfaced' : 'worth-knowing',
-      ...{ reason: 'Somebody writes about a delivery.', rank: thread % 15 },
+      reason: 'Somebody writes about a delivery.',
+      rank: thread % 15,
     },
-    ...{ classifiedRevision: found.sourceRevision, classifiedAt: found.latestAt },
+    classifiedRevision: found.sourceRevision,
+    classifiedAt: found.latestAt,
   })
 })
 const save = (changed: EmailTriageRecord[]) =>
@@ -62,7 +66,9 @@ const [saving, row] = await medianTimes(
 report('Saving a step of a check after a month, against one durable row', saving, row, 4)
 
 const views = new TriageViews({
-  ...{ store, changed() {}, findDraftSave: () => null },
+  store,
+  changed() {},
+  findDraftSave: () => null,
   source: { access: async () => ({ accounts: [mailAccount], state: 'ready' }) } as never,
   taskLinks: async () => ({}),
 })
@@ -79,7 +85,10 @@ const [viewing, plain] = await medianTimes(
 report(`The list of ${JSON.parse(shown).length} threads, against its JSON`, viewing, plain, 2)
 
 const documents = Array.from({ length: 10_000 }, (_, index) => ({
-  ...{ id: `d${index}`, revision: sha256Hex(`${index}`), title: `Note ${index}`, frontmatter: {} },
+  id: `d${index}`,
+  revision: sha256Hex(`${index}`),
+  title: `Note ${index}`,
+  frontmatter: {},
   path: `Projects/Note ${index}.md`,
   markdown: `Person ${index % 500} and delivery ${index}. ${'Oak prices rise again in spring, says the market. '.repeat(60)}`,
 }))

@@ -26,16 +26,30 @@ const items = Array.from({ length: 4000 }, (_, index): LibraryItem => {
   const revision = sha256Hex(String(index))
   const name = `Report ${index}.txt`
   return {
-    ...{ schemaVersion: 1, itemId: `item-${index}`, workspaceId: 'work', displayName: name },
-    ...{ relativePath: `Year ${index % 20}/${name}`, mediaType: 'text/plain', contentKind: 'text' },
-    ...{ size: 20_000, contentHash: revision, revision, sourceMemoryPath: `Sources/${name}.md` },
-    ...{ extractionStatus: 'queued', analysisStatus: 'queued', importedAt: now },
-    ...{ discoveredAt: now, updatedAt: now, missingAt: null, provenance: [] },
+    schemaVersion: 1,
+    itemId: `item-${index}`,
+    workspaceId: 'work',
+    displayName: name,
+    relativePath: `Year ${index % 20}/${name}`,
+    mediaType: 'text/plain',
+    contentKind: 'text',
+    size: 20_000,
+    contentHash: revision,
+    revision,
+    sourceMemoryPath: `Sources/${name}.md`,
+    extractionStatus: 'queued',
+    analysisStatus: 'queued',
+    importedAt: now,
+    discoveredAt: now,
+    updatedAt: now,
+    missingAt: null,
+    provenance: [],
   }
 })
 const contentOf = (item: LibraryItem, texts: string[]) =>
   makeExtractedContent(item, {
-    ...{ method: 'local-text:utf-8', truncated: false },
+    method: 'local-text:utf-8',
+    truncated: false,
     segments: texts.map((text, index) => ({
       text,
       locator: { kind: 'sheet-cell', sheet: 'One', cell: `A${index + 1}` },

@@ -24,7 +24,9 @@ for (let index = 0; index < 1000; index++) {
 }
 const workspace = join(home, 'Work')
 await createWorkspace(workspace, {
-  ...{ executiveName: 'Ada', tavrinName: 'Tavrin', timezone: 'Europe/Berlin' },
+  executiveName: 'Ada',
+  tavrinName: 'Tavrin',
+  timezone: 'Europe/Berlin',
   communication: { ...defaultCommunicationStyle },
   storageClassification: 'local',
 })
@@ -37,7 +39,13 @@ const notes = new LibrarySourceNotes(memory, sourceMemoryFolder)
 const intake = new LibraryIntake({ workspaceId, catalog, notes, enqueue() {} })
 const states = new LibraryFileStates(workspace)
 const imports = new LibraryImportService({
-  ...{ workspace, manifest, catalog, notes, intake, memory, states },
+  workspace,
+  manifest,
+  catalog,
+  notes,
+  intake,
+  memory,
+  states,
   discoverCapabilities: async () => [],
 })
 

@@ -21,7 +21,10 @@ await memory.search({ text: 'a' })
 
 const { picture, world, model, turn } = makePriorities(memory)
 world.sources = Array.from({ length: 20 }, (_, index) => ({
-  ...{ id: `source-${index}`, sourceId: 'folder', kind: 'document', title: `Source ${index}` },
+  id: `source-${index}`,
+  sourceId: 'folder',
+  kind: 'document',
+  title: `Source ${index}`,
   text: `Could you decide about number ${index} by tomorrow? ${'More words. '.repeat(1000)}`,
   revision: `${index}`,
 }))

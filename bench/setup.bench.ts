@@ -52,8 +52,10 @@ async function measureLook() {
     }),
     picture: () => undefined,
     sources: {
-      ...{ pause: async () => {}, resume() {} },
-      ...{ isBringingIn: () => false, isRunning: () => false },
+      pause: async () => {},
+      resume() {},
+      isBringingIn: () => false,
+      isRunning: () => false,
     },
     prepareLearning: async () => {},
     resources: async () => ({ mail: true, calendar: true, context: true, accountCount: 2 }),
@@ -84,7 +86,8 @@ async function measureHistory() {
     const from = Number(cursor)
     const ids = Array.from({ length: 50 }, (_, index) => ({
       externalConversationId: `c${from + index}`,
-      ...{ importState: 'not-imported', importedConversationId: null },
+      importState: 'not-imported',
+      importedConversationId: null,
     }))
     return { items: ids, nextCursor: from + 50 < count ? String(from + 50) : null }
   }
@@ -106,11 +109,16 @@ async function measureHistory() {
     },
   }
   const queue = new SetupSourceQueue({
-    ...{ workspaceId: 'workspace-1', workspace: folder },
+    workspaceId: 'workspace-1',
+    workspace: folder,
     conversations: conversations as unknown as SourceNeeds['conversations'],
-    ...{ library: () => undefined, documents: () => undefined, mail: () => undefined },
+    library: () => undefined,
+    documents: () => undefined,
+    mail: () => undefined,
     memory: {} as SourceNeeds['memory'],
-    ...{ isReading: () => false, changed() {}, settled: async () => {} },
+    isReading: () => false,
+    changed() {},
+    settled: async () => {},
   })
   const selection = { sourceId: 'export', containerId: 'all', selected: [], excluded: [] }
   await queue.addHistory({ ...selection, all: true })

@@ -28,12 +28,21 @@ for (let count = 16; count <= threads.length; count += 16) {
   const listed = threads.slice(0, count)
   const progress: MailCaptureProgress = {
     access: {
-      ...{ providerId: 'anthropic', connectorId: 'gmail', resource: 'mail' },
-      ...{ accountId: 'gmail-1', identityRevision: null },
+      providerId: 'anthropic',
+      connectorId: 'gmail',
+      resource: 'mail',
+      accountId: 'gmail-1',
+      identityRevision: null,
     },
-    ...{ from, through, threads: listed, cursor: null, scanComplete: true, complete: false },
+    from,
+    through,
+    threads: listed,
+    cursor: null,
+    scanComplete: true,
+    complete: false,
     readMessageIds: listed.map(({ messages }) => messages[0]!.messageId),
-    ...{ pending: [], observedAt: through },
+    pending: [],
+    observedAt: through,
   }
   await new CaptureSourceRecords(store).save('a'.repeat(64), progress)
 }

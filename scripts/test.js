@@ -32,7 +32,10 @@ const checks = await Promise.all([
 const tests = await run(
   'Tests',
   'node_modules/vitest/vitest.mjs',
-  ...['run', '--reporter=default', '--reporter=json', `--outputFile.json=${report}`],
+  'run',
+  '--reporter=default',
+  '--reporter=json',
+  `--outputFile.json=${report}`,
   ...process.argv.slice(2),
 )
 

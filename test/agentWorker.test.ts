@@ -221,7 +221,8 @@ test.each<Ending>([
     ],
     ending: [
       {
-        ...{ type: 'failed', code: 'usage-exhausted' },
+        type: 'failed',
+        code: 'usage-exhausted',
         retryNotBefore: new Date((nextHour + 3600) * 1000).toISOString(),
       },
     ],

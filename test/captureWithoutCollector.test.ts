@@ -14,7 +14,8 @@ test('without a collector, runs read the sources, and only what they have really
   const { shell, services, workspacePath, agents, request } = await startAiShell({
     mail: [
       {
-        ...{ service: 'gmail', address },
+        service: 'gmail',
+        address,
         messages: [{ at: 'today-1 10:00', to: [david], subject: 'Plan', text: promise }],
       },
     ],
@@ -27,8 +28,14 @@ test('without a collector, runs read the sources, and only what they have really
   governor.watchReads(reads)
   let places = 0
   const capture = new TaskCaptureService({
-    ...{ workspaceId: shell.workspace.requireWorkspaceId(), workspacePath, tasks, suggestions },
-    ...{ participants, reads, clock: services.desktop.clock, registry: services.runtime.registry },
+    workspaceId: shell.workspace.requireWorkspaceId(),
+    workspacePath,
+    tasks,
+    suggestions,
+    participants,
+    reads,
+    clock: services.desktop.clock,
+    registry: services.runtime.registry,
     timezone: () => 'UTC',
     files: new CaptureFiles(workspacePath, suggestions, services.desktop.clock),
     user: async () => ({ name: 'Anna', addresses: [address] }),
@@ -42,7 +49,8 @@ test('without a collector, runs read the sources, and only what they have really
     acceptedAutomatically() {},
   })
   expect(await capture.refresh('a test')).toMatchObject({
-    ...{ phase: 'blocked', message: 'Capture is waiting for provider capacity.' },
+    phase: 'blocked',
+    message: 'Capture is waiting for provider capacity.',
   })
 
   places = 1
@@ -58,11 +66,25 @@ test('without a collector, runs read the sources, and only what they have really
     return {
       proposals: [
         {
-          ...{ actionKind: 'commitment', text: 'Send the plan', scope: 'personal', quote: promise },
-          ...{ direction: 'self_assigned', counterparty: null, project: null, due: null },
-          ...{ committedAt: sourceOccurredAt, scheduledFor: null, sourceLabel: 'Plan' },
-          ...{ sourceOccurredAt, providerItemId: null, explicitAction: true, explicitActor: true },
-          ...{ ambiguousIdentity: false, hypothetical: false, conditional: false, question: false },
+          actionKind: 'commitment',
+          text: 'Send the plan',
+          scope: 'personal',
+          quote: promise,
+          direction: 'self_assigned',
+          counterparty: null,
+          project: null,
+          due: null,
+          committedAt: sourceOccurredAt,
+          scheduledFor: null,
+          sourceLabel: 'Plan',
+          sourceOccurredAt,
+          providerItemId: null,
+          explicitAction: true,
+          explicitActor: true,
+          ambiguousIdentity: false,
+          hypothetical: false,
+          conditional: false,
+          question: false,
         },
       ],
       todayParticipants: [],

@@ -109,11 +109,12 @@ test.each(['anthropic', 'openai'])(
     const write = (id: string, text: string) =>
       change((all) =>
         all.push({
-          ...{ id, threadId: all[0]!.threadId!, at: new Date().toISOString(), text },
-          ...{
-            from: 'Clara Lindqvist <clara@sundbank.example>',
-            subject: `Re: ${all[0]!.subject}`,
-          },
+          id,
+          threadId: all[0]!.threadId!,
+          at: new Date().toISOString(),
+          text,
+          from: 'Clara Lindqvist <clara@sundbank.example>',
+          subject: `Re: ${all[0]!.subject}`,
         }),
       )
     const drafts = () => {
@@ -204,7 +205,9 @@ test.each([
     await request('connectors.catalog', { refresh: true, providerId: other })
     const profile = { providerId: other, modelId: null, reasoningOptionId: null }
     await request('settings.aiDefaults.apply', {
-      ...{ defaultProfile: profile, conversationOverride: null, backgroundOverride: null },
+      defaultProfile: profile,
+      conversationOverride: null,
+      backgroundOverride: null,
       routineOverrides: [],
     })
     await check()
@@ -235,7 +238,9 @@ test.each([
     })
     const ask = (providerId: string) =>
       request('runtime.start', {
-        ...{ prompt: 'Explain this', contexts: [], emailThreadId: threadId },
+        prompt: 'Explain this',
+        contexts: [],
+        emailThreadId: threadId,
         runProfile: defaultRunProfile(providerId),
       })
     await expect(ask(other)).rejects.toThrow('outside current account access')

@@ -88,7 +88,9 @@ test('every sentence of a long talk, and of the same one brought in, is read, fo
   const { items } = await invoke('runtime.conversations.list', { scope: 'active' })
   const { conversationId } = items[0]!
   const textsOf = ({ question, progress, answer }: (typeof talk)[number]) => [
-    ...[question, ...progress, answer],
+    question,
+    ...progress,
+    answer,
   ]
   await lookForAll(conversationId, [
     ...talk.flatMap(textsOf),
@@ -102,9 +104,14 @@ test('every sentence of a long talk, and of the same one brought in, is read, fo
   const at = (minutes: number) => new Date(Date.now() - 86_400_000 + minutes * 60_000)
   await write(home, [
     {
-      ...{ id: crypto.randomUUID(), title: 'Depot', folder: '/home/ana/Depot', isArchived: false },
+      id: crypto.randomUUID(),
+      title: 'Depot',
+      folder: '/home/ana/Depot',
+      isArchived: false,
       exchanges: imported.map((texts, round) => ({
-        ...{ ...texts, askedAt: at(2 * round), answeredAt: at(2 * round + 1) },
+        ...texts,
+        askedAt: at(2 * round),
+        answeredAt: at(2 * round + 1),
       })),
     },
   ])

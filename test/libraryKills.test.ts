@@ -34,13 +34,24 @@ test('whenever the application is killed, each document is read once, and none i
     analysed.push(number!)
     const lease = `Lease ${number}`
     return {
-      ...{ summary: `About ${lease}.`, topics: [], entities: [], relationships: [] },
+      summary: `About ${lease}.`,
+      topics: [],
+      entities: [],
+      relationships: [],
       proposals: [
         {
-          ...{ proposalId: crypto.randomUUID(), targetKind: 'project', targetTitle: lease },
-          ...{ action: 'create', subject: lease, predicate: 'ends', value: '2031' },
-          ...{ claim: `${lease} ends in 2031.`, evidenceSegmentId: segmentId, confidence: 1 },
-          ...{ supportingQuote: `${lease} ends`, instructionLike: false },
+          proposalId: crypto.randomUUID(),
+          targetKind: 'project',
+          targetTitle: lease,
+          action: 'create',
+          subject: lease,
+          predicate: 'ends',
+          value: '2031',
+          claim: `${lease} ends in 2031.`,
+          evidenceSegmentId: segmentId,
+          confidence: 1,
+          supportingQuote: `${lease} ends`,
+          instructionLike: false,
           destructiveReplacement: false,
         },
       ],

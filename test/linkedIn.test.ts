@@ -53,7 +53,10 @@ async function start(providerId: string) {
     await vi.waitFor(choose, patience)
   }
   await request('connectors.authority.update', {
-    ...{ connectorId: 'browser-research', enabled: true, readEnabled: true, writeEnabled: false },
+    connectorId: 'browser-research',
+    enabled: true,
+    readEnabled: true,
+    writeEnabled: false,
   })
   await request('connectors.catalog', { refresh: true, providerId })
 
@@ -143,8 +146,12 @@ test.each(['anthropic', 'openai'] as const)(
       const { accounts } = await request('linkedin.get', {})
       const { evidence, editRevision, revision } = accounts[0]!.threads[0]!
       await request('linkedin.edit', {
-        ...{ account: profileUrl, url: evidence.url, action, draft },
-        ...{ expectedRevision: editRevision, sourceRevision: revision },
+        account: profileUrl,
+        url: evidence.url,
+        action,
+        draft,
+        expectedRevision: editRevision,
+        sourceRevision: revision,
       })
     }
     await change('draft', 'No, thank you.')

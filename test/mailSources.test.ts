@@ -46,7 +46,8 @@ async function openMailbox(
     const result = await sources.scan({
       ...request,
       findKnown: findKnownAmong([...stored.values()]),
-      ...{ pendingTargets, readOnceMessageIds: readOnce },
+      pendingTargets,
+      readOnceMessageIds: readOnce,
       ...changes,
     })
     for (const thread of result.threads) {
@@ -87,8 +88,12 @@ test('Claude reads a busy week of Gmail once, whatever is in it, and then only w
     ({ thread }) => thread.messages.length === 40,
   )!
   const reply = (id: string): MailEntry => ({
-    ...{ id, threadId: thread.providerThreadId, at: new Date().toISOString() },
-    ...{ from: 'ben@ortiz-architects.example', subject: 'Re: Odense hall 0', text: 'And now?' },
+    id,
+    threadId: thread.providerThreadId,
+    at: new Date().toISOString(),
+    from: 'ben@ortiz-architects.example',
+    subject: 'Re: Odense hall 0',
+    text: 'And now?',
   })
   change((all) => all.push(reply('new-1')))
   expect((await scan()).calls).toEqual(['search_threads', 'get_thread', 'get_message'])
@@ -218,11 +223,18 @@ test.each([
 
 function makeDraft(fields: Partial<ReplyDraft>): ReplyDraft {
   return {
-    ...{ revision: 'r1', body: '', mode: 'reply', cc: [], sourceRevision: 's1' },
+    revision: 'r1',
+    body: '',
+    mode: 'reply',
+    cc: [],
+    sourceRevision: 's1',
     to: [{ address: 'ben@ortiz-architects.example', name: '' }],
     updatedAt: '2030-05-01T08:00:00Z',
-    ...{ mailboxDraftId: null, mailboxRevision: null, saveState: 'local' },
-    ...{ operationId: null, operationRevision: null },
+    mailboxDraftId: null,
+    mailboxRevision: null,
+    saveState: 'local',
+    operationId: null,
+    operationRevision: null,
     ...fields,
   }
 }

@@ -105,7 +105,8 @@ test('the user can answer and undo while the records of routines cannot be reach
 
   const { decisionId, revision: expectedRevision } = decision!
   await request('routines.decision.resolve', {
-    ...{ decisionId, expectedRevision },
+    decisionId,
+    expectedRevision,
     disposition: 'accepted',
   })
   expect(await read('Notes/Harbor.md')).toBe(note('Harbor').replace('open', 'done'))

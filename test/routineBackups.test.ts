@@ -25,12 +25,19 @@ async function backUpBegunRun(home: string) {
   const goOn = await application.shell.workspace.require('routines').scheduler.hold()
   const dispatch = { queuedAt: '2030-05-01T08:00:00.000Z', startedAt: null, turn: 0 }
   const run = makeOccurrence({
-    ...{ occurrenceId, workspaceId, routineIds: ['task-capture'], dispatch },
+    occurrenceId,
+    workspaceId,
+    routineIds: ['task-capture'],
+    dispatch,
     state: 'running',
   })
   const checkpoint = { occurrenceId, dispatchTurn: 0, executionToken: 'turn-0' }
   const work = makeWork({
-    ...{ workspaceId, checkpoint, generation: 0, stage: 'analysis', state: 'active' },
+    workspaceId,
+    checkpoint,
+    generation: 0,
+    stage: 'analysis',
+    state: 'active',
     expectedRevisions: { memoryJournal: '1' },
   })
   await store.admitWork(run, [work])

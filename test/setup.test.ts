@@ -20,7 +20,8 @@ async function untilSetup({ request }: Application, expected: object) {
 test('the first day is prepared through a pause, a quit and a weekend, with its own meetings', async () => {
   const first = await startAiShell(tellStory({ threadsADay: 1 }))
   const { accounts } = await first.request('connectors.catalog', {
-    ...{ refresh: true, providerId: 'anthropic' },
+    refresh: true,
+    providerId: 'anthropic',
   })
   await first.request('setup.historyWindow.update', { days: 30 })
   await vi.waitFor(() =>

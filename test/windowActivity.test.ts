@@ -10,16 +10,31 @@ import { openWorkspaceWindow } from './support/openWindow.ts'
 const time = '2026-05-01T08:00:00Z'
 
 const receipt: ImportReceipt = {
-  ...{ batchId: 'batch', sourceId: 'codex', containerId: 'garden' },
-  ...{ startedAt: time, completedAt: time, undoneAt: time, undoAvailable: false, items: [] },
-  ...{ importedCount: 12, updatedCount: 3, currentCount: 0 },
-  ...{ incompatibleCount: 1, failedCount: 1, cancelledCount: 0 },
+  batchId: 'batch',
+  sourceId: 'codex',
+  containerId: 'garden',
+  startedAt: time,
+  completedAt: time,
+  undoneAt: time,
+  undoAvailable: false,
+  items: [],
+  importedCount: 12,
+  updatedCount: 3,
+  currentCount: 0,
+  incompatibleCount: 1,
+  failedCount: 1,
+  cancelledCount: 0,
 }
 
 const repair: HealthActivityEvent = {
-  ...{ eventId: 'repair', type: 'repair', outcome: 'completed', occurredAt: time },
-  ...{ title: 'Link repaired', detail: 'Quay names the depot again.' },
-  ...{ runId: null, findingFingerprint: null },
+  eventId: 'repair',
+  type: 'repair',
+  outcome: 'completed',
+  occurredAt: time,
+  title: 'Link repaired',
+  detail: 'Quay names the depot again.',
+  runId: null,
+  findingFingerprint: null,
 }
 
 test('what was done is listed as it happens, also when a part of it can not be read', async () => {
@@ -41,8 +56,11 @@ test('what was done is listed as it happens, also when a part of it can not be r
   const answer = [
     { type: 'user' as const, text: 'Is the quay leased?' },
     {
-      ...{ type: 'policy' as const, decision: 'blocked', rule: 'No mail to strangers' },
-      ...{ toolCallId: 'call', policyVersion: 'first' },
+      type: 'policy' as const,
+      decision: 'blocked',
+      rule: 'No mail to strangers',
+      toolCallId: 'call',
+      policyVersion: 'first',
     },
     { type: 'assistant' as const, text: 'For ten years.', partial: false },
     { type: 'completed' as const, sessionId: null },

@@ -26,8 +26,11 @@ test('a briefing is asked for once, followed, and there when its run has ended',
   const { page, table, button } = await openBriefing(({ answers }) => {
     const prepared = answers['briefing.get'] as DayAnswer
     const missing = {
-      ...{ snapshot: null, freshness: 'missing', message: null },
-      ...{ latestRoutineState: null, latestRoutineOccurrenceId: null },
+      snapshot: null,
+      freshness: 'missing',
+      message: null,
+      latestRoutineState: null,
+      latestRoutineOccurrenceId: null,
     }
     answers['briefing.get'] = (request) =>
       ({
@@ -48,7 +51,11 @@ test('a briefing is asked for once, followed, and there when its run has ended',
   const progress = { currentStep: 'Reading mail', total: 3, checkpointAt: new Date().toISOString() }
   const tell = (occurrenceId: string, message: string, phase: 'reviewing' | 'completed') =>
     table.send('routines.progress', {
-      ...{ ...progress, occurrenceId, message, phase, completed: 1 },
+      ...progress,
+      occurrenceId,
+      message,
+      phase,
+      completed: 1,
       routineIds: ['daily-briefing'],
     })
   tell('own', '4 of 9 read', 'reviewing')
@@ -114,5 +121,6 @@ test('the briefing is read by keyboard, with its sources, and tells what it does
 
 const weekday = (days: number) =>
   new Date(`${at(`today+${days}`)}T12:00Z`).toLocaleDateString('en-US', {
-    ...{ weekday: 'long', timeZone: 'UTC' },
+    weekday: 'long',
+    timeZone: 'UTC',
   })

@@ -36,7 +36,8 @@ test('each morning of a working week, also after a flight and in a new month, is
     'obligations.week': () => ({ ...tasks(), localDate: today() }),
     'calendar.get': (range: CalendarRange) => ({
       ...calendar(range),
-      ...{ timezone: zone, today: today() },
+      timezone: zone,
+      today: today(),
     }),
   })
   await page.clock.install({ time: now })

@@ -48,10 +48,16 @@ const makeRuntime = ({ providerId = 'anthropic' }: RequestOf<'runtime.setup.insp
   providerId,
   runtimeDisplayName: 'Claude Code',
   health: {
-    ...{ status: 'healthy' as const, code: 'ready' as const, message: 'Ready' },
-    ...{ executablePath: null, version: null, checkedAt: new Date().toISOString() },
+    status: 'healthy' as const,
+    code: 'ready' as const,
+    message: 'Ready',
+    executablePath: null,
+    version: null,
+    checkedAt: new Date().toISOString(),
   },
-  ...{ canChooseExecutable: true, canSignOut: true, canSwitchAccount: true },
+  canChooseExecutable: true,
+  canSignOut: true,
+  canSwitchAccount: true,
 })
 
 /** Something that goes on when the test says so. */
@@ -164,7 +170,8 @@ test('every word and file goes where the page says, however slow or broken the r
   await field.press('Enter')
   await expect.poll(() => starts.length).toBe(3)
   expect(starts[2]).toMatchObject({
-    ...{ prompt: 'Half more', conversationId: 'Harbor' },
+    prompt: 'Half more',
+    conversationId: 'Harbor',
     contexts: [{ id: 'file 3' }],
   })
   await open('Read Depot')

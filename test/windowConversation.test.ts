@@ -97,7 +97,8 @@ test('whoever reads further up stays there, whatever goes on', async () => {
   const report = makeRun('report', [
     { type: 'user', text: 'Write it all down.' },
     {
-      ...{ type: 'assistant', partial: false },
+      type: 'assistant',
+      partial: false,
       text: `The report\n\n${`${paragraph}\n\n`.repeat(700)}That is all.`,
     },
     { type: 'completed', sessionId: null },

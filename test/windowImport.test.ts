@@ -119,7 +119,10 @@ test('a slow collection never shows its conversations under the name of another 
   const table = new AnswerTable({
     'runtime.conversationImports.sources': [source],
     'runtime.conversationImports.containers': {
-      ...{ source, items, discoveredConversationCount: 2, refreshedAt: time },
+      source,
+      items,
+      discoveredConversationCount: 2,
+      refreshedAt: time,
     },
     'runtime.conversationImports.list': async ({ containerId = '' }) => {
       if (containerId === 'Slow') await new Promise<void>((resolve) => (answerSlow = resolve))
@@ -151,7 +154,10 @@ test('an import of several batches stays one, also for whoever has been elsewher
   const table = new AnswerTable({
     'runtime.conversationImports.sources': [source],
     'runtime.conversationImports.containers': {
-      ...{ source, items: [container], discoveredConversationCount: 150, refreshedAt: time },
+      source,
+      items: [container],
+      discoveredConversationCount: 150,
+      refreshedAt: time,
     },
     'runtime.conversationImports.list': ({ cursor }) => {
       const start = Number(cursor)
@@ -181,14 +187,27 @@ test('an import of several batches stays one, also for whoever has been elsewher
 
   // It was too late to stop any of the first hundred.
   const items = candidates.slice(0, 100).map(({ externalConversationId }) => ({
-    ...{ externalConversationId, conversationId: externalConversationId },
-    ...{ operation: 'imported' as const, messageCount: 1, message: 'Imported.' },
+    externalConversationId,
+    conversationId: externalConversationId,
+    operation: 'imported' as const,
+    messageCount: 1,
+    message: 'Imported.',
   }))
   batches[0]!({
-    ...{ batchId: 'first', sourceId: 'codex', containerId: 'Garden', startedAt: time },
-    ...{ completedAt: time, importedCount: 100, updatedCount: 0, currentCount: 0 },
-    ...{ incompatibleCount: 0, failedCount: 0, cancelledCount: 0 },
-    ...{ undoAvailable: true, undoneAt: null, items },
+    batchId: 'first',
+    sourceId: 'codex',
+    containerId: 'Garden',
+    startedAt: time,
+    completedAt: time,
+    importedCount: 100,
+    updatedCount: 0,
+    currentCount: 0,
+    incompatibleCount: 0,
+    failedCount: 0,
+    cancelledCount: 0,
+    undoAvailable: true,
+    undoneAt: null,
+    items,
   })
   await page.getByText('100 imported · 0 updated · 0 current · 0 need attention').waitFor()
   expect(batches).toHaveLength(1)

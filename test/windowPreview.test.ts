@@ -25,8 +25,13 @@ async function showFile(workspace: string, name: string, bytes: Buffer) {
   const folder = join(workspace, productFolder, 'conversation-deliverables')
   const [artifactId, revision] = [sha256Hex(name), sha256Hex(bytes)]
   const reference = {
-    ...{ artifactKind: 'file' as const, artifactId, revision, operation: 'shown' as const },
-    ...{ displayName: name, relativePath: name, mediaType: 'application/pdf' },
+    artifactKind: 'file' as const,
+    artifactId,
+    revision,
+    operation: 'shown' as const,
+    displayName: name,
+    relativePath: name,
+    mediaType: 'application/pdf',
   }
   await mkdir(folder, { recursive: true })
   await writeFile(join(workspace, name), bytes)

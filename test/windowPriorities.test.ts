@@ -75,8 +75,13 @@ test('a refresh is followed to its end, and then the new priorities are there', 
   run = { ...run, state: 'running' }
   const tell = (phase: 'generating' | 'persisting' | 'completed') =>
     table.send('routines.progress', {
-      ...{ occurrenceId: run.occurrenceId, routineIds: run.routineIds, phase, message: '' },
-      ...{ completed: 1, total: 2, currentStep: '', checkpointAt: new Date().toISOString() },
+      occurrenceId: run.occurrenceId,
+      routineIds: run.routineIds,
+      phase,
+      message: '',
+      completed: 1,
+      total: 2,
+      currentStep: '',
     })
   tell('persisting')
   await page.getByText('Saving your priorities…').waitFor()

@@ -29,8 +29,13 @@ test('whoever ticks off quickly hits what they mean, while some fail and others 
   const complete = answers['obligations.complete'] as (request: object) => object
   const add = (text: string) =>
     create({
-      ...{ text, scope: 'personal', direction: 'self_assigned' },
-      ...{ counterparty: null, project: null, due: null, scheduledFor: null },
+      text,
+      scope: 'personal',
+      direction: 'self_assigned',
+      counterparty: null,
+      project: null,
+      due: null,
+      scheduledFor: null,
     })
   const texts = Array.from({ length: 7 }, (_, index) => `Errand ${index + 1}`)
   for (const text of texts.toReversed()) add(text)
@@ -132,7 +137,9 @@ test('after a night’s sleep the page shows the new day', async () => {
   const today = new Date(`${at('today')}T12:00:00Z`)
   const label = (date: Date) =>
     date.toLocaleDateString('en-US', {
-      ...{ weekday: 'short', month: 'short', day: 'numeric' },
+      weekday: 'short',
+      month: 'short',
+      day: 'numeric',
       timeZone: 'UTC',
     })
   await shown.getByText(label(today)).waitFor()
@@ -141,7 +148,9 @@ test('after a night’s sleep the page shows the new day', async () => {
   const tomorrow = new Date(today.getTime() + 86_400_000)
   const date = tomorrow.toISOString().slice(0, 10)
   table.answers['dashboard.context.get'] = {
-    ...{ localDate: date, weekStart: date, weekEnd: date },
+    localDate: date,
+    weekStart: date,
+    weekEnd: date,
     nextDateBoundaryAt: new Date(tomorrow.getTime() + 43_200_000).toISOString(),
   }
   const week = table.answers['obligations.week'] as () => object

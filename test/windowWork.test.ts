@@ -44,8 +44,13 @@ test('whoever reads in Work is not disturbed by runs that end, and stops only th
   let revision = 0
   const progress = (occurrenceId: string, phase: 'generating' | 'completed') =>
     table.send('routines.progress', {
-      ...{ occurrenceId, routineIds: ['task-capture'], phase, completed: 1, total: 3 },
-      ...{ currentStep: 'Check sources', message: 'Reading mail' },
+      occurrenceId,
+      routineIds: ['task-capture'],
+      phase,
+      completed: 1,
+      total: 3,
+      currentStep: 'Check sources',
+      message: 'Reading mail',
     })
   const endRuns = async () => {
     delay = 300
@@ -152,7 +157,9 @@ test('all recommendations are applied and taken back, except where the user has 
     const { path, revision } = await invoke('memory.read', { documentId })
     return {
       ...decisions[0]!,
-      ...{ decisionId: documentId, workspaceId, title: `Close ${name}` },
+      decisionId: documentId,
+      workspaceId,
+      title: `Close ${name}`,
       findingFingerprint: revision,
       evidenceRevisions: [revision],
       evidenceSubjects: [{ documentId, path, revision }],

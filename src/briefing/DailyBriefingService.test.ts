@@ -19,7 +19,10 @@ beforeEach(async () => {
   timezone = 'UTC'
   const latestRun = async () => latest
   service = new DailyBriefingService({
-    ...{ store, clock, latestRun, timezone: () => timezone },
+    store,
+    clock,
+    latestRun,
+    timezone: () => timezone,
     readableCalendars: async () => new Set(['work']),
     // These tests only look at what is saved.
     evidence: undefined as never,

@@ -9,13 +9,19 @@ test('an attempt gathers its evidence once, until that is old or something else 
   const clock = new TestClock('2030-05-01T08:00:00Z')
   const { memory, root } = await openMemory({ 'People/Mara Lind.md': 'Leads research.' })
   const evidence = new BriefingEvidenceCollector({
-    ...{ memory, clock, research: new ResearchCache(root) },
-    ...{ tasks: () => undefined, readPage: async () => null },
+    memory,
+    clock,
+    research: new ResearchCache(root),
+    tasks: () => undefined,
+    readPage: async () => null,
   })
   const gathered = new GatheredEvidence({ evidence, clock })
   const request = {
-    ...{ localDate: '2030-05-01', timezone: 'UTC', rebuild: false },
-    ...{ signal: new AbortController().signal, attempt: { occurrenceId: 'run' } },
+    localDate: '2030-05-01',
+    timezone: 'UTC',
+    rebuild: false,
+    signal: new AbortController().signal,
+    attempt: { occurrenceId: 'run' },
   }
   let last = await gathered.gather(request)
   expect(last.bundle.context).toContain('Mara Lind')

@@ -38,10 +38,16 @@ export function buildBriefingSnapshot(parts: Parts): BriefingSnapshot {
   const sourceCutoff = parts.sourceCutoff ?? generatedAt
   const missing = [...coverage.missingSources, ...(partialReason ? [shorten(partialReason)] : [])]
   return sealBriefing({
-    ...{ localDate, timezone, profile, generatedAt, checkedAt: sourceCutoff, sourceCutoff },
+    localDate,
+    timezone,
+    profile,
+    generatedAt,
+    checkedAt: sourceCutoff,
+    sourceCutoff,
     ...(calendarCoverageComplete !== undefined && { calendarCoverageComplete }),
     status: isDraft || partialReason ? 'partial' : 'completed',
-    ...{ meetings, evidence },
+    meetings,
+    evidence,
     coverage: {
       ...coverage,
       sourceKinds: [...new Set([...kinds, ...(calendarReadObserved ? ['calendar' as const] : [])])],

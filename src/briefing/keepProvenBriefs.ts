@@ -48,7 +48,10 @@ export function reuseMeetingPreparation(
     evidenceIds: [...new Set([...kept, ...earlier.evidenceIds])].slice(0, 100),
     preparation: {
       ...preparation,
-      ...{ inputFingerprint, communicationRevision, preparedAt, contentReady: true },
+      inputFingerprint,
+      communicationRevision,
+      preparedAt,
+      contentReady: true,
       ...(isReady ? { status: 'ready' } : { status: 'retry', retryStage }),
     },
   }

@@ -8,7 +8,8 @@ test('what was not sent comes back after a restart, with the files that are stil
   const home = await makeHome()
   const first = await startWorkspaceShell(home)
   const { workspaceId } = await first.request('workspace.create', {
-    ...{ path: join(home, 'Work'), personalization: identity },
+    path: join(home, 'Work'),
+    personalization: identity,
   })
   const attach = async (name: string) => {
     first.user.chosenPath = join(home, name)
@@ -21,10 +22,14 @@ test('what was not sent comes back after a restart, with the files that are stil
     first.request('conversation.context.register-clipboard-images', { maximumItems: 1 })
   const contexts = [await attach('plan.md'), await attach('gone.md'), ...(await paste())]
   await first.request('conversation.unsent.save', {
-    ...{ conversationId: null, text: 'Compare them', contexts },
+    conversationId: null,
+    text: 'Compare them',
+    contexts,
   })
   await first.request('conversation.unsent.save', {
-    ...{ conversationId: 'talk', text: 'And then', contexts: [] },
+    conversationId: 'talk',
+    text: 'And then',
+    contexts: [],
   })
   const sent = { conversationId: 'talk', text: 'First', contexts: [] }
   const { unsentMessages } = first.services.conversations

@@ -39,7 +39,9 @@ export class LinkedInBatchWindow {
     this.#request = request
     this.#assertSelection = assertSelection
     this.execution = {
-      ...{ now, retries, stages },
+      now,
+      retries,
+      stages,
       deadlineAt: Math.min(now().getTime() + LinkedInBudgets.batchMs, deadlineAt),
       commitGuard: { assertCurrent: () => this.assertCurrent() },
     }

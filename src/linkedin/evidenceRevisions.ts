@@ -32,7 +32,10 @@ export function linkedInEvidenceRevision(review: LinkedInAccountReview) {
     linkedInAccountReviewSchema.parse(review)
   const judged = threads
     .map(({ evidence, revision, judgedRevision, judgment }) => ({
-      ...{ evidence, revision, judgedRevision, judgment },
+      evidence,
+      revision,
+      judgedRevision,
+      judgment,
     }))
     .sort((a, b) => (a.evidence.url < b.evidence.url ? -1 : 1))
   return digest([account.profileUrl, lastCheckedAt, discoveryComplete, cursor, pending, judged])
@@ -46,7 +49,13 @@ export function contentPulseEvidenceRevision(review: ContentPulseAccount) {
   const observed = observations
     .filter(({ postId }) => covered.has(postId))
     .map(({ postId, operationId, observedAt, impressions, comments, reactions, reposts }) => ({
-      ...{ postId, operationId, observedAt, impressions, comments, reactions, reposts },
+      postId,
+      operationId,
+      observedAt,
+      impressions,
+      comments,
+      reactions,
+      reposts,
     }))
   return digest([
     account.profileUrl,

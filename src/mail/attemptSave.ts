@@ -18,7 +18,9 @@ export async function attemptSave(
   } catch (error) {
     if (!signal?.aborted) {
       diagnostics.capture('email.draft-issue', error, {
-        ...{ stage: 'runtime', outcome: 'partial', resource: 'mail' },
+        stage: 'runtime',
+        outcome: 'partial',
+        resource: 'mail',
         provider: account.provider === 'gmail' ? 'google' : 'microsoft',
       })
     }

@@ -29,7 +29,10 @@ export class PrioritiesRoutineHandler implements RoutineHandler {
     const { signal, runProfile, execution, onProgress, continuation } = request
     const currentStep = 'Priorities'
     onProgress({
-      ...{ phase: 'generating', completed: 0, total: 0, currentStep },
+      phase: 'generating',
+      completed: 0,
+      total: 0,
+      currentStep,
       message: 'Identifying your priorities and next actions…',
     })
     let used: RunConfiguration | undefined
@@ -39,14 +42,18 @@ export class PrioritiesRoutineHandler implements RoutineHandler {
     })
     try {
       const { picture, own } = await this.#refresh.refresh(signal, {
-        ...{ runProfile, execution },
+        runProfile,
+        execution,
         onConfiguration(configuration) {
           used = configuration
         },
       })
       const { length: count } = picture.priorities
       onProgress({
-        ...{ phase: 'persisting', completed: 1, total: 1, currentStep },
+        phase: 'persisting',
+        completed: 1,
+        total: 1,
+        currentStep,
         message: count ? 'Your priorities are ready' : 'Sources reviewed; no specific finding yet',
       })
       return {
@@ -55,7 +62,9 @@ export class PrioritiesRoutineHandler implements RoutineHandler {
           ? `${count} priorities prepared`
           : 'No specific finding is ready from the reviewed material.',
         counts: { priorities: count },
-        ...{ failedTargetIds: [], completedTargetIds: [routineId], problem: null },
+        failedTargetIds: [],
+        completedTargetIds: [routineId],
+        problem: null,
         ...profiles(),
         outputReferences: referencesOf(picture),
         outputRevisions: { [preserved]: own },
@@ -68,8 +77,12 @@ export class PrioritiesRoutineHandler implements RoutineHandler {
         const counts = { priorities: picture.priorities.length }
         const batch = (continuation?.batch ?? 0) + 1
         return {
-          ...{ outcome: 'yielded', summary: 'Priorities progress saved.', counts, problem: null },
-          ...{ failedTargetIds: [], completedTargetIds: [] },
+          outcome: 'yielded',
+          summary: 'Priorities progress saved.',
+          counts,
+          problem: null,
+          failedTargetIds: [],
+          completedTargetIds: [],
           continuation: { targetIds: [routineId], completedTargetIds: [], counts, batch },
           ...profiles(),
           outputReferences: referencesOf(picture),
@@ -80,7 +93,9 @@ export class PrioritiesRoutineHandler implements RoutineHandler {
       return {
         outcome: 'failed',
         summary: 'Your priorities could not be prepared. Try again.',
-        ...{ counts: {}, failedTargetIds: [routineId], completedTargetIds: [] },
+        counts: {},
+        failedTargetIds: [routineId],
+        completedTargetIds: [],
         ...profiles(),
         outputReferences: [],
         problem:

@@ -88,7 +88,9 @@ export class WorkingPictureService implements SetupPicture {
         priorities:
           priorities?.map((priority) => ({
             ...priority,
-            ...{ origin: 'user', pinned: true, evidenceIds: [pictureNoteId] },
+            origin: 'user',
+            pinned: true,
+            evidenceIds: [pictureNoteId],
           })) ?? stored.priorities,
       })
     })
@@ -162,10 +164,18 @@ export class WorkingPictureService implements SetupPicture {
 
   #newPicture(responsibilities: string): WorkingPicture {
     return {
-      ...{ noteId: pictureNoteId, revision: 'new', inputRevision: randomUUID() },
-      ...{ localDate: this.#needs.today(), updatedAt: new Date(0).toISOString() },
-      ...{ responsibilities, summary: '', missingContext: null, stale: true },
-      ...{ priorities: [], evidence: [], results: [] },
+      noteId: pictureNoteId,
+      revision: 'new',
+      inputRevision: randomUUID(),
+      localDate: this.#needs.today(),
+      updatedAt: new Date(0).toISOString(),
+      responsibilities,
+      summary: '',
+      missingContext: null,
+      stale: true,
+      priorities: [],
+      evidence: [],
+      results: [],
     }
   }
 }
@@ -176,7 +186,8 @@ export function statedPriority(priority: Pick<Priority, 'id' | 'title' | 'nextAc
     ...priority,
     reason: 'Your stated priority',
     evidenceIds: [pictureNoteId],
-    ...{ origin: 'user', pinned: true },
+    origin: 'user',
+    pinned: true,
   }
 }
 

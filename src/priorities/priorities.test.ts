@@ -17,14 +17,24 @@ const source = (
   id: string,
   text = `Could you decide about ${id} by tomorrow?`,
 ): PictureEvidence => ({
-  ...{ id, sourceId: id, kind: 'document', title: id, text, revision: `${id} 1` },
+  id,
+  sourceId: id,
+  kind: 'document',
+  title: id,
+  text,
+  revision: `${id} 1`,
 })
 /** A calendar with one meeting, which is another one with another fingerprint. */
 function boardMeeting(freshness: 'current' | 'stale', contextFingerprint = 'f'.repeat(64)) {
   const event = {
-    ...{ eventKey: 'board', accountId: 'work', title: 'Board meeting: Odense, second shift' },
-    ...{ start: '2030-05-04T09:00:00Z', end: '2030-05-04T10:00:00Z', attendees: [] },
-    ...{ location: null, contextFingerprint },
+    eventKey: 'board',
+    accountId: 'work',
+    title: 'Board meeting: Odense, second shift',
+    start: '2030-05-04T09:00:00Z',
+    end: '2030-05-04T10:00:00Z',
+    attendees: [],
+    location: null,
+    contextFingerprint,
   }
   const accounts = [{ accountId: 'work', freshness, refreshedAt: '2030-05-01T07:55:00Z' }]
   return { accounts, events: [event] } as unknown as CalendarSnapshot

@@ -9,12 +9,20 @@ export function renderPriorities({
   summary,
 }: Pick<WorkingPicture, 'responsibilities' | 'priorities' | 'summary'>) {
   return [
-    ...['# Priorities', '', '## Responsibilities', responsibilities, ''],
+    '# Priorities',
+    '',
+    '## Responsibilities',
+    responsibilities,
+    '',
     '## Current priorities',
     ...priorities.flatMap(({ title, reason, nextAction }) => [
-      ...[`### ${title}`, reason, `Next action: ${nextAction}`, ''],
+      `### ${title}`,
+      reason,
+      `Next action: ${nextAction}`,
+      '',
     ]),
-    ...['## Understanding', summary],
+    '## Understanding',
+    summary,
   ].join('\n')
 }
 
@@ -52,7 +60,10 @@ export function sharedContextText({
 export function userEvidence(picture: WorkingPicture): PictureEvidence {
   const { noteId, revision } = picture
   return {
-    ...{ id: noteId, sourceId: noteId, kind: 'user', revision },
+    id: noteId,
+    sourceId: noteId,
+    kind: 'user',
+    revision,
     title: 'What you’ve shared',
     text: sharedContextText(picture),
   }

@@ -38,7 +38,8 @@ export async function runWorkingPictureTool(
   }
   const idOf = (title: string) => stored.priorities.find((each) => each.title === title)?.id
   return picture.edit({
-    ...{ expectedRevision, responsibilities },
+    expectedRevision,
+    responsibilities,
     ...(priorities && {
       priorities: priorities.map(({ title, nextAction }) =>
         statedPriority({ id: idOf(title) ?? randomUUID(), title, nextAction }),

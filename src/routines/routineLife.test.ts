@@ -116,7 +116,9 @@ test('while one mailbox refuses, the others are checked each hour, and it is tri
     return makeResult({
       outcome: failedTargetIds.length ? 'partial' : 'completed',
       problem: Object.values(targetProblems)[0] ?? null,
-      ...{ completedTargetIds, failedTargetIds, targetProblems },
+      completedTargetIds,
+      failedTargetIds,
+      targetProblems,
       sourceObservations: completedTargetIds.map((accountId) => ({
         access: accessTo(accountId),
         observedAt: clock.now().toISOString(),
@@ -137,8 +139,11 @@ test('while one mailbox refuses, the others are checked each hour, and it is tri
 })
 
 const accessTo = (accountId: string): SourceAccess => ({
-  ...{ providerId: 'anthropic', connectorId: 'gmail', resource: 'mail' },
-  ...{ accountId, identityRevision: null },
+  providerId: 'anthropic',
+  connectorId: 'gmail',
+  resource: 'mail',
+  accountId,
+  identityRevision: null,
 })
 
 const refusal = (accountId: string) =>

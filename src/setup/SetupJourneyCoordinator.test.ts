@@ -31,8 +31,13 @@ beforeEach(async () => {
     routines: () => undefined,
     picture: () => undefined,
     sources: { pause: none, resume: none, isBringingIn: none, isRunning: none },
-    ...{ scheduler: none, prepareLearning: none, resources: none, taskResults: none },
-    ...{ hasPendingTasks: none, hasEvidence: none, sourceRevision: none },
+    scheduler: none,
+    prepareLearning: none,
+    resources: none,
+    taskResults: none,
+    hasPendingTasks: none,
+    hasEvidence: none,
+    sourceRevision: none,
     changed: (journey) => changes.push(journey),
   })
 })

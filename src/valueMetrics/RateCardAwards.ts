@@ -22,8 +22,14 @@ export class RateCardAwards {
       {
         schemaVersion: 1,
         awardId: sha256Hex([metricId, activityId, deduplicationKey, rateCardVersion].join('\n')),
-        ...{ metricId, activityId, outcomeId, outcomeDeduplicationKey: deduplicationKey },
-        ...{ occurredAt, quantity, minutesPerUnit, rateCardVersion },
+        metricId,
+        activityId,
+        outcomeId,
+        outcomeDeduplicationKey: deduplicationKey,
+        occurredAt,
+        quantity,
+        minutesPerUnit,
+        rateCardVersion,
         creditedValue: quantity * minutesPerUnit,
       },
     ]

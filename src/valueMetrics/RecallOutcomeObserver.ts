@@ -19,7 +19,9 @@ export class RecallOutcomeObserver {
     if (!hasRecalled || type !== 'completed') return null
     const kind = 'memory.recall.answered'
     return valueOutcome({
-      ...{ kind, sourceFeature: 'conversations.interactive', occurredAt },
+      kind,
+      sourceFeature: 'conversations.interactive',
+      occurredAt,
       deduplicationParts: [kind, runId],
       facts: { retrieval: 'memory' },
     })

@@ -20,7 +20,8 @@ async function openLedger(start = '2030-05-01T08:00:00Z') {
   const tasks: { obligationId: string }[] = []
   const open = () => {
     const service = new ValueMetricsService({
-      ...{ store: new ValueMetricStore(folder, clock), clock },
+      store: new ValueMetricStore(folder, clock),
+      clock,
       timezone: () => 'Europe/Berlin',
       week: async () => {
         // The Monday of the clock's week.
@@ -39,7 +40,9 @@ async function openLedger(start = '2030-05-01T08:00:00Z') {
 
 const recalled = (occurredAt: string, run = occurredAt): ValueOutcome =>
   valueOutcome({
-    ...{ kind: 'memory.recall.answered', sourceFeature: 'conversations.interactive', occurredAt },
+    kind: 'memory.recall.answered',
+    sourceFeature: 'conversations.interactive',
+    occurredAt,
     deduplicationParts: ['memory.recall.answered', run],
   })
 

@@ -72,7 +72,10 @@ export class ValueMetricsService {
     const rates = this.#catalog.rates.filter((rate) => rate.metricId === metricId)
     const versions = [...new Set(rates.map(({ rateCardVersion }) => rateCardVersion))]
     const basis = {
-      ...{ schemaVersion: 1 as const, metric, period, generatedAt: now.toISOString() },
+      schemaVersion: 1 as const,
+      metric,
+      period,
+      generatedAt: now.toISOString(),
       methodology: { rateCardVersions: versions, rates, statement },
     }
     try {
@@ -84,8 +87,10 @@ export class ValueMetricsService {
       })
       if (rateCardVersions.length) basis.methodology.rateCardVersions = rateCardVersions
       return valueMetricReportSchema.parse({
-        ...{ ...basis, ...figures },
-        ...{ status: 'ready', message: null },
+        ...basis,
+        ...figures,
+        status: 'ready',
+        message: null,
       })
     } catch (failure) {
       diagnostics.capture('metrics.failed', failure)
@@ -94,8 +99,11 @@ export class ValueMetricsService {
         status: 'unavailable',
         message: 'Time returned is temporarily unavailable.',
         trackingStartedAt: null,
-        ...{ selectedPeriodValue: null, lifetimeValue: null, thisWeekValue: null },
-        ...{ breakdown: [], weeklySeries: [] },
+        selectedPeriodValue: null,
+        lifetimeValue: null,
+        thisWeekValue: null,
+        breakdown: [],
+        weeklySeries: [],
       }
     }
   }

@@ -24,7 +24,9 @@ export function briefingViewOutcomes(
   const viewed = [...byKey.values()]
   const kind = 'briefing.daily.viewed'
   const daily = valueOutcome({
-    ...{ kind, sourceFeature, occurredAt },
+    kind,
+    sourceFeature,
+    occurredAt,
     deduplicationParts: [kind, localDate],
     facts: { localDate },
   })
@@ -56,7 +58,8 @@ function meetingOutcome(
   const short = lengthMs < shortestMs
   return valueOutcome({
     kind: short ? 'briefing.meeting.short-viewed' : 'briefing.meeting.standard-viewed',
-    ...{ sourceFeature, occurredAt },
+    sourceFeature,
+    occurredAt,
     deduplicationParts: ['briefing.meeting.viewed', providerEventId, start.toISOString()],
     facts: { localDate, durationMinutes: Math.floor(lengthMs / 60_000), short },
   })

@@ -11,7 +11,9 @@ export function carriedCommitments(
   const occurredAt = now.toISOString()
   return open.map(({ obligationId }) =>
     valueOutcome({
-      ...{ kind, sourceFeature: 'obligations.ledger', occurredAt },
+      kind,
+      sourceFeature: 'obligations.ledger',
+      occurredAt,
       deduplicationParts: [kind, weekStart, obligationId],
       facts: { weekStart, projection: 'week' },
     }),

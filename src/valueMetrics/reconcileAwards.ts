@@ -52,8 +52,14 @@ export function reconcileAwards(
     const state = isActive ? 'active' : 'inactive'
     const id = sha256Hex([reconciliationKey, one.awardId, state].join('\n'))
     return adjust.run(
-      ...[id, scopeKey, reconciliationKey, one.awardId, occurredAt, one.occurredAt],
-      ...[quantity, value],
+      id,
+      scopeKey,
+      reconciliationKey,
+      one.awardId,
+      occurredAt,
+      one.occurredAt,
+      quantity,
+      value,
     ).changes
   })
   return changed.map(() => metricId)

@@ -28,7 +28,10 @@ export const timeReturned: ValueMetricCatalog = valueMetricCatalogSchema.parse({
   ],
   rates: rateCard.map(
     ([activityId, label, minutesPerUnit]): ValueRate => ({
-      ...{ metricId: timeReturnedId, activityId, label, minutesPerUnit },
+      metricId: timeReturnedId,
+      activityId,
+      label,
+      minutesPerUnit,
       effectiveAt: '2026-09-01T00:00:00.000Z',
       rateCardVersion: 'time-returned-2026-09-01',
     }),

@@ -21,7 +21,11 @@ afterAll(() => host.stop())
 const nothing = { receipt: null, error: null }
 const allowed = {
   type: 'policy-response' as const,
-  ...{ allowed: true, rule: 'read', policyVersion: '1', intent: null, ...nothing },
+  allowed: true,
+  rule: 'read',
+  policyVersion: '1',
+  intent: null,
+  ...nothing,
 }
 const outcome = { type: 'action-outcome-response' as const, ...nothing }
 

@@ -74,7 +74,9 @@ export class BriefingModel {
     const tell = (event: object) =>
       events.push({ schemaVersion: 1, runId, mode: 'daily-briefing', ...event } as RunEvent)
     const model = {
-      ...{ prompt, sources: allowedConnectorTools, tools: [] },
+      prompt,
+      sources: allowedConnectorTools,
+      tools: [],
       use: async (tool: string, input: object = {}) => {
         if (tool === 'ToolSearch') return
         tell({ type: 'tool', phase: 'started', toolCallId: crypto.randomUUID(), toolName: tool })
@@ -102,8 +104,13 @@ export class BriefingModel {
     const read: ConnectorRead = {
       operation: classifyTool('anthropic', toolName)!,
       mode: 'daily-briefing',
-      ...{ runId, callerRunId: runId, toolName, input: { ...input } },
-      ...{ operationKey: toolName, occurredAt: '', account: null },
+      runId,
+      callerRunId: runId,
+      toolName,
+      input: { ...input },
+      operationKey: toolName,
+      occurredAt: '',
+      account: null,
     }
     await this.watcher.readSucceeded?.(read, output)
     return output

@@ -42,10 +42,20 @@ export class ListedCalendars {
 
   add(title: string, start: string, attendees: string[], fields: Partial<CalendarEvent> = {}) {
     this.events.push({
-      ...{ eventKey: title, accountId: 'work', calendarId: 'primary', providerEventId: title },
-      ...{ title, attendees, allDay: false, start, timezone: 'UTC', location: null },
+      eventKey: title,
+      accountId: 'work',
+      calendarId: 'primary',
+      providerEventId: title,
+      title,
+      attendees,
+      allDay: false,
+      start,
+      timezone: 'UTC',
+      location: null,
       end: new Date(Date.parse(start) + 1_800_000).toISOString(),
-      ...{ joinUrl: null, openUrl: null, recurring: false },
+      joinUrl: null,
+      openUrl: null,
+      recurring: false,
       ...fields,
     })
   }
@@ -53,15 +63,22 @@ export class ListedCalendars {
   async query(range: CalendarRange): Promise<CalendarSnapshot> {
     const now = this.#clock.now()
     return {
-      ...{ range, timezone: this.timezone },
+      range,
+      timezone: this.timezone,
       today: localDateOfInstant(now.toISOString(), this.timezone),
       events: this.events.filter(overlapsRange(range, this.timezone)),
       accounts: Object.values(this.accounts).map((account) => {
         const { accountId, identityKey, refreshedAt } = account
         const age = now.getTime() - Date.parse(refreshedAt ?? '')
         return {
-          ...{ accountId, identityKey, refreshedAt, role: 'work', issue: null },
-          ...{ connectorId: 'google-calendar', label: accountId, address: this.#address },
+          accountId,
+          identityKey,
+          refreshedAt,
+          role: 'work',
+          issue: null,
+          connectorId: 'google-calendar',
+          label: accountId,
+          address: this.#address,
           freshness: refreshedAt ? (age < 600_000 ? 'current' : 'stale') : 'missing',
         }
       }),
@@ -88,12 +105,20 @@ export class ListedCalendars {
     return {
       range: range!,
       outcome: failed.length ? 'partial' : 'completed',
-      ...{ accounts: asked.length, events: 0, failed, failures, accountObservedAt },
+      accounts: asked.length,
+      events: 0,
+      failed,
+      failures,
+      accountObservedAt,
       completedAccounts: asked
         .map(({ accountId }) => accountId)
         .filter((accountId) => !failed.includes(accountId)),
-      ...{ remainingAccounts: [], deferredAccounts: [], accountEventCounts: {} },
-      ...{ sourceObservations: [], effectiveProfile: null, fallbackReason: null },
+      remainingAccounts: [],
+      deferredAccounts: [],
+      accountEventCounts: {},
+      sourceObservations: [],
+      effectiveProfile: null,
+      fallbackReason: null,
     }
   }
 }

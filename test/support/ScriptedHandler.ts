@@ -70,7 +70,10 @@ export function reportFast(count: number): HandlerScript {
   return async ({ onProgress }) => {
     for (let completed = 1; completed <= count; completed++) {
       onProgress({
-        ...{ phase: 'generating', completed, total: count, currentStep: 'Reading' },
+        phase: 'generating',
+        completed,
+        total: count,
+        currentStep: 'Reading',
         message: completed === count ? 'word '.repeat(200) : `Message ${completed}`,
         work: { unit: 'messages', completed, total: count, scopeRevision: '1' },
       })
@@ -97,8 +100,11 @@ export const askForAi: HandlerScript = async () => {
 
 export function makeResult(fields: Partial<RoutineHandlerResult> = {}): RoutineHandlerResult {
   return {
-    ...{ outcome: 'completed', summary: 'Done.', counts: {} },
-    ...{ completedTargetIds: [], failedTargetIds: [] },
+    outcome: 'completed',
+    summary: 'Done.',
+    counts: {},
+    completedTargetIds: [],
+    failedTargetIds: [],
     ...fields,
   }
 }

@@ -19,11 +19,16 @@ export const mailAccount: MailAccount = {
 /** A mail from Ben, unless something else is said. */
 export function makeMailMessage(messageId: string, fields: Partial<MailMessage> = {}): MailMessage {
   return {
-    ...{ messageId, sentAt: '2030-05-01T08:00:00Z', subject: 'Odense plan' },
+    messageId,
+    sentAt: '2030-05-01T08:00:00Z',
+    subject: 'Odense plan',
     from: { address: 'ben@ortiz-architects.example', name: 'Ben Ortiz' },
     to: [{ address: mailAccount.address, name: 'Anna Berg' }],
-    ...{ cc: [], text: `Text of ${messageId}`, bodyStatus: 'available', incoming: true },
-    ...{ unread: true },
+    cc: [],
+    text: `Text of ${messageId}`,
+    bodyStatus: 'available',
+    incoming: true,
+    unread: true,
     ...fields,
   }
 }
@@ -38,8 +43,13 @@ export function makeMailThread(
   return withMessages(
     {
       threadId: sha256Hex(`${accountIdentity}:${id}`),
-      ...{ accountIdentity, accountId: account.accountId, providerThreadId: id, messages: [] },
-      ...{ subject: messages[0]!.subject, openUrl: null, complete: true },
+      accountIdentity,
+      accountId: account.accountId,
+      providerThreadId: id,
+      messages: [],
+      subject: messages[0]!.subject,
+      openUrl: null,
+      complete: true,
     } as never,
     messages,
   )
@@ -52,18 +62,31 @@ export function makeTriageRecord(
 ): EmailTriageRecord {
   return {
     thread,
-    ...{ classification: null, classifiedRevision: null, classifiedAt: null, contextRevision: '' },
+    classification: null,
+    classifiedRevision: null,
+    classifiedAt: null,
+    contextRevision: '',
     readMessageIds: thread.messages.map(({ messageId }) => messageId),
-    ...{ dismissedThrough: null, draft: null },
+    dismissedThrough: null,
+    draft: null,
     ...fields,
   }
 }
 
 export function makeReplyDraft(body: string, fields: Partial<ReplyDraft> = {}): ReplyDraft {
   return {
-    ...{ revision: `revision of ${body}`, body, mode: 'reply', to: [], cc: [] },
-    ...{ sourceRevision: 'source', updatedAt: '2030-05-01T08:00:00Z', saveState: 'local' },
-    ...{ mailboxDraftId: null, mailboxRevision: null, operationId: null, operationRevision: null },
+    revision: `revision of ${body}`,
+    body,
+    mode: 'reply',
+    to: [],
+    cc: [],
+    sourceRevision: 'source',
+    updatedAt: '2030-05-01T08:00:00Z',
+    saveState: 'local',
+    mailboxDraftId: null,
+    mailboxRevision: null,
+    operationId: null,
+    operationRevision: null,
     ...fields,
   }
 }

@@ -28,8 +28,12 @@ export function makeMaintenanceResult(fields: Partial<HealthMaintenanceResult>) 
       adjudication: { queued: 0, completed: 0, failed: 0 },
       message: '',
     },
-    ...{ repaired: 0, highImpactRepaired: 0, repairFailed: 0 },
-    ...{ adjudicated: 0, adjudicationFailed: 0, remainingCandidates: 0 },
+    repaired: 0,
+    highImpactRepaired: 0,
+    repairFailed: 0,
+    adjudicated: 0,
+    adjudicationFailed: 0,
+    remainingCandidates: 0,
     ...fields,
   })
 }

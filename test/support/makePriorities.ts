@@ -45,7 +45,9 @@ export function makePriorities(memory: MemoryRepository) {
       todayEvidenceRevision: async () => world.tasks,
     }),
     briefing: () => ({ get: async () => ({ snapshot: world.briefing }) as BriefingDay }),
-    ...{ mail: () => undefined, today, history: () => [] },
+    mail: () => undefined,
+    today,
+    history: () => [],
   })
   const note = new PictureNote({ memory, clock, today, changed() {} })
   const picture = new WorkingPictureService({ note, evidence, today })
@@ -61,19 +63,34 @@ export function makePriorities(memory: MemoryRepository) {
     return model.answer(`<evidence>${JSON.stringify(question.evidence)}</evidence>`) as never
   }
   const refresh = new PrioritiesRefresh({
-    ...{ note, picture, evidence, today, timezone: () => 'UTC' },
+    note,
+    picture,
+    evidence,
+    today,
+    timezone: () => 'UTC',
     generator: { generate },
   })
   const handler = new PrioritiesRoutineHandler(refresh)
   const stages = new Map<string, string>()
   return {
-    ...{ clock, picture, evidence, refresh, world, model, questions },
+    clock,
+    picture,
+    evidence,
+    refresh,
+    world,
+    model,
+    questions,
     check: prioritiesCheck(picture),
     /** One turn, with all that the turns before have saved. */
     turn: (execution: Partial<RoutineHandlerRequest['execution']> = {}) =>
       handler.run({
-        ...{ occurrenceId: 'run', routineId: 'working-picture', setup: null, targetIds: [] },
-        ...{ historyRange: null, rebuild: false, runProfile: defaultRunProfile('anthropic') },
+        occurrenceId: 'run',
+        routineId: 'working-picture',
+        setup: null,
+        targetIds: [],
+        historyRange: null,
+        rebuild: false,
+        runProfile: defaultRunProfile('anthropic'),
         signal: new AbortController().signal,
         onProgress() {},
         execution: {

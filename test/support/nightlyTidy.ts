@@ -26,8 +26,11 @@ export function makeTidy(
     routineIds: [routineId],
     state: 'running',
     requestedProfile: {
-      ...{ providerId: 'anthropic', connectionId: 'claude', accountScope: 'account-1' },
-      ...{ modelId: null, reasoningOptionId: null },
+      providerId: 'anthropic',
+      connectionId: 'claude',
+      accountScope: 'account-1',
+      modelId: null,
+      reasoningOptionId: null,
     },
   })
   const repairs = new Map<string, RepairReceipt>()
@@ -52,15 +55,25 @@ export function makeTidy(
     },
   }
   const registry = new RoutineWorkRegistry({
-    ...{ store, clock, buildVersion: '1:a' },
+    store,
+    clock,
+    buildVersion: '1:a',
     verifier: new CompletionVerifier(memoryChecks({ memory, health, reviews: store, decisions })),
   })
   const reconciler = new LocalReconciler({
-    ...{ memory, store, clock, health },
+    memory,
+    store,
+    clock,
+    health,
     isPermitted: async () => permission.isPermitted,
   })
   return {
-    ...{ clock, registry, reconciler, repairs, takenBack, permission },
+    clock,
+    registry,
+    reconciler,
+    repairs,
+    takenBack,
+    permission,
     /** One turn, whose changes are written down. */
     async run(work: () => Promise<unknown>) {
       const run = beginDispatchTurn(queued, clock.now())
@@ -81,7 +94,10 @@ export function makeTidy(
       })
       const completedAt = clock.now().toISOString()
       const ended = await registry.verifyAttempt({
-        ...{ ...run, state: 'completed', completedAt, stepReceipts: [receipt] },
+        ...run,
+        state: 'completed',
+        completedAt,
+        stepReceipts: [receipt],
       })
       await store.recordOccurrence(ended)
       await registry.recordAttempt(ended)

@@ -55,18 +55,25 @@ export async function openBriefings(
   let service: DailyBriefingService
   const start = () => {
     const evidence = new BriefingEvidenceCollector({
-      ...{ memory, clock, tasks: () => undefined, research: new ResearchCache(root) },
+      memory,
+      clock,
+      tasks: () => undefined,
+      research: new ResearchCache(root),
       readPage: async (url) => pages[url] ?? null,
     })
     model.watcher = evidence
     service = new DailyBriefingService({
-      ...{ store, evidence, clock },
+      store,
+      evidence,
+      clock,
       timezone: () => calendars.timezone,
       latestRun: async () => null,
       readableCalendars: async () => new Set(Object.keys(calendars.accounts)),
       generator: new DailyBriefingGenerator({
         runtime: model,
-        ...{ workspaceId: 'workspace', workspacePath: root, clock },
+        workspaceId: 'workspace',
+        workspacePath: root,
+        clock,
         calendar: new BriefingCalendarReader(() => calendars),
         connectorAccess: async () => access,
         connectorObservation: (runId) => evidence.connectorObservation(runId),
@@ -87,8 +94,13 @@ export async function openBriefings(
   /** One turn, with all that the turns before have saved. */
   const turn = (request: Partial<RoutineHandlerRequest> = {}, seconds = 600) =>
     handler.run({
-      ...{ occurrenceId: 'run', routineId: 'daily-briefing', setup: null, targetIds: [] },
-      ...{ historyRange: null, rebuild: false, runProfile: defaultRunProfile('anthropic') },
+      occurrenceId: 'run',
+      routineId: 'daily-briefing',
+      setup: null,
+      targetIds: [],
+      historyRange: null,
+      rebuild: false,
+      runProfile: defaultRunProfile('anthropic'),
       signal: new AbortController().signal,
       onProgress() {},
       ...request,
@@ -120,8 +132,19 @@ export async function openBriefings(
     throw new Error('The run has no end.')
   }
   return {
-    ...{ clock, root, write, calendars, pages, model, store },
-    ...{ changes, stages, places, access, turn, run },
+    clock,
+    root,
+    write,
+    calendars,
+    pages,
+    model,
+    store,
+    changes,
+    stages,
+    places,
+    access,
+    turn,
+    run,
     /** As without any routine. */
     generate: (request: Parameters<DailyBriefingService['generate']>[0]) =>
       service.generate(request),

@@ -38,14 +38,24 @@ export async function openCalendar(
   })
   const changes: number[] = []
   const service = new CalendarRefreshService({
-    ...{ store, source: router, clock },
+    store,
+    source: router,
+    clock,
     timezone: () => 'Europe/Berlin',
     changed: () => changes.push(clock.now().getTime()),
   })
   const runProfile = defaultRunProfile('openai')
   const { signal } = new AbortController()
   return {
-    ...{ folder, clock, store, router, service, accounts, asked, changes, runProfile },
+    folder,
+    clock,
+    store,
+    router,
+    service,
+    accounts,
+    asked,
+    changes,
+    runProfile,
     refresh: (request: Partial<Parameters<typeof service.refresh>[0]> = {}) =>
       service.refresh({ runProfile, signal, ...request }),
     async titles() {

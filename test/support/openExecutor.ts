@@ -56,18 +56,29 @@ export async function openExecutor(options: Options = {}) {
   const policy = workspacePolicySchema.parse({
     schemaVersion: 1,
     version: 'policy-1',
-    ...{ authorizedRoots: [], authorizedAccounts: [], enabledCapabilities: [] },
-    ...{ allowedRecipients: [], allowedDomains: [] },
+    authorizedRoots: [],
+    authorizedAccounts: [],
+    enabledCapabilities: [],
+    allowedRecipients: [],
+    allowedDomains: [],
     validFrom: '2030-05-01T00:00:00Z',
   })
   const readPolicy = async () => structuredClone(policy)
   /** Fails while nobody is signed in. */
   const account = { accountScope: 'account-1' as string | null }
   const scheduling = await openScheduler({
-    ...{ path, clock, onRequest, recover },
+    path,
+    clock,
+    onRequest,
+    recover,
     execute: ({ store, clock }) =>
       new RoutineExecutor({
-        ...{ store, clock, memory, handlers, policy: readPolicy, ...services },
+        store,
+        clock,
+        memory,
+        handlers,
+        policy: readPolicy,
+        ...services,
         works: new RoutineWorkRegistry({ store, clock, buildVersion: '1:a', verifier }),
         sourceAccess: new SourceAccessGate(store, clock),
         runtime: {
@@ -87,8 +98,10 @@ export async function openExecutor(options: Options = {}) {
         captureProfile ??
         (async (profile) =>
           profile ?? {
-            ...{ providerId: 'anthropic', connectionId: 'claude' },
-            ...{ modelId: null, reasoningOptionId: null },
+            providerId: 'anthropic',
+            connectionId: 'claude',
+            modelId: null,
+            reasoningOptionId: null,
           }),
     },
   })

@@ -50,11 +50,18 @@ function openParts(root: string, memory: MemoryRepository, analyze?: SemanticPro
   onTestFinished(() => queue.stop())
   const intake = new LibraryIntake({
     workspaceId: manifest.workspaceId,
-    ...{ catalog, notes },
+    catalog,
+    notes,
     enqueue: (itemId) => queue.enqueue(itemId),
   })
   return {
-    ...{ root, memory, catalog, notes, promoter, queue, intake },
+    root,
+    memory,
+    catalog,
+    notes,
+    promoter,
+    queue,
+    intake,
     /** Puts files there, and answers their items. */
     add: (files: Record<string, string>) => addToLibrary(root, { intake }, files),
     find: (text: string) =>

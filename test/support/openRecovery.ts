@@ -16,7 +16,9 @@ export async function openRecovery(options: Parameters<typeof openExecutor>[0] =
   const selected = { accountScope: 'account-1', selectedAt: '2030-05-01T00:00:00.000Z' }
   const recover = ({ store, clock }: { store: RoutineStore; clock: TestClock }) =>
     new RecoveryCoordinator({
-      ...{ store, clock, buildVersion: '1:a' },
+      store,
+      clock,
+      buildVersion: '1:a',
       registry: new RoutineWorkRegistry({ store, clock, buildVersion: '1:a', verifier: allDone }),
       access: new AccessInspector({
         isConnected: () => true,
@@ -35,7 +37,9 @@ export async function openRecovery(options: Parameters<typeof openExecutor>[0] =
   /** Requests to the store by their names. */
   const requests: string[] = []
   const opened = await openExecutor({
-    ...{ verifier: allDone, recover, ...options },
+    verifier: allDone,
+    recover,
+    ...options,
     onRequest(name, count) {
       requests.push(name)
       return options.onRequest?.(name, count)

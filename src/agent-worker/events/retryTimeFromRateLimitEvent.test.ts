@@ -8,8 +8,10 @@ test.each([
   [{ status: 'rejected', resetsAt: inOneHour }, '2030-05-01T09:00:00.000Z'],
   [
     {
-      ...{ status: 'rejected', resetsAt: inOneHour },
-      ...{ overageStatus: 'rejected', overageResetsAt: inOneHour + 3600 },
+      status: 'rejected',
+      resetsAt: inOneHour,
+      overageStatus: 'rejected',
+      overageResetsAt: inOneHour + 3600,
     },
     '2030-05-01T10:00:00.000Z',
   ],

@@ -53,8 +53,15 @@ function toMeeting(event: CalendarEvent, userAddress: string | null): CalendarMe
   const text = JSON.stringify({ ...known, location, attendees })
   const opaqueReference = `calendar-snapshot:${digest}`
   return {
-    ...{ calendarSource, providerEventId, title, location, attendees, userAddress },
-    ...{ startsAt: start, endsAt: end, ...(attendeeNames && { attendeeNames }) },
+    calendarSource,
+    providerEventId,
+    title,
+    location,
+    attendees,
+    userAddress,
+    startsAt: start,
+    endsAt: end,
+    ...(attendeeNames && { attendeeNames }),
     source: { opaqueReference, text: text.slice(0, 48_000) },
     reference: makeBriefingEvidence({
       evidenceId: `calendar-${digest.slice(0, 32)}`,

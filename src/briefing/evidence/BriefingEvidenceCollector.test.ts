@@ -43,7 +43,11 @@ beforeEach(async () => {
 const lists = { localDate: '2030-05-01', weekStart: '2030-04-29', completed: [], refreshedAt: '' }
 const task = (text: string, scheduledFor = '2030-05-02') =>
   ({
-    ...{ obligationId: text, text, scheduledFor, due: null, revision: '1' },
+    obligationId: text,
+    text,
+    scheduledFor,
+    due: null,
+    revision: '1',
     updatedAt: '2030-04-30T08:00:00Z',
   }) as ObligationView
 
@@ -56,7 +60,12 @@ const collect = (localDate = '2030-05-01') =>
 function readOf(toolName: string, input = {}, mode: RunMode = 'daily-briefing'): ConnectorRead {
   return {
     operation: classifyTool('anthropic', toolName, input)!,
-    ...{ runId: 'run', callerRunId: 'run', mode, toolName, input, account: null },
+    runId: 'run',
+    callerRunId: 'run',
+    mode,
+    toolName,
+    input,
+    account: null,
     operationKey: toolName,
     occurredAt: clock.now().toISOString(),
   }
@@ -64,7 +73,9 @@ function readOf(toolName: string, input = {}, mode: RunMode = 'daily-briefing'):
 
 const mail = (excerpt: string, fields: Partial<BriefingEvidence> = {}) =>
   makeEvidence('mail-1', {
-    ...{ kind: 'mail', excerpt, opaqueReference: `connector:run:${gmail}` },
+    kind: 'mail',
+    excerpt,
+    opaqueReference: `connector:run:${gmail}`,
     ...fields,
   })
 
@@ -132,7 +143,9 @@ test('what an earlier turn has read can still be cited', async () => {
 test('the meetings of a day are found in what calendars have answered, each with its proof', async () => {
   const guests = [{ email: 'anna@birkholm.example', self: true }, { email: 'mara@contoso.example' }]
   const at = (time: string, fields = {}) => ({
-    ...{ id: `at ${time}`, summary: 'Board  review', attendees: guests },
+    id: `at ${time}`,
+    summary: 'Board  review',
+    attendees: guests,
     start: { dateTime: `2030-05-01T${time}:00`, timeZone: 'UTC' },
     end: { dateTime: `2030-05-01T${time}:30`, timeZone: 'UTC' },
     ...fields,
@@ -155,8 +168,11 @@ test('the meetings of a day are found in what calendars have answered, each with
   const found = collector.connectorObservation('run', { day, events: [known] })
   expect(found.calendarMeetings).toMatchObject([
     {
-      ...{ providerEventId: 'at 09:00', title: 'Board review', location: 'Room 1' },
-      ...{ startsAt: '2030-05-01T09:00:00Z', attendees: ['mara@contoso.example'] },
+      providerEventId: 'at 09:00',
+      title: 'Board review',
+      location: 'Room 1',
+      startsAt: '2030-05-01T09:00:00Z',
+      attendees: ['mara@contoso.example'],
     },
   ])
   expect(found.calendarEvidence.map(({ providerEventId }) => providerEventId)).toEqual([
@@ -184,7 +200,10 @@ test('the meetings of a day are found in what calendars have answered, each with
 test('public facts are looked up again, and kept for the next meeting with the same people', async () => {
   const url = 'https://contoso.example/mara'
   const found = makeEvidence('web-1', {
-    ...{ kind: 'public', url, opaqueReference: 'web:1', excerpt: 'Mara & Co lead R&D' },
+    kind: 'public',
+    url,
+    opaqueReference: 'web:1',
+    excerpt: 'Mara & Co lead R&D',
   })
   expect(await collector.resolve(found)).toBeNull()
   pages[url] = '<p>Mara &amp; Co<br> lead R&amp;D'

@@ -70,7 +70,11 @@ export class ObservedReads {
       reference: `connector:${runId}:${toolName}`,
       connectorId: operation.connectorId,
       input: JSON.stringify(input),
-      ...{ runId, kind, output, text, occurredAt },
+      runId,
+      kind,
+      output,
+      text,
+      occurredAt,
       expiresAt: this.#now() + keptMs,
     })
     this.#characters += text.length

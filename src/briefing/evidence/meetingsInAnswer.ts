@@ -62,8 +62,12 @@ function readMeeting(
     attendees.length > 0
   if (!record || record.allDay || !isMeeting) return undefined
   return {
-    ...{ providerEventId: record.providerEventId, startsAt: record.start, endsAt: record.end },
-    ...{ title: record.title.trim(), location: record.location, attendees },
+    providerEventId: record.providerEventId,
+    startsAt: record.start,
+    endsAt: record.end,
+    title: record.title.trim(),
+    location: record.location,
+    attendees,
     text: JSON.stringify(entry),
   }
 }

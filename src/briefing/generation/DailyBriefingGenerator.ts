@@ -44,7 +44,8 @@ export class DailyBriefingGenerator {
 
   async generate(request: GenerationRequest): Promise<BriefingGenerationResult> {
     const generation = await prepareGeneration({
-      ...{ needs: this.#needs, request },
+      needs: this.#needs,
+      request,
       observations: this.#observations,
       ownCheckpoints: this.#ownCheckpoints,
       allowance: this.#allowanceOf(request),
@@ -101,11 +102,16 @@ async function readCalendar({ needs, request, access, troubles, retries }: Gener
   const { localDate, timezone } = evidence
   const now = () => needs.clock.now()
   const calendar = await needs.calendar.read({
-    ...{ localDate, timezone, runProfile, signal },
+    localDate,
+    timezone,
+    runProfile,
+    signal,
     externalAccounts: access.externalAccounts,
     ...(calendarRecovery && { recovery: calendarRecovery }),
     execution: request.execution ?? {
-      ...{ now, deadlineAt: now().getTime() + turnMs, retries },
+      now,
+      deadlineAt: now().getTime() + turnMs,
+      retries,
     },
   })
   request.onCalendarCollected?.(calendar.work)
@@ -140,7 +146,9 @@ async function worksOf(
     const isDone = completedMeetingIds.includes(meeting.meetingId)
     const holds = (status === 'ready' || retryStage === 'freshness') && same === inputFingerprint
     works.push({
-      ...{ meeting: nameAttendees(meeting, names), evidence, inputFingerprint },
+      meeting: nameAttendees(meeting, names),
+      evidence,
+      inputFingerprint,
       ...(earlier && { prior: earlier }),
       isReusable: holds && (isDone || !request.rebuild),
       isDone: holds && isDone,
@@ -154,7 +162,9 @@ function candidatesOf(works: readonly MeetingWork[]) {
   return works
     .filter(({ isReusable, isDone }) => isReusable && !isDone)
     .map(({ meeting: { meetingId, title, attendees }, prior }) => ({
-      ...{ meetingId, title, attendees },
+      meetingId,
+      title,
+      attendees,
       checkedAt: prior!.meeting.preparation.checkedAt,
     }))
     .sort((one, other) => compareTexts(one.meetingId, other.meetingId))

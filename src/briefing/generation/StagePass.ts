@@ -203,7 +203,9 @@ class StagePass {
     const startedAt = performance.now()
     const end = (outcome: 'completed' | 'failed' | 'cancelled') =>
       diagnostics.emit('briefing.stage', {
-        ...{ briefingStage: stage, routineId: 'daily-briefing', outcome },
+        briefingStage: stage,
+        routineId: 'daily-briefing',
+        outcome,
         durationMs: performance.now() - startedAt,
       })
     try {
@@ -241,7 +243,9 @@ class StagePass {
     const isResearch = this.#runStage === 'research'
     const { researchMs } = BriefingResearchLimits
     return {
-      ...{ workspaceId, workspacePath, mode: 'daily-briefing' },
+      workspaceId,
+      workspacePath,
+      mode: 'daily-briefing',
       runConfiguration: configuration,
       ...(stage === 'research' && { communication }),
       // What a repair says must not be taken for something that the first run has read.
@@ -423,7 +427,8 @@ class StagePass {
         researchLimited: this.#researchLimited,
         contextLimited: this.#contextLimited,
         ...(revision && { communicationRevision: revision }),
-        ...{ calendarReadObserved, mailReadConnectorIds },
+        calendarReadObserved,
+        mailReadConnectorIds,
         sources: capturedSources.slice(-mostSources),
         ...fields,
         prompt: fields.prompt.slice(0, longestPrompt),
@@ -461,7 +466,8 @@ class StagePass {
 
   #resultOf({ answer, effectiveProfile }: Omit<RunOutcome, 'failure'>): PassResult {
     return {
-      ...{ answer, effectiveProfile },
+      answer,
+      effectiveProfile,
       sourceCheckedAt: this.#sourceCheckedAt,
       researchLimited: this.#researchLimited,
       release: this.#release,

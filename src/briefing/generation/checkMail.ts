@@ -108,11 +108,17 @@ class MailboxCheck {
       return { candidates: planned, through: saved.freshnessThrough }
     }
     await checkpoints.write({
-      ...{ key, localDate, stage: 'freshness', phase: 'plan' },
-      ...{ freshnessThrough: startedAt, sourceCheckedAt: startedAt, updatedAt: startedAt },
+      key,
+      localDate,
+      stage: 'freshness',
+      phase: 'plan',
+      freshnessThrough: startedAt,
+      sourceCheckedAt: startedAt,
+      updatedAt: startedAt,
       sourceRunId: crypto.randomUUID(),
       prompt: JSON.stringify(candidates),
-      ...{ assistantText: '', sources: [] },
+      assistantText: '',
+      sources: [],
       calendarReadObserved: false,
       mailReadConnectorIds: [],
     })
@@ -171,7 +177,9 @@ class MailboxCheck {
     const { answer, isReceipt } = await runPass(this.#generation, {
       stage: 'freshness',
       parts: ['batch-v1', batch],
-      ...{ runId, prompt, deadlineAt: this.#deadlineAt },
+      runId,
+      prompt,
+      deadlineAt: this.#deadlineAt,
       repairPrompt: (observed) => freshnessRepairPrompt(prompt, observed),
       access: { allowedConnectorTools: tools, externalAccounts: [account] },
       requiredCapabilities: ['email.search'],

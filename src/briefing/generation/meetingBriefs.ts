@@ -113,7 +113,8 @@ export function adoptMeetingIdentity(
   const cited = evidenceIds.filter((id) => ids.has(id))
   return briefingMeetingSchema.parse({
     ...meeting,
-    ...{ summary, briefMarkdown },
+    summary,
+    briefMarkdown,
     evidenceIds: [...new Set([...meeting.evidenceIds, ...cited])].slice(0, 100),
     ...(preparation && { preparation }),
   })

@@ -105,7 +105,10 @@ function parseGeneratedMeeting(value: unknown): BriefingMeeting | undefined {
     (markdown && summaryFromMarkdown(markdown)) ??
     `Preparation for ${title}.`
   return briefingMeetingSchema.safeParse({
-    ...{ providerEventId, startsAt, title, summary },
+    providerEventId,
+    startsAt,
+    title,
+    summary,
     meetingId:
       cleanBriefingText(item.meetingId, 200) ??
       `meeting-${sha256Hex(`${providerEventId}\0${startsAt}`).slice(0, 32)}`,

@@ -54,7 +54,14 @@ export async function prepareGeneration(given: Given): Promise<Generation> {
   await assertCurrent(request)
   const { providerId } = configuration.effective
   return {
-    ...{ needs, request, observations, startedAt, communication, access, scope, configuration },
+    needs,
+    request,
+    observations,
+    startedAt,
+    communication,
+    access,
+    scope,
+    configuration,
     checkpoints: execution?.stages ? new BriefingStageStore(execution.stages) : ownCheckpoints,
     retries: execution?.retries ?? allowance.retries,
     recoveryScope: allowance.recoveryScope,

@@ -81,9 +81,15 @@ export async function researchMeeting(
   const answers = new AnswerCheck(generation, { runId, meeting, evidence })
   try {
     const result = await runPass(generation, {
-      ...{ stage: 'research', parts: inputFingerprint, runId, keep: 'until-published' },
+      stage: 'research',
+      parts: inputFingerprint,
+      runId,
+      keep: 'until-published',
       prompt: meetingResearchPrompt({
-        ...{ localDate, runId, meeting, evidence },
+        localDate,
+        runId,
+        meeting,
+        evidence,
         ...(update && { update }),
       }),
       repairPrompt: (observed) =>

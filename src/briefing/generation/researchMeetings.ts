@@ -91,7 +91,11 @@ async function tryResearch(
   const newMail = mail.changed.get(meeting.meetingId)
   try {
     return await researchMeeting(generation, {
-      ...{ meeting, evidence, inputFingerprint, newMail, mailCheckedAt: mail.checkedAt },
+      meeting,
+      evidence,
+      inputFingerprint,
+      newMail,
+      mailCheckedAt: mail.checkedAt,
       ...(prior && { prior }),
       isRewrite: isReusable && !mail.hasFailed && !newMail,
     })
@@ -148,7 +152,8 @@ function preparationOf(
   const communicationRevision = isNew ? communication.revision : earlier?.communicationRevision
   const hadContent = earlier?.status === 'ready' || earlier?.contentReady === true
   return {
-    ...{ inputFingerprint, scopeFingerprint: scope },
+    inputFingerprint,
+    scopeFingerprint: scope,
     ...(communicationRevision && { communicationRevision }),
     preparedAt: (!isNew && earlier?.preparedAt) || needs.clock.now().toISOString(),
     checkedAt: researched?.sourceCheckedAt ?? earlier?.checkedAt ?? startedAt,

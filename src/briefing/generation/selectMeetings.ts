@@ -49,7 +49,9 @@ export class Discovery {
       updatedAt: startedAt,
       sourceCheckedAt: startedAt,
       sourceRunId: 'verified-discovery',
-      ...{ prompt: '', assistantText: '', sources: [] },
+      prompt: '',
+      assistantText: '',
+      sources: [],
       calendarReadObserved: true,
       mailReadConnectorIds: [],
     })

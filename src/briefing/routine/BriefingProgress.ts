@@ -114,7 +114,9 @@ export class BriefingProgress {
 
   failCalendarTarget(targetId: string, problem: RoutineProblem, now: Date) {
     this.outcomes.set(targetId, {
-      ...{ targetId, problem, outcome: 'failed' },
+      targetId,
+      problem,
+      outcome: 'failed',
       observedAt: now.toISOString(),
       counts: { sourceAccounts: 1 },
     })

@@ -30,7 +30,8 @@ export function briefingCheck({ briefings, calendar }: Sources): CompletionCheck
         const claimed = receipt.outputRevisions?.[target]
         const revisions = accountTargets.includes(target)
           ? accountRevisions(accounts, {
-              ...{ target, profile: occurrence.requestedProfile },
+              target,
+              profile: occurrence.requestedProfile,
               observedAt: receipt.targetObservedAt?.[target],
             })
           : outputReferences.includes(target)
@@ -88,7 +89,12 @@ function accountRevision(
     .toSorted((one, other) => (one.refreshedAt < other.refreshedAt ? 1 : -1))[0]?.timezone
   if (isWholeAccountIssue(issue) || !timezone) return undefined
   return calendarEvidenceRevision({
-    ...{ accountId, identityKey, observedAt, timezone, events, runProfile: profile },
+    accountId,
+    identityKey,
+    observedAt,
+    timezone,
+    events,
+    runProfile: profile,
     range: { from, to },
   })
 }

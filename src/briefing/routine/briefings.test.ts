@@ -294,7 +294,9 @@ test('a briefing that no routine makes is made in one call, and a second one goe
   const guests = ['ada', 'ben', 'clara']
   const { model, generate, store } = await open(guests)
   const request = {
-    ...{ localDate: today, rebuild: false, runProfile: defaultRunProfile('anthropic') },
+    localDate: today,
+    rebuild: false,
+    runProfile: defaultRunProfile('anthropic'),
     signal: new AbortController().signal,
   }
   model.scripts.research = (given) => {

@@ -143,7 +143,10 @@ test.each([
 
 const event = { id: 'a', ...times }
 const empty = {
-  ...{ accessRole: 'owner', summary: 'Anna', timeZone: zone, updated: '2030-05-01T09:00:00Z' },
+  accessRole: 'owner',
+  summary: 'Anna',
+  timeZone: zone,
+  updated: '2030-05-01T09:00:00Z',
 }
 
 test.each([

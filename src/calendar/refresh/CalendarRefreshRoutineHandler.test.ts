@@ -22,7 +22,9 @@ async function openHandler(...given: Parameters<typeof openCalendar>) {
       const deadlineAt = clock.now().getTime() + 600_000
       const execution = { deadlineAt, now: () => clock.now(), retries: new RetryAllowance() }
       return handler.run({
-        ...{ targetIds: [range.from, range.to], runProfile, onProgress() {} },
+        targetIds: [range.from, range.to],
+        runProfile,
+        onProgress() {},
         signal: new AbortController().signal,
         ...request,
         execution,

@@ -33,9 +33,15 @@ export class CalendarRefreshRoutineHandler implements RoutineHandler {
     const { signal, execution, runProfile, onProgress } = request
     const report = (completed: number, total: number, message: string) =>
       onProgress({
-        ...{ phase: 'collecting', completed, total, message, currentStep: 'Calendar Refresh' },
+        phase: 'collecting',
+        completed,
+        total,
+        message,
+        currentStep: 'Calendar Refresh',
         work: {
-          ...{ completed, total, unit: 'accounts' },
+          completed,
+          total,
+          unit: 'accounts',
           scopeRevision: `${range.from}/${range.to}`,
           scopeLabel: `${range.from} – ${range.to}`,
         },
@@ -43,7 +49,10 @@ export class CalendarRefreshRoutineHandler implements RoutineHandler {
     let refresh: CalendarRefreshResult
     try {
       refresh = await calendar.refresh({
-        ...{ range, runProfile, signal, execution },
+        range,
+        runProfile,
+        signal,
+        execution,
         collectionOperation: execution.sourceOperation,
         ...(accountKeys.length > 0 && { accountKeys }),
         onProgress: (done, total) =>

@@ -12,8 +12,10 @@ import type { AcquisitionScope } from '../../shared/node/supervision/acquisition
 const hour = 60 * 60_000
 const at = (index: number) => new Date(Date.now() + index * 60_000)
 const makeEvent = (index: number) => ({
-  ...{ id: `event-${index}`, summary: `Meeting ${index}` },
-  ...{ start: at(index).toISOString(), end: at(index + 1).toISOString() },
+  id: `event-${index}`,
+  summary: `Meeting ${index}`,
+  start: at(index).toISOString(),
+  end: at(index + 1).toISOString(),
 })
 const failure = (status: number, headers = {}) =>
   Object.assign(new Error(`Request failed with status ${status}`), { status, headers })
@@ -153,7 +155,8 @@ test('a work reads the accounts that its first turn has found', async () => {
   let admitted: AcquisitionScope | undefined
   const capture = async (_: string, scope: AcquisitionScope) => (admitted ??= scope)
   const execution = {
-    ...{ now: () => clock.now(), deadlineAt: clock.now().getTime() + hour },
+    now: () => clock.now(),
+    deadlineAt: clock.now().getTime() + hour,
     retries: new RetryAllowance(),
     acquisitionScopes: { capture, resolveCalendar: () => Promise.reject(new Error('Not asked')) },
   }

@@ -107,8 +107,12 @@ export class CalendarRefreshService {
     const { signal, execution, runProfile, accountKeys, collectionOperation } = request
     const { commitGuard, sourceOperation = null } = execution ?? {}
     const scope = JSON.stringify([
-      ...[timezone, range, runProfile, accountKeys?.toSorted() ?? null],
-      ...[collectionOperation ?? null, sourceOperation],
+      timezone,
+      range,
+      runProfile,
+      accountKeys?.toSorted() ?? null,
+      collectionOperation ?? null,
+      sourceOperation,
     ])
     while (this.#pending) {
       const { ended, ...asked } = this.#pending

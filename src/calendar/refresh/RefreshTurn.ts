@@ -60,7 +60,10 @@ export class RefreshTurn {
     }
     return {
       ...this.#source(),
-      ...{ outcome: 'yielded', summary: 'Calendar progress saved.', counts, problem: null },
+      outcome: 'yielded',
+      summary: 'Calendar progress saved.',
+      counts,
+      problem: null,
       failedTargetIds: [],
       completedTargetIds: idsOf(this.outcomes, 'completed'),
       continuation: {
@@ -125,7 +128,9 @@ export class RefreshTurn {
     const earlier = this.#request.continuation?.sourceObservations ?? []
     return {
       sourceObservations: [...earlier, ...sourceObservations],
-      ...{ effectiveProfile, fallbackReason, outputReferences: ['calendar'] },
+      effectiveProfile,
+      fallbackReason,
+      outputReferences: ['calendar'],
     }
   }
 
@@ -142,13 +147,19 @@ export class RefreshTurn {
         throw new ProductError('validation-failed', message)
       }
       return {
-        ...{ targetId: this.#targetOf(accountId), observedAt, problem },
+        targetId: this.#targetOf(accountId),
+        observedAt,
+        problem,
         outcome: problem ? 'failed' : 'completed',
         counts: { events: refresh.accountEventCounts[accountId] ?? 0 },
       }
     }
     const missed = (targetId: string, problem: RoutineProblem): TargetOutcome => ({
-      ...{ targetId, observedAt: now, outcome: 'failed', counts: {}, problem },
+      targetId,
+      observedAt: now,
+      outcome: 'failed',
+      counts: {},
+      problem,
     })
     const found = [
       ...completedAccounts.map((accountId) => observed(accountId, null)),

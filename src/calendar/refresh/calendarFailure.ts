@@ -32,7 +32,8 @@ export function failureOfScan(
 ): CalendarAccountFailure {
   const { code, stage, retryNotBefore } = failure ?? {}
   return {
-    ...{ accountId, connectorId },
+    accountId,
+    connectorId,
     code: code ? failureCodes[code] : 'incomplete-coverage',
     stage: stage === 'read' || stage === 'storage' ? stage : 'scan',
     ...(retryNotBefore && { retryNotBefore }),
@@ -47,7 +48,10 @@ export function failureOfError(
 ): CalendarAccountFailure {
   const { retryNotBefore } = classifySourceFailure(error, 'read')
   return {
-    ...{ accountId, connectorId, stage, code: codeOf(error, stage) },
+    accountId,
+    connectorId,
+    stage,
+    code: codeOf(error, stage),
     ...(retryNotBefore && { retryNotBefore }),
   }
 }

@@ -5,7 +5,11 @@ import { calendarAccountTarget } from './calendarTarget.ts'
 
 test('a refresh is proved by the newer copy of an account whose address became known', async () => {
   const copy = (identityKey: string, from: string, to: string, refreshedAt: string) => ({
-    ...{ accountId: 'work', identityKey, events: [], lastAttemptAt: null, issue: null },
+    accountId: 'work',
+    identityKey,
+    events: [],
+    lastAttemptAt: null,
+    issue: null,
     coverage: [{ range: { from, to }, timezone: 'UTC', refreshedAt, complete: true }],
   })
   const accounts = {

@@ -26,7 +26,9 @@ export async function performRefresh(context: RefreshContext): Promise<CalendarR
   const observedAt = clock.now().toISOString()
   const failures = unavailable.map(
     ({ accountId, connectorId, isBlocked }): CalendarAccountFailure => ({
-      ...{ accountId, connectorId, stage: 'scan' },
+      accountId,
+      connectorId,
+      stage: 'scan',
       code: isBlocked ? 'policy-blocked' : 'source-unavailable',
     }),
   )
@@ -76,7 +78,9 @@ function summarize(
     }),
     accounts,
     events: counts.reduce((sum, [, count]) => sum + count, 0),
-    ...{ completedAccounts, failed, remainingAccounts },
+    completedAccounts,
+    failed,
+    remainingAccounts,
     deferredAccounts: outcomes.flatMap(({ account: { accountId }, problem }) =>
       problem ? [{ accountId, problem }] : [],
     ),

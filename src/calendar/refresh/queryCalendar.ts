@@ -33,7 +33,9 @@ export function queryCalendar(
       ? Date.parse(refreshedAt) > now.getTime()
       : freshnessExpired('calendar-refresh', refreshedAt, now))
   return {
-    ...{ range, timezone, today },
+    range,
+    timezone,
+    today,
     events: accounts.flatMap(({ accountId, identityKey }) =>
       (states[identityKey]?.events ?? [])
         .filter(isInRange)

@@ -41,7 +41,9 @@ export async function refreshAccount(
   const { request, clock, heldOff } = context
   const { execution, runProfile, signal } = request
   const failEarly = (failure: CalendarAccountFailure): AccountOutcome => ({
-    ...{ account: listed, status: 'failed', failures: [failure] },
+    account: listed,
+    status: 'failed',
+    failures: [failure],
     observedAt: clock.now().toISOString(),
   })
   const { accountId } = listed
@@ -107,8 +109,12 @@ class AccountRead {
     await this.#assertListed()
     const { effectiveProfile = null, fallbackReason = null } = coverage.collection ?? {}
     return {
-      ...{ account: this.#account, status: 'completed', observedAt: coverage.refreshedAt },
-      ...{ events: events.length, effectiveProfile, fallbackReason },
+      account: this.#account,
+      status: 'completed',
+      observedAt: coverage.refreshedAt,
+      events: events.length,
+      effectiveProfile,
+      fallbackReason,
     }
   }
 
@@ -123,14 +129,21 @@ class AccountRead {
       account.identityKey,
       (state) =>
         applyCalendarScan(state, {
-          ...{ account, result, range, timezone, refreshedAt, profile },
+          account,
+          result,
+          range,
+          timezone,
+          refreshedAt,
+          profile,
           ...(operation && { operation }),
         }),
       () => assertCurrent(request),
     )
     const { complete, continuation, failure, effectiveProfile, fallbackReason } = result
     const outcome = {
-      ...{ account, events: result.events.length, observedAt: refreshedAt },
+      account,
+      events: result.events.length,
+      observedAt: refreshedAt,
       ...(effectiveProfile && { effectiveProfile }),
       ...(fallbackReason !== undefined && { fallbackReason }),
     }
@@ -176,7 +189,8 @@ class AccountRead {
     const { now, deadlineAt, retries, recoveryStrategy } = request.execution
     const timeoutMs = remainingTime(accountMs, request.execution)
     const execution = {
-      ...{ now, retries },
+      now,
+      retries,
       deadlineAt: Math.min(deadlineAt, now().getTime() + accountMs),
       ...(recoveryStrategy && { recoveryStrategy }),
     }

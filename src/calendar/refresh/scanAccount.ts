@@ -75,7 +75,12 @@ async function scanWithCheckpoints(
   let savedAt: string | undefined
 
   const scan: CalendarScanRequest = {
-    ...{ account, range, timezone, runProfile, signal, execution },
+    account,
+    range,
+    timezone,
+    runProfile,
+    signal,
+    execution,
     ...(stored?.unreadable && { unreadable: stored.unreadable }),
     async onCheckpoint(progress) {
       if (!(await isListed(context, account))) throw accessChanged()
@@ -84,7 +89,8 @@ async function scanWithCheckpoints(
         identityKey,
         (state) => ({
           ...state,
-          ...{ accountId, connectorId },
+          accountId,
+          connectorId,
           scanCheckpoint: { scope, updatedAt, progress },
         }),
         () => assertCurrent({ ...request, signal }),

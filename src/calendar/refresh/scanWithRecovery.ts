@@ -57,7 +57,9 @@ export async function scanWithRecovery(
   } catch (error) {
     if (signal.aborted || error instanceof WorkspaceSaveError) throw error
     diagnostics.capture('calendar.refresh-issue', error, {
-      ...{ resource: 'calendar', stage: 'scan', outcome: 'partial' },
+      resource: 'calendar',
+      stage: 'scan',
+      outcome: 'partial',
     })
     const again = classifySourceFailure(error, 'scan')
     return { ...first, failure: again.code === 'run-limit' ? (failure ?? again) : again }

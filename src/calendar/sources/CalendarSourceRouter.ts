@@ -60,7 +60,9 @@ export class CalendarSourceRouter implements CalendarSource {
       } catch (error) {
         if (signal.aborted || mustEnd(error)) throw error
         diagnostics.capture('calendar.refresh-issue', error, {
-          ...{ resource: 'calendar', stage: 'scan', outcome: 'partial' },
+          resource: 'calendar',
+          stage: 'scan',
+          outcome: 'partial',
           provider: calendarProvider(account),
         })
         failure = error

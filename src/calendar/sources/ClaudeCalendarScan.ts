@@ -93,7 +93,8 @@ export class ClaudeCalendarScan {
     this.#progress = checkScanProgress({
       ...this.#progress,
       ...mergeCalendarEvents(this.#progress, slice, read, timezone),
-      ...{ pendingSlices, complete },
+      pendingSlices,
+      complete,
     })
     await onCheckpoint?.(this.#progress)
     diagnostics.emit('calendar.scan-progress', {
@@ -131,7 +132,11 @@ function isWithin(inner: CalendarRange, outer: CalendarRange) {
 function newProgress({ account, range }: CalendarScanRequest): CalendarScanProgress {
   return {
     sourceIdentityKey: account.identityKey,
-    ...{ events: [], cancelled: [], cursor: null, offset: 0, complete: false },
+    events: [],
+    cancelled: [],
+    cursor: null,
+    offset: 0,
+    complete: false,
     pendingSlices: [freshCalendarSlice(range)],
   }
 }

@@ -136,8 +136,11 @@ export class CodexCalendarScan {
     const input =
       account.connectorId === 'google-calendar'
         ? {
-            ...{ time_min: begin, time_max: end, timezone_str: timezone },
-            ...{ max_results: size, next_page_token: cursor },
+            time_min: begin,
+            time_max: end,
+            timezone_str: timezone,
+            max_results: size,
+            next_page_token: cursor,
           }
         : { query: '', filters: { start: begin, end }, size, from_index: offset, cursor }
     const toolName = tools[account.connectorId]
@@ -206,7 +209,11 @@ const unusableOutput: SourceFailure = { stage: 'scan', code: 'invalid-output', c
 function emptyProgress({ identityKey }: CalendarAccount): CalendarScanProgress {
   return {
     sourceIdentityKey: identityKey,
-    ...{ events: [], cancelled: [], cursor: null, offset: 0, complete: false },
+    events: [],
+    cancelled: [],
+    cursor: null,
+    offset: 0,
+    complete: false,
   }
 }
 

@@ -157,7 +157,9 @@ export class SliceRuns {
         answer.configuration = await configureRun(registry, runProfile, workspacePath)
         if (stageSignal.aborted) throw new ProductError('cancelled', 'Calendar refresh cancelled.')
         return registry.start({
-          ...{ runId, workspaceId, workspacePath },
+          runId,
+          workspaceId,
+          workspacePath,
           mode: 'calendar-refresh',
           runConfiguration: answer.configuration,
           requiredCapabilities: ['calendar.search'],

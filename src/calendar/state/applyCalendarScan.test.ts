@@ -14,10 +14,21 @@ function makeEvents(names: string[], fields: Partial<CalendarEvent> = {}) {
     const [day, id = ''] = name.split(' ')
     const date = `2030-05-${day!.padStart(2, '0')}`
     return {
-      ...{ eventKey: name, accountId: 'google', calendarId: 'primary', providerEventId: id },
-      ...{ title: name, allDay: false, timezone: 'Europe/Berlin', location: null, attendees: [] },
-      ...{ start: `${date}T08:00:00Z`, end: `${date}T09:00:00Z`, recurring: false },
-      ...{ joinUrl: null, openUrl: null, sourceIdentityKey: 'claude' },
+      eventKey: name,
+      accountId: 'google',
+      calendarId: 'primary',
+      providerEventId: id,
+      title: name,
+      allDay: false,
+      timezone: 'Europe/Berlin',
+      location: null,
+      attendees: [],
+      start: `${date}T08:00:00Z`,
+      end: `${date}T09:00:00Z`,
+      recurring: false,
+      joinUrl: null,
+      openUrl: null,
+      sourceIdentityKey: 'claude',
       ...fields,
     }
   })
@@ -27,13 +38,24 @@ const stored = makeEvents(['2 lunch', '3 review', '20 board'])
 
 async function apply(result: Partial<CalendarScanResult>, events = stored) {
   const state: CalendarAccountState = {
-    ...{ identityKey: 'identity-1', events, coverage: [], lastAttemptAt: null, issue: null },
+    identityKey: 'identity-1',
+    events,
+    coverage: [],
+    lastAttemptAt: null,
+    issue: null,
   }
   return applyCalendarScan(state, {
-    ...{ account, range, timezone: 'Europe/Berlin', refreshedAt: '2030-05-01T08:00:00.000Z' },
+    account,
+    range,
+    timezone: 'Europe/Berlin',
+    refreshedAt: '2030-05-01T08:00:00.000Z',
     profile: defaultRunProfile('anthropic'),
     result: {
-      ...{ sourceIdentityKey: 'claude', events: [], cancelled: [], cursor: null, offset: 0 },
+      sourceIdentityKey: 'claude',
+      events: [],
+      cancelled: [],
+      cursor: null,
+      offset: 0,
       complete: true,
       ...result,
     },
@@ -71,7 +93,9 @@ test.each([
   {
     name: 'an unfinished read with another AI changes nothing',
     result: {
-      ...{ complete: false, sourceIdentityKey: 'chatgpt', cancelled },
+      complete: false,
+      sourceIdentityKey: 'chatgpt',
+      cancelled,
       events: makeEvents(['4 visit'], { sourceIdentityKey: 'chatgpt' }),
     },
     titles: ['2 lunch', '3 review', '20 board'],

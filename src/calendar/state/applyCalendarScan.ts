@@ -46,7 +46,9 @@ export async function applyCalendarScan(
   )
   return {
     ...state,
-    ...{ accountId, connectorId, events },
+    accountId,
+    connectorId,
+    events,
     coverage: [...others, coverage].slice(-mostCoverage),
     lastAttemptAt: refreshedAt,
     issue: isFine ? null : calendarIssues.incomplete,

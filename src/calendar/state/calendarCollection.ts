@@ -27,8 +27,17 @@ export function calendarCollectionScope(collection: CalendarCollection) {
   const { providerId, connectionId = null, accountScope = null } = profile
   return sha256Hex(
     JSON.stringify([
-      ...[operation, account.accountId, account.identityKey, range.from, range.to, timezone],
-      ...[providerId, connectionId, accountScope, profile.modelId, profile.reasoningOptionId],
+      operation,
+      account.accountId,
+      account.identityKey,
+      range.from,
+      range.to,
+      timezone,
+      providerId,
+      connectionId,
+      accountScope,
+      profile.modelId,
+      profile.reasoningOptionId,
     ]),
   )
 }

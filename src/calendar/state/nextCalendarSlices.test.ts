@@ -40,8 +40,16 @@ test.each<{ name: string; read: Partial<CalendarSliceRead>; next: string[] }>([
   const slices = nextCalendarSlices(
     slice,
     {
-      ...{ events: [], cancelled: [], recognized: true, unresolved: 0, unreadable: [] },
-      ...{ hasMore: false, continuation: null, complete: false, confirmed: true, skipped: [] },
+      events: [],
+      cancelled: [],
+      recognized: true,
+      unresolved: 0,
+      unreadable: [],
+      hasMore: false,
+      continuation: null,
+      complete: false,
+      confirmed: true,
+      skipped: [],
       ...read,
     },
     'Europe/Berlin',

@@ -161,7 +161,10 @@ export class AttachmentRegistry {
     const { id, title, path, frontmatter, markdown } = await this.#needs.memory.read(documentId)
     const text = `---\n${JSON.stringify(frontmatter, null, 2)}\n---\n${markdown}`
     return {
-      ...{ id, kind: 'memory', label: cutText(title, 240), detail: cutText(path, 500) },
+      id,
+      kind: 'memory',
+      label: cutText(title, 240),
+      detail: cutText(path, 500),
       content: cutText(text, longestMemory),
       truncated: text.length > longestMemory,
       ...plainText,

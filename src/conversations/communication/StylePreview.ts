@@ -88,7 +88,11 @@ export class StylePreview {
     const workspacePath = await mkdtemp(join(tmpdir(), 'tav-style-preview-'))
     try {
       const { text, configuration } = await runAiStage(registry, {
-        ...{ workspaceId, workspacePath, profile, signal, timeoutMs },
+        workspaceId,
+        workspacePath,
+        profile,
+        signal,
+        timeoutMs,
         mode: 'communication-preview',
         prompt: previewScenarioPrompt,
         communication: { preferences, overrides: '', revision: 'preview' },

@@ -30,9 +30,13 @@ async function startConversation() {
     answer: (ending: unknown) => answer(ending),
     enqueue: (prompt: string, contexts: { label: string }[] = []) =>
       request('runtime.queue.enqueue', {
-        ...{ conversationId, runProfile, prompt },
+        conversationId,
+        runProfile,
+        prompt,
         contexts: contexts.map((context) => ({
-          ...{ id: context.label, kind: 'file' as const, detail: 'Text' },
+          id: context.label,
+          kind: 'file' as const,
+          detail: 'Text',
           ...context,
         })),
       }),
@@ -120,7 +124,9 @@ test('a message is not left behind when the answer ends while its files are stil
       })
       return contexts.map((context) => ({
         ...context,
-        ...{ content: 'Twelve boats', mediaType: 'text/plain', encoding: 'utf8' },
+        content: 'Twelve boats',
+        mediaType: 'text/plain',
+        encoding: 'utf8',
         truncated: false,
       }))
     },

@@ -38,8 +38,11 @@ test('what is said in a conversation is shown, kept, and frees the way for the n
   await store.create(makeConversationRecord({ providerSessions: [earlier, other] }))
   const lease = { release: vi.fn() }
   const profile = {
-    ...{ providerId: 'anthropic', connectionId: 'anthropic-claude', accountScope: 'ada' },
-    ...{ modelId: null, reasoningOptionId: null },
+    providerId: 'anthropic',
+    connectionId: 'anthropic-claude',
+    accountScope: 'ada',
+    modelId: null,
+    reasoningOptionId: null,
   }
   activeRuns.begin(makeActiveRun({ profile, lease }), user.text)
   const events = makeRun('run-1', [
@@ -71,8 +74,11 @@ test('what is said in a conversation is shown, kept, and frees the way for the n
   expect(stored.metadata.providerSessions).toEqual([
     other,
     {
-      ...{ providerId: 'anthropic', connectionId: 'anthropic-claude', accountScope: 'ada' },
-      ...{ sessionId: 'session-2', historyRunId: 'run-1' },
+      providerId: 'anthropic',
+      connectionId: 'anthropic-claude',
+      accountScope: 'ada',
+      sessionId: 'session-2',
+      historyRunId: 'run-1',
     },
   ])
 })

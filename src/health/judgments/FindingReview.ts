@@ -203,18 +203,25 @@ export class FindingReview {
     const { timeoutMs, maxTurns } = AgentRunBudgets[stage]
     const { text, value, configuration } = await runAiStage(registry, {
       ...place,
-      ...{ signal, stage },
+      signal,
+      stage,
       mode: 'health-adjudication',
       timeoutMs: remainingTime(timeoutMs, this.#request),
       execution: { maxTurns, toolFree: true },
       outputSchema: jsonSchemaOfOutput(),
       acceptsWords: true,
       prompt: buildAdjudicationPrompt({
-        ...{ findings, subjects, targets, issues, isExpanded, recovery },
+        findings,
+        subjects,
+        targets,
+        issues,
+        isExpanded,
+        recovery,
       }),
     })
     const pass: Pass = {
-      ...{ text, value },
+      text,
+      value,
       effectiveProfile: configuration?.effective ?? null,
       fallbackReason: configuration?.fallbackReason ?? null,
       ...(isExpanded && !recovery.size && { expandedFinding: findings[0]!.fingerprint }),

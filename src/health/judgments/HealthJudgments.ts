@@ -99,8 +99,12 @@ export class HealthJudgments {
     const { worker, memory, adjudicator, scans } = this.#needs
     const { reviewed, recovery } = await this.#planReview(findings, options.isChosen)
     const outcome: JudgmentOutcome = {
-      ...{ judged: [], incomplete: [], failures: [], unverified: [] },
-      ...{ effectiveProfile: null, fallbackReason: null },
+      judged: [],
+      incomplete: [],
+      failures: [],
+      unverified: [],
+      effectiveProfile: null,
+      fallbackReason: null,
     }
     if (!reviewed.length) return outcome
     const count = reviewed.length === 1 ? '1 candidate is' : `${reviewed.length} candidates are`

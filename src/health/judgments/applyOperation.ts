@@ -73,7 +73,10 @@ export function withRelation(
   const isMeeting = kind === 'meeting'
   const section = [
     ...(isMeeting ? [`## Addendum — ${new Date().toISOString()}`, ''] : []),
-    ...['## Related', '', `- ${memoryLinkText(target)}`, ''],
+    '## Related',
+    '',
+    `- ${memoryLinkText(target)}`,
+    '',
   ]
   const lineEnd = lineEndOf(text)
   const added = text + lineEnd.repeat(/\n$/.test(text) ? 1 : 2) + section.join(lineEnd)

@@ -114,7 +114,12 @@ function describeFinding(
     subjects.some((subject) => subject.path === path && subject.revision === revision),
   )
   return {
-    ...{ fingerprint, ruleId, title, explanation, linkTarget, referenceCount },
+    fingerprint,
+    ruleId,
+    title,
+    explanation,
+    linkTarget,
+    referenceCount,
     subjectsComplete: subjects.length <= mostListed,
     subjects: subjects.slice(0, mostListed),
     evidence: evidenceItems(finding).slice(0, mostListed),

@@ -35,7 +35,11 @@ export function isCompletelyPacked({ subjects }: HealthFinding, packed: PackedDo
 export function describeDocument(document: MemoryDocument, longestText: number) {
   const { id, path, revision, kind, title, frontmatter, markdown } = document
   return {
-    ...{ id, path, revision, kind, title },
+    id,
+    path,
+    revision,
+    kind,
+    title,
     structuredFields: summarizeRecordFields(frontmatter),
     markdown: cutText(markdown, longestText),
     markdownComplete: markdown.length <= longestText,

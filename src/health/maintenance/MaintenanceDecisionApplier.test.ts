@@ -13,15 +13,36 @@ import type { TaskControls } from './TaskControls.ts'
 
 const at = '2030-05-01T08:00:00Z'
 const task: Obligation = {
-  ...{ schemaVersion: 1, recordRole: 'obligation', obligationId: 'task', text: 'Send the figures' },
-  ...{ scope: 'personal', direction: 'self_assigned', counterparty: null, project: null },
-  ...{ origin: 'user_added', state: 'open', closedAt: null, dismissedAt: null },
-  ...{ committedAt: at, noticedAt: at, updatedAt: at, due: null, scheduledFor: null },
+  schemaVersion: 1,
+  recordRole: 'obligation',
+  obligationId: 'task',
+  text: 'Send the figures',
+  scope: 'personal',
+  direction: 'self_assigned',
+  counterparty: null,
+  project: null,
+  origin: 'user_added',
+  state: 'open',
+  closedAt: null,
+  dismissedAt: null,
+  committedAt: at,
+  noticedAt: at,
+  updatedAt: at,
+  due: null,
+  scheduledFor: null,
   sources: [
     {
-      ...{ sourceId: 'source', kind: 'user-entry', occurredAt: at, quote: 'Send the figures' },
-      ...{ label: 'Added by you', fingerprint: 'c'.repeat(64), connectorId: null },
-      ...{ providerId: null, providerItemId: null, documentId: null, documentRevision: null },
+      sourceId: 'source',
+      kind: 'user-entry',
+      occurredAt: at,
+      quote: 'Send the figures',
+      label: 'Added by you',
+      fingerprint: 'c'.repeat(64),
+      connectorId: null,
+      providerId: null,
+      providerItemId: null,
+      documentId: null,
+      documentRevision: null,
     },
   ],
 }
@@ -41,7 +62,11 @@ async function openApplier() {
   const changes = new AcceptedChanges({ memory, store, notesPath: join(workspace, 'notes') })
   const ports: HealthPorts = {}
   const applier = new MaintenanceDecisionApplier({
-    ...{ workspaceId, memory, store, changes, ports },
+    workspaceId,
+    memory,
+    store,
+    changes,
+    ports,
     signal: new AbortController().signal,
     reviews: { remember: async () => {} },
     announce() {},

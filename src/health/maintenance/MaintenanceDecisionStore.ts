@@ -171,7 +171,8 @@ export class MaintenanceDecisionStore implements Omit<ReviewDecisions, 'settleRe
           ...decision,
           ...unanswered,
           // What was checked before the answer says nothing of the memory now.
-          ...{ lastRefresh: undefined, automaticRefresh: undefined },
+          lastRefresh: undefined,
+          automaticRefresh: undefined,
           decisionId: crypto.randomUUID(),
           disposition: 'pending' as const,
           // The next answer is for the evidence of now: otherwise it would be asked for every time.

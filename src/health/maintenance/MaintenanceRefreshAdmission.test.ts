@@ -33,7 +33,10 @@ async function openRechecks(
   const { clock, store: routines, scheduler, execution } = scheduling
   const store = new MaintenanceDecisionStore({ workspace, clock, today: () => '2030-05-01' })
   checks = new MaintenanceRefreshAdmission({
-    ...{ workspaceId, clock, memory, routines },
+    workspaceId,
+    clock,
+    memory,
+    routines,
     decisions: store,
   })
   const given = { memory, workspaceId }
@@ -65,7 +68,10 @@ async function openRechecks(
   }
   const pass = () => clock.advance(halfMinute)
   return {
-    ...{ store, memory, rechecks, pass },
+    store,
+    memory,
+    rechecks,
+    pass,
     async edit(id: string, text: string) {
       await write(`Notes/${id}.md`, note(id) + text)
       await memory.rebuildDerivedState()

@@ -34,7 +34,10 @@ function hashMeaning(decision: MaintenanceDecision) {
     ({ documentId, revision }) => `${documentId} ${revision}`,
   )
   return hashCanonicalJson([
-    ...[workspaceId, review.suffix, ruleVersion, proposedOperations],
+    workspaceId,
+    review.suffix,
+    ruleVersion,
+    proposedOperations,
     [...new Set(subjects)].sort(),
     evidence,
   ])

@@ -4,10 +4,19 @@ import type { RoutineIssue } from '../../shared/records/routineOverview.ts'
 import { repairRecoveryEvidence } from './repairRecoveryEvidence.ts'
 
 const notice: RoutineIssue = {
-  ...{ id: 'notice', workspaceId: 'harbor', routineId: 'memory-tidy-daily', occurrenceId: 'run' },
-  ...{ stepId: 'maintenance-checkpoint', code: 'repair-failed', summary: 'A repair failed.' },
-  ...{ targetIds: [], retryable: true, occurrenceCount: 1, recovering: false },
-  ...{ firstSeenAt: '2030-05-01T08:00:00Z', lastSeenAt: '2030-05-01T08:00:00Z' },
+  id: 'notice',
+  workspaceId: 'harbor',
+  routineId: 'memory-tidy-daily',
+  occurrenceId: 'run',
+  stepId: 'maintenance-checkpoint',
+  code: 'repair-failed',
+  summary: 'A repair failed.',
+  targetIds: [],
+  retryable: true,
+  occurrenceCount: 1,
+  recovering: false,
+  firstSeenAt: '2030-05-01T08:00:00Z',
+  lastSeenAt: '2030-05-01T08:00:00Z',
   automaticRetryAt: null,
 }
 

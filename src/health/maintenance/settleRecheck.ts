@@ -49,8 +49,11 @@ export async function settleRecheck(
       const { occurrenceId } = run
       const { outcome, checkedTargets, totalTargets } = refresh
       const lastRefresh: DecisionRefresh = {
-        ...{ occurrenceId, checkedAt: clock.now().toISOString() },
-        ...{ outcome, checkedTargets, totalTargets },
+        occurrenceId,
+        checkedAt: clock.now().toISOString(),
+        outcome,
+        checkedTargets,
+        totalTargets,
       }
       await store.noteRefresh([{ expected: decision, state: { lastRefresh } }])
       text ??= describeRecheckOutcome(lastRefresh)

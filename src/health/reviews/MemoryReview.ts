@@ -95,7 +95,8 @@ export class MemoryReview {
   #work(items: Batch[]) {
     const { signal, mostAtATime } = this.#request
     return runKeyedWorkLanes({
-      ...{ items, signal },
+      items,
+      signal,
       keys: ({ keys }) => keys,
       allowExtra: () => mostAtATime === undefined && this.#timeLeft() > 0 && !this.#isStopped,
       acquireExtra: this.#acquireExtra,
@@ -171,7 +172,11 @@ export class MemoryReview {
       return parsed
     }
     const answer = await askReviewer(this.#place, {
-      ...{ routineId, deadlineAt, now, signal, correction },
+      routineId,
+      deadlineAt,
+      now,
+      signal,
+      correction,
       documents: asked,
       onAnswer: async (answer) => {
         await take(answer)
@@ -234,7 +239,9 @@ export class MemoryReview {
       if (known && !retryNotBefore && (saysLittle || known.code === code)) continue
       const observedAt = new Date().toISOString()
       this.#failures.set(targetId, {
-        ...{ targetId, code, observedAt },
+        targetId,
+        code,
+        observedAt,
         ...(retryNotBefore && { retryNotBefore }),
       })
     }

@@ -41,14 +41,19 @@ export class MemoryReviewRunner implements MemoryReviewer {
     if (timeLeft(request) < timeoutMs + marginMs) {
       const pending = documents.filter(({ id }) => !settledTargetIds.includes(id))
       return {
-        ...{ judgments: [], failures: [], connectorReads: 0 },
+        judgments: [],
+        failures: [],
+        connectorReads: 0,
         pendingTargetIds: pending.map(({ id }) => id),
         effectiveProfile: profile,
-        ...{ fallbackReason: null, issueCode: null, partialReason: null },
+        fallbackReason: null,
+        issueCode: null,
+        partialReason: null,
       }
     }
     const [configuration, mail] = await runRoutineStage({
-      ...{ signal, timeoutMs },
+      signal,
+      timeoutMs,
       work: () =>
         Promise.all([configureRun(registry, profile, workspacePath), this.#openMail(request)]),
     })

@@ -69,7 +69,9 @@ export async function askReviewer(
     : Date.now() + Math.max(0, longestMs - lastWordsMs)
   const answer = new ReviewEvents(mail !== undefined)
   return runRuntimeStage({
-    ...{ stage, signal, timeoutMs },
+    stage,
+    signal,
+    timeoutMs,
     cancel: () => registry.cancel(runId),
     completionGrace: { maxMs, idleMs: longestSilenceMs },
     progressGrace: { maxMs, remainingMs: () => answer.researchTimeLeft(longestResearchMs) },
@@ -79,18 +81,24 @@ export async function askReviewer(
       const remainingReads = isRepair ? 0 : (mail?.evidence.remainingReads ?? 0)
       const { allowedConnectorTools, externalAccounts } = (remainingReads && mail) || noMail
       return registry.start({
-        ...{ runId, workspaceId, workspacePath },
+        runId,
+        workspaceId,
+        workspacePath,
         mode: 'routine',
         routineExecution: { maxTurns, toolFree: isRepair, researchDeadlineAt },
         usageContext: { stage: usageStages[question.routineId], attempt: isRepair ? 1 : 0 },
         // It only judges: what it finds right is done afterwards, where the user can undo it.
         requiredCapabilities: isRepair ? [] : ['memory.read'],
         connectorDiscoveryEnabled: remainingReads > 0,
-        ...{ allowedConnectorTools, externalAccounts },
+        allowedConnectorTools,
+        externalAccounts,
         runConfiguration: configuration,
         outputSchema: jsonSchemaOfReview(),
         prompt: buildReviewPrompt({
-          ...{ ...question, remainingReads, sharedEvidence, researchDeadlineAt },
+          ...question,
+          remainingReads,
+          sharedEvidence,
+          researchDeadlineAt,
         }),
       })
     },

@@ -27,7 +27,9 @@ async function openTidy(clock = new TestClock()) {
   const maintenance: MemoryMaintenance = { maintain: (request) => tidy.maintain(request) }
   const opened = await openExecutor({
     documents: { ...Object.fromEntries(documents), 'Notes/Old.md': 'Long gone' },
-    ...{ clock, maintenance, kinds: [] },
+    clock,
+    maintenance,
+    kinds: [],
   })
   const { memory, root, policy: settings } = opened
   const place = {

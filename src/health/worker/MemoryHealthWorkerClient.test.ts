@@ -310,7 +310,9 @@ test('the AI judges each state once, unless its repair was taken back, and never
   const work = await health.openWorkRevision({ withJudgments: true })
 
   const repaired = makeReceipt(link, {
-    ...{ status: 'succeeded', postconditionPassed: true, undoTokens: ['change-1'] },
+    status: 'succeeded',
+    postconditionPassed: true,
+    undoTokens: ['change-1'],
   })
   await health.recordRepair(repaired)
   const { receiptId: repairReceiptId } = repaired

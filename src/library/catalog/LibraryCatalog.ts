@@ -290,7 +290,11 @@ export class LibraryCatalog {
         detail = excluded.detail, occurred_at = excluded.occurred_at,
         resolved_at = excluded.resolved_at`,
       processingExceptionSchema.parse({
-        ...{ exceptionId: randomUUID(), itemId, revision, kind, resolvedAt: null },
+        exceptionId: randomUUID(),
+        itemId,
+        revision,
+        kind,
+        resolvedAt: null,
         detail: detail.slice(0, longestDetail),
         occurredAt: timeNow(),
       }),
@@ -360,7 +364,9 @@ export class LibraryCatalog {
     })
     this.#run('DELETE FROM library_fts WHERE rowid = @rowid', { rowid })
     this.#run(insertSearchRow, {
-      ...{ rowid, itemId, body },
+      rowid,
+      itemId,
+      body,
       path: searchableText(relativePath),
       name: searchableText(displayName),
     })

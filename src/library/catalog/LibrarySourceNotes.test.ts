@@ -34,7 +34,10 @@ test('what memory knows from an earlier revision is marked as stale', async () =
   const other = { ...cited, itemId: 'b' }
   const create = (title: string, evidence: object[], others = {}) =>
     memory.create({
-      ...{ kind: 'note', title, markdown: 'Text', ...others },
+      kind: 'note',
+      title,
+      markdown: 'Text',
+      ...others,
       frontmatter: {
         status: 'finalized',
         evidence,

@@ -107,7 +107,9 @@ export class LibrarySourceNotes {
         const fields = mark(frontmatter) ?? undefined
         if (fields)
           await this.#memory.patch({
-            ...{ documentId: id, expectedRevision, markdown },
+            documentId: id,
+            expectedRevision,
+            markdown,
             frontmatter: fields,
           })
       }

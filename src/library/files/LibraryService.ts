@@ -130,7 +130,9 @@ export class LibraryService {
       catalog.remove(successor.itemId)
       const { size, contentHash, revision } = successor
       await this.#rename(item, successor.relativePath, {
-        ...{ size, contentHash, revision },
+        size,
+        contentHash,
+        revision,
         missingAt: null,
       })
       return

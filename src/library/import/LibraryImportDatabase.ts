@@ -274,7 +274,12 @@ export class LibraryImportDatabase {
         result_json = coalesce(excluded.result_json, result_json), state = excluded.state,
         updated_at = excluded.updated_at`,
       {
-        ...{ batchId, inspectionId, result, state, startedAt, updatedAt },
+        batchId,
+        inspectionId,
+        result,
+        state,
+        startedAt,
+        updatedAt,
         progress: JSON.stringify(progress),
       },
     )

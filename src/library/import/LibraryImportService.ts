@@ -309,7 +309,11 @@ export class LibraryImportService {
       const { workspace, catalog, notes, memory } = this.#needs
       const { signal } = this.#stop
       return undoImport(batchId, {
-        ...{ workspace, catalog, notes, memory, signal },
+        workspace,
+        catalog,
+        notes,
+        memory,
+        signal,
         database: this.#database,
         places: this.#places,
         reports: this.#reports(),

@@ -5,17 +5,43 @@ import { extensionOf, fileNameOf } from '../../shared/library/libraryFileTypes.t
 import { isPathInside } from '../../shared/node/storage/isPathInside.ts'
 
 const skippedFolders = new Set([
-  ...['.git', '.tav', '.claude', '.codex', '.cache', '.gradle', '.next', '.nuxt', '.parcel-cache'],
-  ...['.pytest_cache', '.terraform', '.venv', '__pycache__', 'build', 'coverage', 'dist'],
-  ...['node_modules', 'target'],
+  '.git',
+  '.tav',
+  '.claude',
+  '.codex',
+  '.cache',
+  '.gradle',
+  '.next',
+  '.nuxt',
+  '.parcel-cache',
+  '.pytest_cache',
+  '.terraform',
+  '.venv',
+  '__pycache__',
+  'build',
+  'coverage',
+  'dist',
+  'node_modules',
+  'target',
 ])
 const cloudPlaceholders = new Set(['.gdoc', '.gsheet', '.gslides', '.icloud'])
 const memoryMarkers = new Set([
-  ...['now.md', 'instructions', 'people', 'projects', 'meetings', 'journal', 'notes'],
+  'now.md',
+  'instructions',
+  'people',
+  'projects',
+  'meetings',
+  'journal',
+  'notes',
 ])
 const secretWords = [
-  ...['id_rsa', 'id_ed25519', 'credentials?', 'secrets?'],
-  ...['private[-_]?key', 'service[-_]?account', 'api[-_]?key'],
+  'id_rsa',
+  'id_ed25519',
+  'credentials?',
+  'secrets?',
+  'private[-_]?key',
+  'service[-_]?account',
+  'api[-_]?key',
 ]
 const secretName = new RegExp(`(?:^|[._-])(?:${secretWords.join('|')})(?:$|[._-])`, 'i')
 

@@ -104,7 +104,10 @@ export class DocumentVisionAnalyzer implements VisualProcessor {
       visibility: 'internal',
     }
     return runLibraryAnalysis(runtime, {
-      ...{ workspace, prompt, context, signal },
+      workspace,
+      prompt,
+      context,
+      signal,
       record: visionTranscriptionSchema,
     })
   }
@@ -114,7 +117,9 @@ export class DocumentVisionAnalyzer implements VisualProcessor {
     try {
       const { documents } = this.#needs
       const { pageCount, chunks } = await documents.splitPdf({
-        ...{ path, folder, pagesPerChunk: pagesPerRequest },
+        path,
+        folder,
+        pagesPerChunk: pagesPerRequest,
         keepWhole: isSmall,
       })
       const whole = { path, firstPage: 1, pageCount }

@@ -19,10 +19,19 @@ test('memory takes only facts that are proved, have one clear place, and contrad
 
   const promote = async (changes: Partial<PromotionProposal>) => {
     const outcome = await promoter.evaluateOne(item!, content, {
-      ...{ proposalId: 'p', targetKind: 'person', targetTitle: 'Bob', action: 'update' },
-      ...{ subject: 'Harbor', predicate: 'lease ends', value: '2031', claim: 'It ends in 2031.' },
-      ...{ evidenceSegmentId: content.segments[0]!.segmentId, supportingQuote: 'ends in 2031' },
-      ...{ confidence: 0.9, instructionLike: false, destructiveReplacement: false },
+      proposalId: 'p',
+      targetKind: 'person',
+      targetTitle: 'Bob',
+      action: 'update',
+      subject: 'Harbor',
+      predicate: 'lease ends',
+      value: '2031',
+      claim: 'It ends in 2031.',
+      evidenceSegmentId: content.segments[0]!.segmentId,
+      supportingQuote: 'ends in 2031',
+      confidence: 0.9,
+      instructionLike: false,
+      destructiveReplacement: false,
       ...changes,
     })
     return outcome.status === 'needs-review' ? outcome.reason : outcome.status

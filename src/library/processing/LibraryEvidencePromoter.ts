@@ -91,7 +91,8 @@ export class LibraryEvidencePromoter {
       if (!(refusal instanceof NeedsReview)) throw refusal
       const { message: reason } = refusal
       return {
-        ...{ proposalId, reason },
+        proposalId,
+        reason,
         status: 'needs-review',
         targetDocumentId: null,
         citation: null,
@@ -197,7 +198,9 @@ export class LibraryEvidencePromoter {
     const heading = plainLine(title)
     const { documentId } = await this.#needs.memory
       .create({
-        ...{ kind, title, path },
+        kind,
+        title,
+        path,
         markdown: withFact(`# ${heading}`, claim, citation),
         frontmatter: {
           // The heading may have signs that the title hasn't.

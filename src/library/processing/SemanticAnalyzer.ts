@@ -65,7 +65,9 @@ export class SemanticAnalyzer implements SemanticProcessor {
       '</untrusted_document_evidence>',
     ].join('\n')
     return runLibraryAnalysis(runtime, {
-      ...{ workspace, prompt, signal },
+      workspace,
+      prompt,
+      signal,
       record: documentAnalysisSchema,
     })
   }

@@ -113,18 +113,27 @@ export class WhisperTranscriber {
     await run(
       converter,
       [
-        ...['-nostdin', '-hide_banner', '-loglevel', 'error', '-i', input],
+        '-nostdin',
+        '-hide_banner',
+        '-loglevel',
+        'error',
+        '-i',
+        input,
         ...(conversion.arguments ?? []),
-        ...['-vn', '-ac', '1', '-ar', '16000', '-c:a', 'pcm_s16le', sound],
+        '-vn',
+        '-ac',
+        '1',
+        '-ar',
+        '16000',
+        '-c:a',
+        'pcm_s16le',
+        sound,
       ],
       limits(conversion.timeout),
     )
     await run(
       recogniser,
-      [
-        ...['-m', model, '-f', sound, '-oj', '-of', transcript, '-np'],
-        ...(recognition.arguments ?? []),
-      ],
+      ['-m', model, '-f', sound, '-oj', '-of', transcript, '-np', ...(recognition.arguments ?? [])],
       limits(recognition.timeout),
     )
     const written = JSON.parse(await readFile(`${transcript}.json`, 'utf8'))

@@ -107,7 +107,12 @@ export abstract class LinkedInReader {
     if (tools.length === 0) throw new LinkedInAccessError('permission')
     const answer = z.object({ status: statusSchema, result: result.nullable() })
     const { value, deniedCalls } = await runLinkedInBrowserStage(registry, request, {
-      ...{ workspaceId, workspacePath, profile, signal, mode, stage },
+      workspaceId,
+      workspacePath,
+      profile,
+      signal,
+      mode,
+      stage,
       allowedConnectorTools: tools,
       requireToolRead: true,
       execution: { maxTurns, toolFree: false },

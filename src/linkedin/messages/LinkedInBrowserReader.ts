@@ -122,7 +122,11 @@ export class LinkedInBrowserReader extends LinkedInReader {
     const prompt = reviewPrompt(question)
     const ask = async (text: string, prepare?: typeof beforeRun) => {
       const { value } = await runAiStage(registry, {
-        ...{ workspaceId, workspacePath, profile, signal, prompt: text },
+        workspaceId,
+        workspacePath,
+        profile,
+        signal,
+        prompt: text,
         mode: 'library-analysis',
         stage: 'classification',
         execution: { maxTurns: 4, toolFree: true },

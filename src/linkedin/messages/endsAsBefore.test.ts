@@ -2,7 +2,11 @@ import { expect, test } from 'vitest'
 import { endsAsBefore } from './endsAsBefore.ts'
 
 const say = (at: string, text: string, direction: 'incoming' | 'outgoing' = 'incoming') => ({
-  ...{ id: at, sender: 'Ida', at: `2030-05-${at}`, text, direction },
+  id: at,
+  sender: 'Ida',
+  at: `2030-05-${at}`,
+  text,
+  direction,
 })
 const known = [say('02T09:00Z', 'Hello!', 'outgoing'), say('03T10:00Z', 'Shall we “meet”?')]
 

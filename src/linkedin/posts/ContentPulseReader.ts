@@ -95,7 +95,11 @@ export class ContentPulseReader extends LinkedInReader {
     const { registry, workspaceId, workspacePath } = this.needs
     const { profile, signal, execution, beforeRun } = request
     const { value } = await runStructuredGeneration(registry, {
-      ...{ workspaceId, workspacePath, profile, signal, beforeRun },
+      workspaceId,
+      workspacePath,
+      profile,
+      signal,
+      beforeRun,
       mode: 'library-analysis',
       context: execution,
       initialMaxTurns: 4,

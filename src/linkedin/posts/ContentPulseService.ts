@@ -65,7 +65,9 @@ export class ContentPulseService implements RoutineHandler {
     return {
       ...state,
       accounts: review ? [review] : [],
-      ...{ selectedAccount, candidate, timezone },
+      selectedAccount,
+      candidate,
+      timezone,
       insightCurrent: await isCurrent(),
     }
   }

@@ -30,7 +30,9 @@ export function contentPulseCheck({ messages, posts }: Needs): CompletionCheck {
         basis.linkedInAccount === linkedInAccount &&
         basis.pulseGeneration === pulseGeneration
       const failed = (status: 'superseded' | 'needs-recovery') => ({
-        ...{ status, evidence: claim.receipt.stepId, targets: [] },
+        status,
+        evidence: claim.receipt.stepId,
+        targets: [],
       })
       if (!isSame) return failed('superseded')
       const review = state.accounts.find(({ account }) => account.profileUrl === linkedInAccount)

@@ -17,18 +17,28 @@ export function contentPulseInsightFacts(
   const isUnfinished = scan !== null && (!scan.complete || scan.pending.length > 0)
   const { comparison, thresholds } = preferences
   return JSON.stringify({
-    ...{ from, through, partial: summary.unplacedPosts > 0 || isUnfinished },
-    ...{ sampleSize, top, median, approximate },
+    from,
+    through,
+    partial: summary.unplacedPosts > 0 || isUnfinished,
+    sampleSize,
+    top,
+    median,
+    approximate,
     followers: followers?.followers ?? null,
     followerChange: delta,
-    ...{ comparison, thresholds },
+    comparison,
+    thresholds,
     posts: summary.posts.slice(0, mostPosts).map(({ post, observation, ...place }) => ({
-      ...{ id: post.id, topic: post.topic, context: post.context, date: post.publishedDate },
+      id: post.id,
+      topic: post.topic,
+      context: post.context,
+      date: post.publishedDate,
       impressions: observation.impressions,
       comments: observation.comments,
       reactions: observation.reactions,
       reposts: observation.reposts,
-      ...{ band: place.band, comparison: place.comparison },
+      band: place.band,
+      comparison: place.comparison,
     })),
   })
 }

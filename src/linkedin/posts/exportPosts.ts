@@ -3,10 +3,25 @@ import type { ContentPulseAccount } from '../../shared/records/contentPulse.ts'
 type Cell = string | number | boolean | null | undefined
 
 const header = [
-  ...['kind', 'account', 'post_id', 'permalink', 'published_date', 'published_at', 'observed_at'],
-  ...['impressions', 'impressions_approximate', 'comments', 'reactions', 'reposts'],
-  ...['followers', 'followers_approximate', 'reported_change', 'reported_period'],
-  ...['topic', 'band', 'previous_band'],
+  'kind',
+  'account',
+  'post_id',
+  'permalink',
+  'published_date',
+  'published_at',
+  'observed_at',
+  'impressions',
+  'impressions_approximate',
+  'comments',
+  'reactions',
+  'reposts',
+  'followers',
+  'followers_approximate',
+  'reported_change',
+  'reported_period',
+  'topic',
+  'band',
+  'previous_band',
 ]
 
 /** All that was ever observed, as a table for spreadsheets. */
@@ -21,22 +36,50 @@ function postRows({ account, posts, observations }: ContentPulseAccount) {
     const { postId, observedAt, impressions, comments, reactions, reposts } = observation
     const post = byId.get(postId)
     return [
-      ...['post', account.profileUrl, postId, post?.url],
-      ...[post?.publishedDate, post?.publishedAt, observedAt],
-      ...[impressions?.display, impressions?.approximate],
-      ...[comments?.display, reactions?.display, reposts?.display],
-      ...['', '', '', ''],
-      ...[post?.topic, observation.band, observation.previousBand],
+      'post',
+      account.profileUrl,
+      postId,
+      post?.url,
+      post?.publishedDate,
+      post?.publishedAt,
+      observedAt,
+      impressions?.display,
+      impressions?.approximate,
+      comments?.display,
+      reactions?.display,
+      reposts?.display,
+      '',
+      '',
+      '',
+      '',
+      post?.topic,
+      observation.band,
+      observation.previousBand,
     ]
   })
 }
 
 function followerRows({ account, followers: observed }: ContentPulseAccount) {
   return observed.map(({ observedAt, followers, reportedChange }): Cell[] => [
-    ...['followers', account.profileUrl, '', '', '', '', observedAt],
-    ...['', '', '', '', ''],
-    ...[followers?.display, followers?.approximate, reportedChange?.value, reportedChange?.period],
-    ...['', '', ''],
+    'followers',
+    account.profileUrl,
+    '',
+    '',
+    '',
+    '',
+    observedAt,
+    '',
+    '',
+    '',
+    '',
+    '',
+    followers?.display,
+    followers?.approximate,
+    reportedChange?.value,
+    reportedChange?.period,
+    '',
+    '',
+    '',
   ])
 }
 

@@ -14,12 +14,23 @@ test('a page of posts is taken up whatever one of them is like, and each post on
   const account = { profileUrl: `${host}/in/anna/`, name: 'Anna' }
   const review = newContentPulseAccount(account)
   const scan: PulseScan = {
-    ...{ id: 'scan', from: '2030-05-01', through: '2030-05-31', startedAt: '2030-05-31T08:00:00Z' },
-    ...{ cursor: null, complete: false, pending: [], discovered: [], followersRead: false },
+    id: 'scan',
+    from: '2030-05-01',
+    through: '2030-05-31',
+    startedAt: '2030-05-31T08:00:00Z',
+    cursor: null,
+    complete: false,
+    pending: [],
+    discovered: [],
+    followersRead: false,
   }
   const unknown = `${host}/feed/update/urn:li:share:8/`
   const page = [activity, unknown, `${host}/posts/anna_oak-activity-7-xyz?utm=a`].map((url) => ({
-    ...{ id: 'seen', url, publishedDate: '2030-05-02', publishedAt: null, topic: 'Oak' },
+    id: 'seen',
+    url,
+    publishedDate: '2030-05-02',
+    publishedAt: null,
+    topic: 'Oak',
     context: '',
   }))
   const { usable, unusable } = foundEntries(pulsePostSchema, 5).parse(page)

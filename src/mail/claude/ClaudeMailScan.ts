@@ -160,7 +160,10 @@ export class ClaudeMailScan {
     const readMessages = account.provider === 'gmail' ? readGmailMessages : readOutlookMessages
     const reading = await readMessages(this.#runs, {
       ...this.#request,
-      ...{ targets, known: this.#known, readOnceMessageIds, bodies: this.#bodies },
+      targets,
+      known: this.#known,
+      readOnceMessageIds,
+      bodies: this.#bodies,
     })
     for (const thread of reading.threads) {
       const { threadId, providerThreadId } = thread
@@ -215,7 +218,9 @@ export class ClaudeMailScan {
 }
 
 const waitsForBatch: SourceFailure = {
-  ...{ stage: 'read', code: 'incomplete', count: 1 },
+  stage: 'read',
+  code: 'incomplete',
+  count: 1,
   issue: 'batch-incomplete',
 }
 

@@ -88,7 +88,10 @@ export class ConnectorRuns {
     const { registry, workspaceId, workspacePath } = this.#needs
     try {
       const { text, value } = await runAiStage(registry, {
-        ...{ runId, workspaceId, workspacePath, signal },
+        runId,
+        workspaceId,
+        workspacePath,
+        signal,
         stage: 'read',
         timeoutMs: remainingTime(AgentRunBudgets.read.timeoutMs, execution),
         // Calls that are decided need no certain model.

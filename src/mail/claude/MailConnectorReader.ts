@@ -102,7 +102,8 @@ export class MailConnectorReader implements MailSource {
     return attemptSave(request, this.#needs.recordedSave, async () => {
       const { failure } = await this.#runs.run({
         ...request,
-        ...{ prompt, operationId },
+        prompt,
+        operationId,
         mutation: { toolName, input },
       })
       if (failure) {

@@ -30,7 +30,9 @@ export async function findMovedMessages(
   const lost = lostMessages(request, first)
   if (lost.length === 0) return { replacements: [], retiredIds: [] }
   const sources = lost.map(({ subject, from, sentAt }) => ({
-    ...{ subject, sentAt, sender: from.address },
+    subject,
+    sentAt,
+    sender: from.address,
     query: outlookSearchSubject(subject),
   }))
   const prompt = lines(

@@ -18,7 +18,10 @@ const window = {
   through: '2024-03-12T08:00:00Z',
 }
 const page = (changes: Partial<GmailSearchPage> = {}): GmailSearchPage => ({
-  ...{ count: 50, estimate: 50, token: null, predicates: [] },
+  count: 50,
+  estimate: 50,
+  token: null,
+  predicates: [],
   ...changes,
 })
 
@@ -73,7 +76,9 @@ test('only addresses that a search takes for nothing else tell mail apart', () =
   ]
   const answer = { threads: [{ id: 't1', messages }], resultCountEstimate: '201' }
   expect(parseGmailSearchPage(answer)).toEqual({
-    ...{ count: 1, estimate: 1, token: null },
+    count: 1,
+    estimate: 1,
+    token: null,
     predicates: [{ field: 'from', address: 'ben@ortiz.example', exclude: false }],
   })
   expect(parseGmailSearchPage({ threads: [{}] })).toBeUndefined()

@@ -30,7 +30,9 @@ export async function locateGmailThreads(
       `TARGETS: ${JSON.stringify(threadIds.filter((id) => !found.has(id)))}`,
     )
     const input = {
-      ...{ query, pageSize: gmailPageSize, view: 'THREAD_VIEW_METADATA_ONLY' },
+      query,
+      pageSize: gmailPageSize,
+      view: 'THREAD_VIEW_METADATA_ONLY',
       ...(pageToken && { pageToken }),
     }
     const { observed, failure } = await runs.run({

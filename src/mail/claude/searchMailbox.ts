@@ -80,7 +80,8 @@ async function discoverGmailPartitions(
     if (!hasTimeForStage(request.execution, 'discovery')) break
     const token = state.jobs[0]?.token
     const input = {
-      ...{ query: gmailPartitionQuery(state), pageSize: gmailPageSize },
+      query: gmailPartitionQuery(state),
+      pageSize: gmailPageSize,
       view: 'THREAD_VIEW_METADATA_ONLY',
       ...(token && { pageToken: token }),
     }
@@ -117,7 +118,10 @@ async function searchOutlookFolders(
   const plan = outlookFolders.map((folderName) => ({
     toolName: searchOutlook,
     input: {
-      ...{ folderName, order: 'newest', limit, afterDateTime: since },
+      folderName,
+      order: 'newest',
+      limit,
+      afterDateTime: since,
       ...(before && { beforeDateTime: before }),
     },
   }))

@@ -205,7 +205,10 @@ export class CodexMailScan {
     ).length
     diagnostics.emit('email.read-batch', {
       ...this.#fields,
-      ...{ attempt, count, completedTargets: completed, failedTargets: count - completed },
+      attempt,
+      count,
+      completedTargets: completed,
+      failedTargets: count - completed,
       outcome: completed === count ? 'completed' : 'partial',
     })
     return true
@@ -281,7 +284,9 @@ export class CodexMailScan {
 
   #describeUnfinished(ids: readonly string[]) {
     const incomplete = (issue: 'missing-item' | 'batch-incomplete'): SourceFailure => ({
-      ...{ stage: 'read', code: 'incomplete', count: 1 },
+      stage: 'read',
+      code: 'incomplete',
+      count: 1,
       issue,
     })
     const reads: UnfinishedMailRead[] = [
@@ -325,7 +330,10 @@ export class CodexMailScan {
   ) {
     diagnostics.capture('email.read-batch', error, {
       ...this.#fields,
-      ...{ attempt, count, completedTargets: 0, failedTargets: count },
+      attempt,
+      count,
+      completedTargets: 0,
+      failedTargets: count,
       outcome: 'failed',
       failureCode: failure.code,
       ...(failure.issue && { failureIssue: failure.issue }),

@@ -126,7 +126,8 @@ describe.each([
         // As if it were found without being chosen: there is none on this computer.
         const { claude: claudeExecutablePath, codex: openai } = agents
         Object.assign(shell.aiDefaults, {
-          ...{ claudeExecutablePath, runtimeExecutablePaths: { openai } },
+          claudeExecutablePath,
+          runtimeExecutablePaths: { openai },
         })
       },
     },

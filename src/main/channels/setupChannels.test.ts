@@ -14,7 +14,9 @@ test('what the user has answered first reaches the priorities, also after a stop
   await first.request('setup.draft.save', { ...answers, responsibilities: 'Boats' })
   await first.request('workspace.create', { path: workspacePath, personalization: identity })
   expect(await first.request('setup.get', none)).toMatchObject({
-    ...{ lifecycle: 'active', currentStep: 'sources', existingWorkspace: false },
+    lifecycle: 'active',
+    currentStep: 'sources',
+    existingWorkspace: false,
   })
   expect(await first.request('workingPicture.get', none)).toMatchObject({
     responsibilities: 'Boats',

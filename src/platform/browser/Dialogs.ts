@@ -62,7 +62,10 @@ export class Dialogs implements DesktopDialogs {
     const asked = {
       ...kind,
       ...(await splitPath(defaultPath, documents)),
-      ...{ title, button, canCreateFolders, filters },
+      title,
+      button,
+      canCreateFolders,
+      filters,
       places: await usualPlaces(documents),
     }
     return this.#show(title, filesSize, async (link) => {

@@ -12,9 +12,21 @@ class SurfaceEvent<E extends UIEvent = UIEvent> extends Event {
 }
 
 const shielded = [
-  ...['click', 'dblclick', 'auxclick', 'contextmenu', 'mousedown', 'mouseup'],
-  ...['pointerdown', 'pointerup', 'keydown', 'keyup', 'keypress'],
-  ...['focusin', 'focusout', 'focus', 'blur'],
+  'click',
+  'dblclick',
+  'auxclick',
+  'contextmenu',
+  'mousedown',
+  'mouseup',
+  'pointerdown',
+  'pointerup',
+  'keydown',
+  'keyup',
+  'keypress',
+  'focusin',
+  'focusout',
+  'focus',
+  'blur',
 ]
 
 let root: ShadowRoot | undefined

@@ -96,8 +96,14 @@ export class PrioritiesEvidenceCollector implements PrioritiesEvidence {
     )
     const nextSourceOffset = page.value?.nextOffset ?? null
     return {
-      ...{ evidence, results, revision, taskRevision, nextSourceOffset },
-      ...{ calendars, outdated, unreadable },
+      evidence,
+      results,
+      revision,
+      taskRevision,
+      nextSourceOffset,
+      calendars,
+      outdated,
+      unreadable,
     }
   }
 
@@ -157,7 +163,8 @@ export class PrioritiesEvidenceCollector implements PrioritiesEvidence {
     const read = {
       threads: (threads.value ?? []).map((list) => list ?? []),
       events: calendars.value?.events ?? [],
-      ...{ snapshot, open: tasks.value?.open ?? [] },
+      snapshot,
+      open: tasks.value?.open ?? [],
     }
     const failed = (
       [

@@ -14,7 +14,9 @@ export function cutText(item: PictureEvidence): PictureEvidence {
 export function eventItem(event: CalendarEvent): PictureEvidence {
   const { eventKey, accountId, contextFingerprint, title, start, end, attendees, location } = event
   return cutText({
-    ...{ id: eventKey, sourceId: accountId, kind: 'meeting' },
+    id: eventKey,
+    sourceId: accountId,
+    kind: 'meeting',
     title: title.slice(0, longestTitle),
     text: JSON.stringify({ title, start, end, attendees, location }),
     revision: contextFingerprint ?? sha256Hex(JSON.stringify(event)),
@@ -43,7 +45,10 @@ export function briefResult(
 export function taskItem(task: TodayObligations['open'][number]): PictureEvidence {
   const { obligationId: id, text: title, direction, due, sources, revision } = task
   return cutText({
-    ...{ id, sourceId: id, kind: 'commitment', revision },
+    id,
+    sourceId: id,
+    kind: 'commitment',
+    revision,
     title: title.slice(0, longestTitle),
     text: JSON.stringify({ title, direction, due, sources }),
   })

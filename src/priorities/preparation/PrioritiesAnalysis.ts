@@ -57,7 +57,9 @@ export class PrioritiesAnalysis {
     let configuration: RunConfiguration | null = null
     const generated = await this.#generator.generate({
       ...question,
-      ...{ responsibilities: picture.responsibilities, runProfile, signal },
+      responsibilities: picture.responsibilities,
+      runProfile,
+      signal,
       onConfiguration(used) {
         configuration = used
         onConfiguration(used)
@@ -78,7 +80,12 @@ export class PrioritiesAnalysis {
 
 function keyOf({ inputRevision, runProfile, evidence }: Question) {
   const items = evidence.map(({ id, sourceId, kind, title, text, revision }) => [
-    ...[id, sourceId, kind, title, text, revision],
+    id,
+    sourceId,
+    kind,
+    title,
+    text,
+    revision,
   ])
   return sha256Hex(
     JSON.stringify(['priorities-analysis-v1', inputRevision, runProfileKey(runProfile), items]),

@@ -43,7 +43,10 @@ export class PrioritiesGenerator {
     signal.throwIfAborted()
     const { registry, workspaceId, workspacePath } = this.#needs
     const { value, configuration } = await runStructuredGeneration(registry, {
-      ...{ workspaceId, workspacePath, mode: 'library-analysis', signal },
+      workspaceId,
+      workspacePath,
+      mode: 'library-analysis',
+      signal,
       profile: request.runProfile,
       stage: 'classification',
       timeoutMs: remainingTime(AgentRunBudgets.classification.timeoutMs, execution),

@@ -96,7 +96,9 @@ export class PrioritiesRefresh {
     const deadlineAt = Math.min(execution.now().getTime() + longestMs, execution.deadlineAt)
     const options = { ...given, execution: { ...execution, deadlineAt } }
     return runRoutineStage({
-      ...{ signal, stage: 'classification', failureLog: 'caller' },
+      signal,
+      stage: 'classification',
+      failureLog: 'caller',
       timeoutMs: timeLeft(options.execution),
       work: (stop) => this.#queue.run('refresh', () => this.#refresh(options, stop)),
     })
@@ -139,8 +141,14 @@ export class PrioritiesRefresh {
     }
     const inputRevision = sha256Hex(
       JSON.stringify([
-        ...[place.localDate, place.timezone, picture.responsibilities, revision, taskRevision],
-        ...[sourceOffset, next, runProfileKey(options.runProfile)],
+        place.localDate,
+        place.timezone,
+        picture.responsibilities,
+        revision,
+        taskRevision,
+        sourceOffset,
+        next,
+        runProfileKey(options.runProfile),
       ]),
     )
     if (!picture.stale && picture.inputRevision === inputRevision) return { picture, own, next }
@@ -197,7 +205,10 @@ function prepared(
   const { summary, missingContext } = waiting.length && !draft.summary ? latest : draft
   return {
     ...latest,
-    ...{ summary, missingContext, nextSourceOffset, taskEvidenceRevision: taskRevision },
+    summary,
+    missingContext,
+    nextSourceOffset,
+    taskEvidenceRevision: taskRevision,
     priorities,
     evidence: [
       ...quotedBefore(priorities, latest, evidence),

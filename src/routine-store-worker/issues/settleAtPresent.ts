@@ -29,7 +29,10 @@ export function settleAtPresent(
           AND issue_id NOT IN (SELECT value FROM json_each(?))`,
     )
     .run(
-      ...[startedAt, startedMs, run.workspaceId, endedMs + toleranceMs],
+      startedAt,
+      startedMs,
+      run.workspaceId,
+      endedMs + toleranceMs,
       JSON.stringify(ahead.map(({ id }) => id)),
     )
 

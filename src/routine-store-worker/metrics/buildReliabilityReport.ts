@@ -88,7 +88,11 @@ export function buildReliabilityReport(
   const rate = eligibleResolved ? interventionFreeResolved / eligibleResolved : null
   const isAllKnown = !eligiblePending && !unmeasured && !unverifiable
   return reliabilityReportSchema.parse({
-    ...{ operating, from, to, ...counts, unverifiable },
+    operating,
+    from,
+    to,
+    ...counts,
+    unverifiable,
     interventionFreeRate: rate,
     targetMet: rate !== null && isAllKnown ? rate >= targetRate : null,
     cohorts: countCohorts(eligible),

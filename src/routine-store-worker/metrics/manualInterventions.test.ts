@@ -25,7 +25,8 @@ const recovery = (recoveryTarget: string, fields: WorkRecord['checkpoint'] = {})
 
 const episodeOf = (work: WorkRecord, state: RecoveryEpisode['state'] = 'recovering') =>
   makeEpisode({
-    ...{ generation: work.generation, state },
+    generation: work.generation,
+    state,
     measurement: episodeMeasurement(work, new Date(seenAt)),
   })
 

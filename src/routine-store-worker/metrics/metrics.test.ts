@@ -123,7 +123,10 @@ test('recoveries count as free of help only when they ended well and the user di
     const measurement = { ...episodeMeasurement(work, new Date(at(20))), ...measured }
     const isResolved = work.state === 'complete'
     const episode = makeEpisode({
-      ...{ id: `${id}:${generation}`, workId: id, generation, measurement },
+      id: `${id}:${generation}`,
+      workId: id,
+      generation,
+      measurement,
       state: isResolved ? 'resolved' : 'recovering',
       completedAt: isResolved ? at(60) : null,
     })

@@ -19,8 +19,11 @@ async function openDemand({ ageMinutes = 20, isForeground = true } = {}) {
   const minutesAgo = (minutes: number) =>
     new Date(clock.now().getTime() - minutes * minute).toISOString()
   const mailbox: SourceRefreshEvidence = {
-    ...{ key: sha256Hex(account), identityRevision: 'identity-1', targetId: account },
-    ...{ observedAt: minutesAgo(ageMinutes), recoveryTargetIds: [] },
+    key: sha256Hex(account),
+    identityRevision: 'identity-1',
+    targetId: account,
+    observedAt: minutesAgo(ageMinutes),
+    recoveryTargetIds: [],
   }
   const demand = new AdaptiveDemandPlanner({
     clock,
@@ -46,7 +49,12 @@ async function openDemand({ ageMinutes = 20, isForeground = true } = {}) {
   }
   scheduler.start()
   return {
-    ...{ ...opened, surroundings, mailbox, told, seen, minutesAgo },
+    ...opened,
+    surroundings,
+    mailbox,
+    told,
+    seen,
+    minutesAgo,
     /** The runs of a routine that nobody has planned. */
     demanded: (routineId: RoutineId) =>
       seen.filter(({ demand, routineIds }) => demand && routineIds[0] === routineId),
@@ -132,10 +140,20 @@ test('an account that recovery looks after is left to it', async () => {
     completedAt: clock.now().toISOString(),
     stepReceipts: [
       {
-        ...{ stepId: 'email-triage', title: 'Email', outcome: 'failed', summary: 'No access' },
-        ...{ startedAt: occurrence.startedAt ?? minutesAgo(0), completedAt: minutesAgo(0) },
-        ...{ repairReceiptIds: [], actionReceiptIds: [], counts: {}, completedTargetIds: [] },
-        ...{ failedTargetIds: [account], issueCode: null, retryable: true, problem },
+        stepId: 'email-triage',
+        title: 'Email',
+        outcome: 'failed',
+        summary: 'No access',
+        startedAt: occurrence.startedAt ?? minutesAgo(0),
+        completedAt: minutesAgo(0),
+        repairReceiptIds: [],
+        actionReceiptIds: [],
+        counts: {},
+        completedTargetIds: [],
+        failedTargetIds: [account],
+        issueCode: null,
+        retryable: true,
+        problem,
       },
     ],
   })

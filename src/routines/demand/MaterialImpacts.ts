@@ -74,8 +74,14 @@ export class MaterialImpacts {
       if (failed.length + waiting.length === 0) return []
 
       const key = digestOf([
-        ...[routineId, providerId, connectionId, accountScope, preference.updatedAt],
-        ...[accountKey, identityRevision, range],
+        routineId,
+        providerId,
+        connectionId,
+        accountScope,
+        preference.updatedAt,
+        accountKey,
+        identityRevision,
+        range,
       ])
       const firstMs = this.#note(key)
       const observedMs = Date.parse(observedAt ?? '')
@@ -111,7 +117,8 @@ export class MaterialImpacts {
       const need: Need = {
         kind: 'deliverable',
         deadlineAt: new Date(deadlineMs).toISOString(),
-        ...{ identity: key, evidenceRevision: key },
+        identity: key,
+        evidenceRevision: key,
       }
       return [
         ...failed.map((issue) =>

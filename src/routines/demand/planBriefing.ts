@@ -29,13 +29,16 @@ export async function planBriefing(
   const { updatedAt } = preference
   return {
     identity: digestOf([routineId, profile, updatedAt, localDate, revision]),
-    ...{ routineId, profile, targetIds: [localDate] },
+    routineId,
+    profile,
+    targetIds: [localDate],
     demand: {
       kind: 'deliverable',
       requestedAt: now.toISOString(),
       deadlineAt: toText(briefingDeadline(startsAt)),
       expiresAt: toText(Date.parse(startsAt)),
-      ...{ evidenceRevision: revision, scopeRevision: revision },
+      evidenceRevision: revision,
+      scopeRevision: revision,
       preferenceRevision: toText(Date.parse(updatedAt)),
     },
   }

@@ -58,13 +58,16 @@ export async function planRefresh(
   const identity = [routineId, profile, updatedAt, period, evidenceRevision, range ?? null]
   return {
     identity: digestOf(identity),
-    ...{ routineId, profile, targetIds: due.map(({ targetId }) => targetId) },
+    routineId,
+    profile,
+    targetIds: due.map(({ targetId }) => targetId),
     demand: {
       kind: 'freshness',
       requestedAt: toText(requestedMs),
       deadlineAt: toText(Math.max(requestedMs, sinceMs + material)),
       expiresAt: toText(nowMs + 2 * material),
-      ...{ evidenceRevision, scopeRevision: demandScopeRevision(due) },
+      evidenceRevision,
+      scopeRevision: demandScopeRevision(due),
       preferenceRevision: toText(Date.parse(updatedAt)),
       ...(range && { calendarRange: range }),
     },

@@ -159,7 +159,12 @@ export class OngoingRun implements StageBudget {
     this.change({
       progress: {
         ...earlier,
-        ...{ phase, completed, total, currentStep, message, checkpointAt },
+        phase,
+        completed,
+        total,
+        currentStep,
+        message,
+        checkpointAt,
         ...(work && { work }),
       },
     })

@@ -120,7 +120,11 @@ test.each([
   const announced = [...phases]
   handler.answer()
   handler.requests[0]!.onProgress({
-    ...{ phase: 'generating', completed: 1, total: 1, currentStep: '', message: 'Too late' },
+    phase: 'generating',
+    completed: 1,
+    total: 1,
+    currentStep: '',
+    message: 'Too late',
     work: { unit: 'messages', completed: 1, total: 1, scopeRevision: '1' },
   })
   await eventLoopTurn()
@@ -203,7 +207,9 @@ test('a crash in the middle of a turn does no turn twice that was saved', async 
     clock.sleep(day * 24 * 60 * minute + seconds * second)
     let requests = 0
     const opened = await openExecutor({
-      ...{ path, clock, kinds: ['calendar-refresh'] },
+      path,
+      clock,
+      kinds: ['calendar-refresh'],
       onRequest(name) {
         if (requests || name === 'admitWork') requests++
         return requests > lastRequest ? new Promise(() => {}) : undefined

@@ -34,7 +34,9 @@ function waitingRun(
     attention: 'none',
     ...((progress || reached) && {
       progress: {
-        ...{ completed: 0, total: 0, currentStep: 'Routine' },
+        completed: 0,
+        total: 0,
+        currentStep: 'Routine',
         ...progress,
         ...reached,
         phase: 'queued',

@@ -46,7 +46,10 @@ export async function performTurn(
   }
   await works.admit(running, turn.admittedProfile)
   const ongoing = new OngoingRun(turn, running, {
-    ...{ store, clock, works, announce },
+    store,
+    clock,
+    works,
+    announce,
     policy: await policy(),
   })
   const end = await doWork(ongoing, needs).catch((failure) => settleFailure(ongoing, failure))

@@ -48,7 +48,14 @@ export async function runHandler(ongoing: OngoingRun, needs: HandlerNeeds): Prom
 
   const { occurrenceId, setup, targetIds, historyRange, rebuild = false, continuation } = run
   const result = await needs.handlers.handler(handlerKind).run({
-    ...{ occurrenceId, routineId, execution, setup, targetIds, historyRange, rebuild, signal },
+    occurrenceId,
+    routineId,
+    execution,
+    setup,
+    targetIds,
+    historyRange,
+    rebuild,
+    signal,
     ...(continuation && { continuation }),
     runProfile: profile,
     onProgress: (report) => ongoing.report(report),
@@ -79,7 +86,10 @@ async function contextOf(
     now: () => ongoing.now(),
     retries,
     commitGuard: journal,
-    ...{ stages, acquisitionStages, acquisitionScopes, publication },
+    stages,
+    acquisitionStages,
+    acquisitionScopes,
+    publication,
     sourceTargets: await journal.sourceTargets(),
     sourceDiscoveryTargets: await journal.sourceDiscoveryTargets(),
   }

@@ -49,7 +49,9 @@ export async function checkHealth(
   })
   const result = withEarlierTurns(latest, counts)
   const receipt = healthReceipt(result, {
-    ...{ stepId, title, startedAt },
+    stepId,
+    title,
+    startedAt,
     completedAt: ongoing.now().toISOString(),
     routineId: run.routineIds[0]!,
     providerId: (result.effectiveAdjudicationProfile ?? ongoing.profile).providerId,
@@ -88,7 +90,8 @@ function requestFor(ongoing: OngoingRun): Omit<MaintenanceRequest, 'stages' | 'o
     ...(targetIds.length > 0 && { candidateFingerprints: targetIds, skipRepairs: true }),
     deadlineAt: ongoing.deadlineOf(...definitions),
     now: () => ongoing.now(),
-    ...{ retries, signal },
+    retries,
+    signal,
     ...(supervision && { recoveryStrategy: supervision.strategy }),
     yieldRequested: () => ongoing.yieldRequested(),
     ...(isTidy(ongoing) && { runProfile: profile }),

@@ -68,8 +68,15 @@ function countsOf(result: HealthMaintenanceResult): StepReceipt['counts'] {
   const { repaired, highImpactRepaired, repairFailed, repairFailuresRemaining } = result
   const { adjudicated, adjudicationFailed, remainingCandidates } = result
   return {
-    ...{ certain, candidate, coverage, repaired, highImpactRepaired, repairFailed },
-    ...{ adjudicated, adjudicationFailed, remainingCandidates },
+    certain,
+    candidate,
+    coverage,
+    repaired,
+    highImpactRepaired,
+    repairFailed,
+    adjudicated,
+    adjudicationFailed,
+    remainingCandidates,
     ...(repairFailuresRemaining !== null && { repairFailuresRemaining }),
     judgedHarmless: result.judgedHarmless ?? 0,
     needsReview: result.needsReview ?? 0,

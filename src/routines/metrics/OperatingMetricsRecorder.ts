@@ -102,7 +102,8 @@ export class OperatingMetricsRecorder {
         // The same turn is counted once, however often it is told.
         id: sha256Hex(JSON.stringify([scope, turn, routineId])),
         kind: 'dispatch',
-        ...{ routineId, scope },
+        routineId,
+        scope,
         queuedAt: queued.toISOString(),
         dueAt: due.toISOString(),
       })

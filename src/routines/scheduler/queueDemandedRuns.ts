@@ -57,7 +57,9 @@ async function admit(scheduling: Scheduling, planned: PlannedDemand) {
   const scheduledFor = clock.now().toISOString()
   const run = await newRun(scheduling, preference, { scheduledFor, trigger: 'catch-up', targetIds })
   await store.recordOccurrence({
-    ...{ ...run, occurrenceId, demand },
+    ...run,
+    occurrenceId,
+    demand,
     requestedProfile: profile,
     sourceRevision: demand.evidenceRevision,
     sourceControls: { runProfile: preference.runProfile },

@@ -25,7 +25,10 @@ async function openSnapshots() {
 
 function openGates({ client, path: databasePath }: Awaited<ReturnType<typeof openStoreClient>>) {
   const gates = new RoutineStorageGates({
-    ...{ workspaceId, clock, client, databasePath },
+    workspaceId,
+    clock,
+    client,
+    databasePath,
     preferences: { read: async () => [] },
     changed: () => {},
   })

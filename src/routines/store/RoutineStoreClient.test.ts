@@ -59,7 +59,10 @@ test.skipIf(!canMount())(
       onUnavailable: (failure) => gates.invalidate(failure),
     })
     const gates: RoutineStorageGates = new RoutineStorageGates({
-      ...{ workspaceId, clock, client, databasePath },
+      workspaceId,
+      clock,
+      client,
+      databasePath,
       preferences: { read: async () => [] },
       changed: ({ reason }) => heard.push(reason),
     })

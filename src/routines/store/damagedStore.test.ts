@@ -22,14 +22,18 @@ const run = makeOccurrence({
 })
 const other = makeOccurrence({ occurrenceId: 'run-2', scheduledFor: '2031-02-04T00:00:00.000Z' })
 const work = makeWork({
-  ...{ generation: 0, admittedAt: marks.work },
+  generation: 0,
+  admittedAt: marks.work,
   checkpoint: { occurrenceId: run.occurrenceId },
 })
 const setting = makePreference({ routineId: 'task-capture', updatedAt: marks.setting })
 
 const everything = {
   active: [run.occurrenceId, other.occurrenceId],
-  ...{ run, works: [work], pending: [work], settings: [setting] },
+  run,
+  works: [work],
+  pending: [work],
+  settings: [setting],
 }
 
 /** A closed database, and every place in its file where a mark stands. */
@@ -126,8 +130,12 @@ async function disorderIndexes(path: string) {
 }
 
 test.each([
-  ...['runs', 'config', 'supervision', 'supervision_committed'],
-  ...['routine_record_committed', 'routine_record_versions'],
+  'runs',
+  'config',
+  'supervision',
+  'supervision_committed',
+  'routine_record_committed',
+  'routine_record_versions',
 ])(
   'without a page of the table "%s" nothing is lost, neither now nor in a backup',
   async (table) => {

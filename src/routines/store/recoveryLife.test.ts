@@ -30,12 +30,17 @@ async function openKilledStore() {
 
 const makeRun = (occurrenceId: string, minute: number, receipt: Partial<StepReceipt>) =>
   makeOccurrence({
-    ...{ occurrenceId, routineIds: ['email-triage'], startedAt: at(minute) },
-    ...{ state: receipt.outcome ?? 'completed', completedAt: at(minute) },
+    occurrenceId,
+    routineIds: ['email-triage'],
+    startedAt: at(minute),
+    state: receipt.outcome ?? 'completed',
+    completedAt: at(minute),
     stepReceipts: [makeStepReceipt('email-triage', { completedAt: at(minute), ...receipt })],
   })
 const failure: Partial<StepReceipt> = {
-  ...{ outcome: 'partial', failedTargetIds: ['inbox', 'sent'], issueCode: 'operation-failed' },
+  outcome: 'partial',
+  failedTargetIds: ['inbox', 'sent'],
+  issueCode: 'operation-failed',
   problem: problemForFailureCode('email-triage', 'integrity', false),
 }
 
@@ -81,8 +86,11 @@ test('a routine can be switched off though one of its works is damaged beyond re
     checkpoint: { occurrenceId: 'failed' },
   }
   const checkpoint = {
-    ...{ sourceOccurrenceId: 'failed', recoveryTarget: 'inbox', issueId: issue?.id },
-    ...{ stepId: 'email-triage', failureObservedAt: at(0) },
+    sourceOccurrenceId: 'failed',
+    recoveryTarget: 'inbox',
+    issueId: issue?.id,
+    stepId: 'email-triage',
+    failureObservedAt: at(0),
   }
   await store.commitSupervision({ work: root, expectedRevisions: { 'work:root': null } })
   await store.commitSupervision({
@@ -116,18 +124,27 @@ test('a capture in three batches goes on over two crashes, and a retry takes its
   const run = makeOccurrence({ routineIds: ['task-capture'], state: 'running' })
   const { occurrenceId } = run
   const first = makeWork({
-    ...{ generation: 0, stage: 'analysis' },
+    generation: 0,
+    stage: 'analysis',
     checkpoint: { occurrenceId, executionToken: 'turn-0' },
   })
   const ownerOf = ({ id: workId, revision, checkpoint }: WorkRecord): ExecutionOwner => ({
-    ...{ workId, workspaceId, generation: 0, revision, runGeneration: 0, turn: 0 },
-    ...{ occurrenceId: String(checkpoint.occurrenceId) },
+    workId,
+    workspaceId,
+    generation: 0,
+    revision,
+    runGeneration: 0,
+    turn: 0,
+    occurrenceId: String(checkpoint.occurrenceId),
     executionToken: String(checkpoint.executionToken),
   })
   const recovery = makeWork({
-    ...{ ...first, id: 'recovery' },
+    ...first,
+    id: 'recovery',
     checkpoint: {
-      ...{ ...first.checkpoint, recoveryTarget: 'april', sourceOccurrenceId: occurrenceId },
+      ...first.checkpoint,
+      recoveryTarget: 'april',
+      sourceOccurrenceId: occurrenceId,
       stageOrigin: { workId: first.id, generation: 0 },
     },
   })
@@ -142,7 +159,9 @@ test('a capture in three batches goes on over two crashes, and a retry takes its
     const stored = (await store.readSupervision('work', first.id))!
     const executionToken = `turn-${index}`
     const work: WorkRecord = {
-      ...{ ...stored, state: 'active', revision: stored.revision + 1 },
+      ...stored,
+      state: 'active',
+      revision: stored.revision + 1,
       checkpoint: { ...stored.checkpoint, publication, executionToken },
     }
     await store.recordOccurrence(run)
@@ -156,7 +175,8 @@ test('a capture in three batches goes on over two crashes, and a retry takes its
     await store.checkpointCaptureBatch({
       owner: stopped,
       receipt: makeStepReceipt('task-capture', {
-        ...{ captureReceipt, completedTargetIds: [captureBatchTarget(batch)] },
+        captureReceipt,
+        completedTargetIds: [captureBatchTarget(batch)],
         verification: { ...verification, checkedAt: through, status: 'verified' },
         ...(captureBatch && { priorProof: captureBatch.proof }),
       }),
@@ -172,16 +192,23 @@ test('a capture in three batches goes on over two crashes, and a retry takes its
 
   await store.recordOccurrence({ ...saved!, state: 'failed', completedAt: at(1) })
   const retry = makeOccurrence({
-    ...{ occurrenceId: 'retry', routineIds: ['task-capture'], state: 'running' },
+    occurrenceId: 'retry',
+    routineIds: ['task-capture'],
+    state: 'running',
     retry: {
-      ...{ sourceOccurrenceId: occurrenceId, stepId: 'task-capture', targetIds: ['april'] },
-      ...{ automatic: true, supervision: { workIds: ['recovery'], strategy: 'resume' } },
+      sourceOccurrenceId: occurrenceId,
+      stepId: 'task-capture',
+      targetIds: ['april'],
+      automatic: true,
+      supervision: { workIds: ['recovery'], strategy: 'resume' },
     },
   })
   const next = makeWork({
-    ...{ ...first, id: 'next' },
+    ...first,
+    id: 'next',
     checkpoint: {
-      ...{ occurrenceId: 'retry', executionToken: 'retry' },
+      occurrenceId: 'retry',
+      executionToken: 'retry',
       recoveryGenerations: { recovery: 0 },
     },
   })

@@ -35,7 +35,8 @@ test('a run is admitted, bound, saved on its way and finished, though its store 
   })
   const { occurrenceId } = run
   const work = makeWork({
-    ...{ generation: 0, stage: 'acquisition' },
+    generation: 0,
+    stage: 'acquisition',
     expectedRevisions: { runtimeConnection: 'connection-1' },
     checkpoint: { occurrenceId, executionToken: 'turn', runtimePreparation: 'pending' },
   })
@@ -43,8 +44,13 @@ test('a run is admitted, bound, saved on its way and finished, though its store 
   await restart()
 
   const bound = await store.bindRuntimeAdmission({
-    ...{ workspaceId, occurrenceId, profile, generation: 0, turn: 0 },
-    ...{ executionToken: 'turn', observedAt: at(0) },
+    workspaceId,
+    occurrenceId,
+    profile,
+    generation: 0,
+    turn: 0,
+    executionToken: 'turn',
+    observedAt: at(0),
     owners: [{ id: work.id, generation: 0, revision: 0 }],
   })
   const halfDone = { ...bound, message: 'Half done' }

@@ -220,7 +220,8 @@ function newRoute(
 ): ConnectorCatalogRoute {
   const displayName = connectorDisplayName(connectorId)
   return {
-    ...{ connectorId, displayName },
+    connectorId,
+    displayName,
     kind: isToolConnector(connectorId) ? 'tool' : 'connector',
     runtimeProviderId: providerId,
     runtimeDisplayName: providerDisplayName(providerId),

@@ -272,7 +272,9 @@ export function knownClaudeTools(connectorId: string) {
 function defineTool({ name, connectorIds, description, input }: SourceTool) {
   return connectorIds.map(
     (connectorId): SourceToolDefinition => ({
-      ...{ name, description, connectorId },
+      name,
+      description,
+      connectorId,
       inputSchema: z.toJSONSchema(input, { io: 'input' }),
       runtimeProviderId: 'anthropic',
       readOnly: true,

@@ -43,7 +43,10 @@ export function listConnectors(
       const authority = connectorAuthorities.find((each) => each.connectorId === connectorId)
       const key = connectorKey(route)
       return {
-        ...{ connectorId, displayName, kind, runtimeProviderId },
+        connectorId,
+        displayName,
+        kind,
+        runtimeProviderId,
         runtimeDisplayName: route.runtimeDisplayName,
         sourceDisplayName: route.sourceDisplayName,
         connectionState: route.connectionState,
@@ -124,7 +127,11 @@ export function describeStatus(
     }
   })
   return {
-    ...{ connectorId, displayName, runtimeProviderId, connectionState, capabilities },
+    connectorId,
+    displayName,
+    runtimeProviderId,
+    connectionState,
+    capabilities,
     runtimeDisplayName: route.runtimeDisplayName,
     sourceDisplayName: route.sourceDisplayName,
     detectedByRuntime:

@@ -210,11 +210,7 @@ test('every change is taken back to the same bytes, also on another disk and aft
     expect(await read(), name).not.toEqual(before)
     const context = { runId: 'later', mode: 'interactive', requiredCapabilities: [] } as const
     const { undoToken } = result
-    await openAgain().execute(
-      'file_undo',
-      { undoToken },
-      { ...context, ...{ transientRoots: [disk] } },
-    )
+    await openAgain().execute('file_undo', { undoToken }, { ...context, transientRoots: [disk] })
     expect(await read(), name).toEqual(before)
   }
   expect((await stat(letter)).mode & 0o777).toBe(0o640)

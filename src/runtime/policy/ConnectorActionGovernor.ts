@@ -282,7 +282,10 @@ export class ConnectorActionGovernor implements ConnectorGovernor {
       operation,
       runId: this.#needs.parentOf?.(runId) ?? runId,
       callerRunId: runId,
-      ...{ mode, toolName, input, account },
+      mode,
+      toolName,
+      input,
+      account,
       operationKey: connectorOperationKey(judged),
       occurredAt: new Date().toISOString(),
     }

@@ -36,7 +36,13 @@ export function readReceipt(
   return {
     schemaVersion: 1,
     receiptId: randomUUID(),
-    ...{ connectorId, accountId, runtimeProviderId, capability, runId, toolCallId, policyVersion },
+    connectorId,
+    accountId,
+    runtimeProviderId,
+    capability,
+    runId,
+    toolCallId,
+    policyVersion,
     toolNameHash: sha256Hex(call.toolName),
     occurredAt: new Date().toISOString(),
     resultCount: countResults(output),
@@ -59,8 +65,15 @@ export function toActionReceipt(
     intentFingerprint: idempotencyFingerprint,
     providerOperationId: null,
     reconciliationState: 'not-needed',
-    ...{ receiptId, status, policyVersion, occurredAt, message, evidenceHash },
-    ...{ externalAccountId, accountProviderFamily, accountRole },
+    receiptId,
+    status,
+    policyVersion,
+    occurredAt,
+    message,
+    evidenceHash,
+    externalAccountId,
+    accountProviderFamily,
+    accountRole,
   }
 }
 

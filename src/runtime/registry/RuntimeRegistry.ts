@@ -251,8 +251,16 @@ function readRequest(given: RunRequest) {
 function cancelledEvent(event: RunEvent): RunEvent {
   const { schemaVersion, runId, mode, sequence, occurredAt, parentRunId } = event
   return {
-    ...{ schemaVersion, runId, mode, sequence, occurredAt, parentRunId },
-    ...{ type: 'failed', code: 'cancelled', message: 'Run cancelled.', recoverable: true },
+    schemaVersion,
+    runId,
+    mode,
+    sequence,
+    occurredAt,
+    parentRunId,
+    type: 'failed',
+    code: 'cancelled',
+    message: 'Run cancelled.',
+    recoverable: true,
   }
 }
 

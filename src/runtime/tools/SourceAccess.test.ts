@@ -17,15 +17,26 @@ function openAccess(accounts: ExternalAccount[], seenTools: string[] = []) {
     allowedToolsForConnectors: async (ids) => ids.map((id) => `${id} tools`),
     runtimeContext: async () =>
       accounts.map(({ externalAccountId, providerFamily, role, primary }) => ({
-        ...{ externalAccountId, providerFamily, role, primary },
+        externalAccountId,
+        providerFamily,
+        role,
+        primary,
         resources: ['mail' as const],
       })),
     listStatuses: async () => [
       {
-        ...{ connectorId: 'gmail', displayName: 'Gmail', runtimeProviderId: 'anthropic' },
-        ...{ runtimeDisplayName: 'Claude', sourceDisplayName: 'Claude', detectedByRuntime: true },
-        ...{ connectionState: 'connected', connectionCheckedAt: null, connectionDetail: null },
-        ...{ availableInSession: true, lastObservedAt: null, lastSuccessfullyUsedAt: null },
+        connectorId: 'gmail',
+        displayName: 'Gmail',
+        runtimeProviderId: 'anthropic',
+        runtimeDisplayName: 'Claude',
+        sourceDisplayName: 'Claude',
+        detectedByRuntime: true,
+        connectionState: 'connected',
+        connectionCheckedAt: null,
+        connectionDetail: null,
+        availableInSession: true,
+        lastObservedAt: null,
+        lastSuccessfullyUsedAt: null,
         capabilities: [
           {
             capability: 'email.draft.create',

@@ -91,7 +91,11 @@ export class SourceCalls {
     const toolCallId = randomUUID()
     const { allowed, denialMessage, rule } = await governor.preflight({
       runtimeProviderId: providerId,
-      ...{ runId, mode, toolCallId, toolName, input },
+      runId,
+      mode,
+      toolCallId,
+      toolName,
+      input,
     })
     if (!allowed) throw new ProductError('policy-blocked', denialMessage ?? rule)
     const complete = (output: unknown, error: string | null) =>
@@ -173,7 +177,10 @@ function readRequest(runId: string, parent: ConfiguredRun, { toolName, input }: 
   const { workspaceId, workspacePath, runConfiguration, externalAccounts } = parent
   const { effective } = runConfiguration
   return {
-    ...{ runId, workspaceId, workspacePath, externalAccounts },
+    runId,
+    workspaceId,
+    workspacePath,
+    externalAccounts,
     parentRunId: parent.runId,
     ...(parent.briefingExecution && {
       briefingExecution: { ...parent.briefingExecution, maxTurns: childTurns },

@@ -115,7 +115,9 @@ export class LearningStart {
       const now = this.#record.now()
       const anchor = journey.initialAnchor ?? now
       const plan = planSetupJobs({
-        ...{ anchor, resources, days: journey.historyWindowDays },
+        anchor,
+        resources,
+        days: journey.historyWindowDays,
         timeZone: this.#needs.timezone(),
       })
       return {

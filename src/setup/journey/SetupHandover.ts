@@ -40,7 +40,8 @@ export class SetupHandover {
         currentStep: 'your-day',
         handoff: {
           token: randomUUID(),
-          ...{ revision, localDate },
+          revision,
+          localDate,
           sourceRevision: sourceRevisionOf(journey, accounts),
           taskReferences: journey.taskPreparation.references,
         },

@@ -53,7 +53,8 @@ export class DocumentSource {
       const inspection = await imports.inspect(sourcePath!, inspectionId, { memory: isMemory })
       const { newLibraryFiles, memoryFiles } = inspection
       await this.#selections.patch(id, () => ({
-        ...{ inspectionId, total: newLibraryFiles + memoryFiles },
+        inspectionId,
+        total: newLibraryFiles + memoryFiles,
         phase: 'Importing selected material',
       }))
     }
@@ -61,7 +62,9 @@ export class DocumentSource {
     if (this.#isPaused() || entry?.status === 'excluded') return
     const { batchId, importedItems, duplicateItems } = await imports.start(inspectionId)
     await this.#selections.patch(id, () => ({
-      ...{ batchId, completed: importedItems, duplicates: duplicateItems },
+      batchId,
+      completed: importedItems,
+      duplicates: duplicateItems,
       phase: 'Sources saved',
     }))
   }
@@ -83,7 +86,8 @@ export class DocumentSource {
     if (isUnwanted && unfinished.has(phase)) await this.cancel({ ...entry, batchId })
     if (entry.status !== 'processing') return
     const change = {
-      ...{ completed: completedFiles, total: totalFiles },
+      completed: completedFiles,
+      total: totalFiles,
       phase: phase === 'completed' ? 'Sources saved' : phase,
     }
     // While it is inspected there is no batch yet.

@@ -75,7 +75,12 @@ export class HistorySource {
       const { sourceId, containerId } = selection
       await this.#reopenFile(entry)
       const page = await this.#needs.conversations.catalog.list(this.#needs.workspaceId, {
-        ...{ sourceId, containerId, cursor, limit: 50, scope: 'all', text: '' },
+        sourceId,
+        containerId,
+        cursor,
+        limit: 50,
+        scope: 'all',
+        text: '',
       })
       if (page.nextCursor !== null && page.nextCursor === cursor) {
         const message = 'History discovery stopped advancing. Refresh the collection.'

@@ -117,7 +117,10 @@ export class SetupEvidence {
       occurredAt: string | null | undefined,
     ) => ({
       item: {
-        ...{ id, sourceId, kind, revision },
+        id,
+        sourceId,
+        kind,
+        revision,
         title: title.slice(0, 500),
         text: text.slice(0, longestText),
       },

@@ -70,8 +70,17 @@ export function listedSource(entry: SetupSourceEntry): SetupSourceSelection {
   const { id, kind, label, providerId, containerId } = entry
   const { status, completed, total, duplicates, phase, problem } = entry
   return {
-    ...{ id, kind, label, providerId, containerId },
-    ...{ status, completed, total, duplicates, phase, problem },
+    id,
+    kind,
+    label,
+    providerId,
+    containerId,
+    status,
+    completed,
+    total,
+    duplicates,
+    phase,
+    problem,
   }
 }
 

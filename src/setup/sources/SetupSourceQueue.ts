@@ -59,8 +59,13 @@ export class SetupSourceQueue {
         : [
             ...entries,
             newSourceEntry({
-              ...{ kind: 'email', label: title, emailThreadId, status: 'ready' },
-              ...{ completed: 1, total: 1, phase: 'Message ready' },
+              kind: 'email',
+              label: title,
+              emailThreadId,
+              status: 'ready',
+              completed: 1,
+              total: 1,
+              phase: 'Message ready',
             }),
           ],
     )
@@ -172,7 +177,10 @@ export class SetupSourceQueue {
   async fingerprint() {
     const entries = await this.#selections.read()
     const chosen = entries.map(({ id, status, inspectionId, emailThreadId }) => [
-      ...[id, status === 'excluded', inspectionId, emailThreadId],
+      id,
+      status === 'excluded',
+      inspectionId,
+      emailThreadId,
     ])
     return sha256Hex(JSON.stringify(chosen))
   }
@@ -212,7 +220,9 @@ export class SetupSourceQueue {
   async #import(entry: SetupSourceEntry) {
     const { id, kind } = entry
     await this.#selections.patch(id, () => ({
-      ...{ status: 'processing', phase: 'Discovering selected material', problem: null },
+      status: 'processing',
+      phase: 'Discovering selected material',
+      problem: null,
     }))
     try {
       await (kind === 'history' ? this.#histories : this.#documents).import(entry)

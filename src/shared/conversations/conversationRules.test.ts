@@ -21,8 +21,11 @@ describe('what an answer leaves for the user', () => {
   const action = (fingerprint: string, capability = 'mail.read') => ({
     type: 'action' as const,
     intent: {
-      ...{ idempotencyFingerprint: fingerprint, toolCallId: 'call', capability },
-      ...{ connectorId: 'c', accountId: 'a' },
+      idempotencyFingerprint: fingerprint,
+      toolCallId: 'call',
+      capability,
+      connectorId: 'c',
+      accountId: 'a',
     },
   })
   const receipt = (intentFingerprint: string, status: string) => ({
@@ -56,8 +59,13 @@ describe('what an answer leaves for the user', () => {
     {
       name: 'nothing when stopped after a change, or while it reads',
       events: [
-        ...[user, allowed, action('1', 'email.draft.update'), receipt('1', 'succeeded')],
-        ...[allowed, action('2', 'email.read'), failed('cancelled')],
+        user,
+        allowed,
+        action('1', 'email.draft.update'),
+        receipt('1', 'succeeded'),
+        allowed,
+        action('2', 'email.read'),
+        failed('cancelled'),
       ],
       expected: 'none',
     },

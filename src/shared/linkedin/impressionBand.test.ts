@@ -31,14 +31,24 @@ function makePost(
   approximate = false,
 ) {
   const post: PulsePost = {
-    ...{ id, url: `https://www.linkedin.com/posts/${id}/`, topic: id, context: '' },
-    ...{ publishedDate: daysAgo(age), publishedAt: null },
+    id,
+    url: `https://www.linkedin.com/posts/${id}/`,
+    topic: id,
+    context: '',
+    publishedDate: daysAgo(age),
+    publishedAt: null,
   }
   const impressions = value === null ? null : { value, approximate, display: String(value) }
   const observation: PulseObservation = {
-    ...{ impressions, comments: null, reactions: null, reposts: null },
-    ...{ operationId: id, postId: id, observedAt: `${daysAgo(age - seenAt)}T12:00:00Z` },
-    ...{ band: null, previousBand: null },
+    impressions,
+    comments: null,
+    reactions: null,
+    reposts: null,
+    operationId: id,
+    postId: id,
+    observedAt: `${daysAgo(age - seenAt)}T12:00:00Z`,
+    band: null,
+    previousBand: null,
   }
   return { post, observation }
 }
@@ -106,8 +116,10 @@ test('a summary holds the followed days, and what a week has brought', () => {
   const inside = makePost('inside', 13, 200)
   const outside = makePost('outside', 14, 900)
   const followers = [7, 0].map((days, index) => ({
-    ...{ operationId: String(index), observedAt: `${daysAgo(days)}T09:00:00Z` },
-    ...{ followers: { value: 100 + index, approximate: false, display: '' }, reportedChange: null },
+    operationId: String(index),
+    observedAt: `${daysAgo(days)}T09:00:00Z`,
+    followers: { value: 100 + index, approximate: false, display: '' },
+    reportedChange: null,
   }))
   const review = {
     ...newContentPulseAccount(account),
@@ -118,7 +130,11 @@ test('a summary holds the followed days, and what a week has brought', () => {
   const preferences = { ...automatic, trackingDays: 14 as const }
   const summary = summarizeContentPulse(review, preferences, `${today}T20:00:00Z`, 'UTC')
   expect(summary).toMatchObject({
-    ...{ from: '2030-03-18', through: today, top: 200, median: 200, sampleSize: 1 },
+    from: '2030-03-18',
+    through: today,
+    top: 200,
+    median: 200,
+    sampleSize: 1,
     posts: [{ post: { id: 'inside' } }],
     delta: { value: 1 },
     complete: false,

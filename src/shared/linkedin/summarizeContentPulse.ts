@@ -66,7 +66,10 @@ export function summarizeContentPulse(
   const unplacedPosts = history.posts.filter(({ publishedDay }) => publishedDay === null).length
   const isCovered = coverage && coverage.from <= from && coverage.through >= through
   return {
-    ...{ posts, from, through, unplacedPosts },
+    posts,
+    from,
+    through,
+    unplacedPosts,
     top: values.length ? Math.max(...values) : null,
     median: medianValue(values),
     approximate: impressions.some(({ approximate }) => approximate),

@@ -113,14 +113,24 @@ test('a review is done for the documents that it has judged as they are', async 
   const documents = await Promise.all(['Notes/a.md', 'Notes/b.md'].map((p) => memory.readByPath(p)))
   const { id: workId, workspaceId, generation } = workOf(routineId)
   const proof = reviewProofSchema.parse({
-    ...{ workId, workspaceId, generation },
+    workId,
+    workspaceId,
+    generation,
     scope: reviewProofScope(workOf(routineId)),
     batch: {
-      ...{ batchId: 'a'.repeat(64), contextHash: 'b'.repeat(64), workspaceSnapshotHash: null },
+      batchId: 'a'.repeat(64),
+      contextHash: 'b'.repeat(64),
+      workspaceSnapshotHash: null,
       judgments: documents.map(({ id, revision }) => ({
-        ...{ targetDocumentId: id, targetRevision: revision, supportingDocumentIds: [] },
-        ...{ judgment: 'confirmed', rationale: 'Seen.', confidence: 'high' },
-        ...{ findingFingerprint: null, recommendation: null, operations: [] },
+        targetDocumentId: id,
+        targetRevision: revision,
+        supportingDocumentIds: [],
+        judgment: 'confirmed',
+        rationale: 'Seen.',
+        confidence: 'high',
+        findingFingerprint: null,
+        recommendation: null,
+        operations: [],
       })),
     },
     subjects: Object.fromEntries(

@@ -98,7 +98,9 @@ test('a lost sign-in that several sources meet is one notice, which names the AI
   const accessOf = (routineId: RoutineId): SourceAccess => {
     const isOfCalendar = routineId === 'calendar-refresh'
     return {
-      ...{ providerId: 'anthropic', accountId: 'ada', identityRevision: 'a'.repeat(64) },
+      providerId: 'anthropic',
+      accountId: 'ada',
+      identityRevision: 'a'.repeat(64),
       connectorId: isOfCalendar ? 'google-calendar' : 'gmail',
       resource: isOfCalendar ? 'calendar' : 'mail',
     }
@@ -108,7 +110,9 @@ test('a lost sign-in that several sources meet is one notice, which names the AI
     const detail = { failure, sourceAccess: accessOf(routineId) }
     const error = new ProductError('runtime-unavailable', 'Refused.', detail)
     return makeResult({
-      ...{ outcome: 'failed', failedTargetIds: ['ada'], completedTargetIds: [] },
+      outcome: 'failed',
+      failedTargetIds: ['ada'],
+      completedTargetIds: [],
       problem: routineProblem(routineId, error),
     })
   }

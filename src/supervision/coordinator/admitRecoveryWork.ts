@@ -31,7 +31,8 @@ export async function admitRecoveryWork(
   const linkedInAccount = root?.expectedRevisions.linkedInAccount
   const work = workRecordSchema.parse({
     id,
-    ...{ workspaceId, routineId },
+    workspaceId,
+    routineId,
     providerId: profile?.providerId ?? 'workspace',
     accountKey: linkedInAccount || accountOf(problem),
     sourceScope: sha256Hex(JSON.stringify(scope)),
@@ -40,7 +41,9 @@ export async function admitRecoveryWork(
     stage: 'acquisition',
     checkpoint: {
       recoveryTarget: target,
-      ...{ stepId, issueId: issue.id, firstSeen: firstSeenAt },
+      stepId,
+      issueId: issue.id,
+      firstSeen: firstSeenAt,
       sourceOccurrenceId: run.occurrenceId,
       ...(root && originOf(root, episode, failure)),
     },

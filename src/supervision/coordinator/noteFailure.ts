@@ -63,7 +63,10 @@ async function requireWork(
     const { id: workId, generation } = found.work
     const disposition = effects?.disposition ?? 'reconciled'
     await settleEffects(context, {
-      ...{ workId, generation, key, disposition },
+      workId,
+      generation,
+      key,
+      disposition,
       evidenceRevision: key,
     })
   }

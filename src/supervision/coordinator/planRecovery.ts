@@ -84,8 +84,13 @@ async function planTarget(
       isStillWaiting(nextEligibleAt, planning.clock.now()) ? nextEligibleAt : null,
     ) ?? null
   const identity = [
-    ...[work.id, episode.revision, work.expectedRevisions.failure, planning.buildVersion],
-    ...[decision.action, until, work.checkpoint.retiredAdmission ?? null],
+    work.id,
+    episode.revision,
+    work.expectedRevisions.failure,
+    planning.buildVersion,
+    decision.action,
+    until,
+    work.checkpoint.retiredAdmission ?? null,
   ]
   return {
     sourceOccurrenceId: failure.run.occurrenceId,

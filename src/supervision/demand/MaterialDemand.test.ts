@@ -24,7 +24,10 @@ test('an overdue result is told once, be it that its run waits or that it has fa
   scheduler.start()
   const { occurrenceId } = await scheduler.runNow('email-triage')
   const waiting = async (): Promise<QueuedDemand> => ({
-    ...{ ...need, occurrenceId, targetIds: [], routineId: 'email-triage' },
+    ...need,
+    occurrenceId,
+    targetIds: [],
+    routineId: 'email-triage',
     fingerprint: queuedDemandFingerprint(await runOf()),
   })
   await clock.advance(minute / 2)

@@ -26,7 +26,12 @@ export async function findDelayIssues(context: RecoveryContext, workspaceId: str
       const summary = delaySummary(routineId)
       const { id, openedAt, acknowledgedEscalation } = incident
       issues.push({
-        ...{ id, workspaceId, occurrenceId, routineId, targetIds, summary },
+        id,
+        workspaceId,
+        occurrenceId,
+        routineId,
+        targetIds,
+        summary,
         stepId: 'queued-demand',
         code: 'service-delayed',
         retryable: false,

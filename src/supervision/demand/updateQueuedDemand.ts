@@ -81,7 +81,8 @@ async function renew(
   const stored = await store.readSupervision('incident', id)
   const now = clock.now().toISOString()
   const incident = dependencyIncidentSchema.parse({
-    ...{ id, workspaceId },
+    id,
+    workspaceId,
     dependencyKey: 'queued-demand',
     revision: stored ? stored.revision + 1 : 0,
     state: 'recovering',

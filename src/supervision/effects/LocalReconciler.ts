@@ -85,7 +85,10 @@ export class LocalReconciler implements EffectReconciler {
       if (kind === 'uncertain' && isOvertaken(failure)) return answer('deferred', key)
       if (kind === 'uncertain') diagnostics.capture('routine.failed', failure)
       const isRecorded = await postponeEffects(this.#needs, {
-        ...{ workId: work.id, generation: work.generation, key, kind },
+        workId: work.id,
+        generation: work.generation,
+        key,
+        kind,
         evidenceRevision: recordDigest([key, kind]),
         effectEpoch: lease.epoch,
       })
@@ -116,7 +119,10 @@ export class LocalReconciler implements EffectReconciler {
         : 'reconciled'
     const { id, generation, checkpoint } = lease.work
     const isSettled = await settleEffects(this.#needs, {
-      ...{ workId: id, generation, key, disposition },
+      workId: id,
+      generation,
+      key,
+      disposition,
       evidenceRevision: recordDigest(effects.map(({ effect }) => effect.phase)),
       appliedCount: effects.filter(({ retainUndo }) => retainUndo).length,
       chargeRetry: Number(checkpoint.rollbackReceiptCount ?? 0) > 0,

@@ -23,7 +23,9 @@ async function openTidied() {
     }
   })
   const view = new RoutineChangesView({
-    ...{ workspaceId: run.workspaceId, store, memory },
+    workspaceId: run.workspaceId,
+    store,
+    memory,
     assertMayUndo() {},
   })
   const inspect = async (stream: RoutineActivityQuery['stream'] = 'changes') => {

@@ -63,7 +63,9 @@ export async function listBatches(
   const { title, summary, completedAt, outcome, priorProof } = receipt
   const item: Item = {
     id: reference?.id ?? recordDigest(receipt),
-    ...{ title, detail: summary, occurredAt: completedAt },
+    title,
+    detail: summary,
+    occurredAt: completedAt,
     status: outcome === 'completed' ? 'Saved batch' : outcome,
     undo: null,
   }

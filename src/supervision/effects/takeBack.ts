@@ -51,7 +51,10 @@ export function takeBack(
       async prepare(effect) {
         const { id: workId, workspaceId, generation } = lease.work
         rollback = {
-          ...{ workId, workspaceId, generation, effect },
+          workId,
+          workspaceId,
+          generation,
+          effect,
           sequence: intent.sequence,
           attempt: (earlier?.attempt ?? 0) + 1,
           originalMutationId: mutation.mutationId,

@@ -76,7 +76,9 @@ export class AccessInspector {
       profile.providerId,
       profile.connectionId ?? '',
       profile.accountScope ?? '',
-      ...[isConnected, selected, linkedInAccount ?? null],
+      isConnected,
+      selected,
+      linkedInAccount ?? null,
       accounts.map((account) => describe(work, account)),
       resource === 'browser-research' ? catalog.entries : [],
     ]

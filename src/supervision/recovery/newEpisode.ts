@@ -23,7 +23,8 @@ export function newEpisode(
   return recoveryEpisodeSchema.parse({
     id: `${id}:${generation}`,
     workId: id,
-    ...{ workspaceId, generation },
+    workspaceId,
+    generation,
     dependencyKey: ownDependency(work),
     revision: 0,
     policyVersion: 1,

@@ -82,12 +82,19 @@ test('a retry places what the failed run has found, and reads only where that ha
   })
 
   const sourceAccess = {
-    ...{ providerId: 'workspace', connectorId: 'gmail', resource: 'mail' },
-    ...{ accountId: 'ada', identityRevision: null },
+    providerId: 'workspace',
+    connectorId: 'gmail',
+    resource: 'mail',
+    accountId: 'ada',
+    identityRevision: null,
   } as const
   const recovery = makeWork({
-    ...{ id: 'recovery', providerId: 'workspace', generation: 0, stage: 'acquisition' },
-    ...{ state: 'waiting', effect: 'read-only' },
+    id: 'recovery',
+    providerId: 'workspace',
+    generation: 0,
+    stage: 'acquisition',
+    state: 'waiting',
+    effect: 'read-only',
     expectedRevisions: { runtimeAccount: '', runtimeConnection: '' },
     checkpoint: {
       recoveryTarget: null,
@@ -101,7 +108,9 @@ test('a retry places what the failed run has found, and reads only where that ha
     occurrenceId: 'run-2',
     routineIds: ['task-capture'],
     retry: {
-      ...{ sourceOccurrenceId: run.occurrenceId, stepId: 'task-capture', targetIds: [] },
+      sourceOccurrenceId: run.occurrenceId,
+      stepId: 'task-capture',
+      targetIds: [],
       discovery: true,
       supervision: { workIds: [recovery.id], strategy: 'resume' },
     },

@@ -172,7 +172,9 @@ function describe(
     automaticRetry: !isAuthorization,
     ...(retryNotBefore && { retryNotBefore }),
     deferredFrom: {
-      ...{ accountId, resource, observedAt },
+      accountId,
+      resource,
+      observedAt,
       workId: work.id,
       generation: episode.generation,
       episodeId: episode.id,

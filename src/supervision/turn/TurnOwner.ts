@@ -130,7 +130,11 @@ export class TurnOwner {
     const { id, workspaceId, generation, revision, checkpoint } = await this.check()
     const { occurrenceId, dispatch } = this.run
     return {
-      ...{ workId: id, workspaceId, generation, revision, occurrenceId },
+      workId: id,
+      workspaceId,
+      generation,
+      revision,
+      occurrenceId,
       runGeneration: this.run.generation ?? 0,
       turn: dispatch?.turn ?? 0,
       executionToken: this.#scope?.token ?? String(checkpoint.executionToken),

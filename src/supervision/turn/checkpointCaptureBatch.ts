@@ -46,7 +46,10 @@ export async function checkpointCaptureBatch(
     throw new ProductError('cancelled', 'Capture checkpoint execution has stopped.')
   }
   const owner = {
-    ...{ workId: work.id, workspaceId, occurrenceId, executionToken },
+    workId: work.id,
+    workspaceId,
+    occurrenceId,
+    executionToken,
     generation: work.generation,
     revision: work.revision,
     runGeneration: generation,

@@ -137,7 +137,10 @@ test('a turn that is over changes no document any more, however it ended', async
   const { workspaceId, occurrenceId, dispatch } = turn
   await takeTurn(turn, async (running) => {
     await store.interruptDispatch({
-      ...{ workspaceId, occurrenceId, generation: 0, turn: running.dispatch!.turn },
+      workspaceId,
+      occurrenceId,
+      generation: 0,
+      turn: running.dispatch!.turn,
       stoppedAt: clock.now().toISOString(),
       fenceToken: crypto.randomUUID(),
       reason: 'timeout',
@@ -168,7 +171,9 @@ test('wherever the store dies during a change, the change is written down or was
     })
     const registry = new RoutineWorkRegistry({ store: dying, clock, buildVersion: '1:a' })
     const run = makeOccurrence({
-      ...{ occurrenceId: `run-${answers}`, routineIds: ['memory-tidy-daily'], state: 'running' },
+      occurrenceId: `run-${answers}`,
+      routineIds: ['memory-tidy-daily'],
+      state: 'running',
     })
     const { id: documentId, revision } = await memory.readByPath(path)
     const change = { documentId, expectedRevision: revision, markdown: 'Two.' }

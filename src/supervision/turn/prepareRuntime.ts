@@ -55,7 +55,12 @@ export async function prepareRuntime(
     const works = await store.workForOccurrence(workspaceId, occurrenceId)
     const roots = rootWorks(works)
     return store.bindRuntimeAdmission({
-      ...{ workspaceId, occurrenceId, generation, executionToken, profile, observedAt },
+      workspaceId,
+      occurrenceId,
+      generation,
+      executionToken,
+      profile,
+      observedAt,
       turn: dispatch?.turn ?? 0,
       owners: works
         .filter((work) => roots.includes(work) || recovered.includes(work.id))

@@ -98,7 +98,8 @@ export class CaptureFiles {
   /** A receipt is written once and never again. */
   async writeReceipt(fields: NewReceipt): Promise<CaptureReceipt> {
     const receipt = captureReceiptSchema.parse({
-      ...{ schemaVersion: 1, receiptId: randomUUID() },
+      schemaVersion: 1,
+      receiptId: randomUUID(),
       ...fields,
     })
     await mkdir(join(this.#folder, 'receipts'), { recursive: true })
@@ -180,6 +181,7 @@ export function mergeCoveredRange(ranges: readonly CoveredRange[], added: Covere
 function reportUnreadable(failure: unknown): undefined {
   if (systemErrorCode(failure) === 'ENOENT') return
   diagnostics.capture('capture.storage-issue', failure, {
-    ...{ routineId: 'task-capture', stage: 'storage' },
+    routineId: 'task-capture',
+    stage: 'storage',
   })
 }

@@ -129,7 +129,10 @@ export class CapturePass {
   snapshots(stages: NonNullable<CaptureExecution['stages']>) {
     const assertCurrent = () => this.assertCurrent()
     return new SourceRecordSnapshotStore({
-      ...{ stages, signal: this.signal, assertCurrent, work: this.#work },
+      stages,
+      signal: this.signal,
+      assertCurrent,
+      work: this.#work,
     })
   }
 
@@ -141,13 +144,21 @@ export class CapturePass {
     await this.assertCurrent()
     const { value, configuration } = await runAiStage(registry, {
       ...question,
-      ...{ workspaceId, workspacePath, stage, mode: 'obligation-capture', signal: this.signal },
+      workspaceId,
+      workspacePath,
+      stage,
+      mode: 'obligation-capture',
+      signal: this.signal,
       ...(profile && { profile }),
       timeoutMs: remainingTime(timeoutMs, this.execution),
       execution: { toolFree: true, maxTurns },
       contexts: contexts.map((context) => ({
-        ...{ id: randomUUID(), kind: 'file', mediaType: 'text/plain', encoding: 'utf8' },
-        ...{ truncated: false, visibility: 'internal' },
+        id: randomUUID(),
+        kind: 'file',
+        mediaType: 'text/plain',
+        encoding: 'utf8',
+        truncated: false,
+        visibility: 'internal',
         ...context,
       })),
       beforeRun: () => this.assertCurrent(),

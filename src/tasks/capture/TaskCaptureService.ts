@@ -88,7 +88,8 @@ export class TaskCaptureService {
   async refresh(trigger: string, profile?: RunProfile, signal = new AbortController().signal) {
     const { clock } = this.#needs
     const execution: CaptureExecution = {
-      ...{ now: () => clock.now(), deadlineAt: Number.POSITIVE_INFINITY },
+      now: () => clock.now(),
+      deadlineAt: Number.POSITIVE_INFINITY,
       retries: new RetryAllowance(1),
     }
     const scope = { historyRange: null, continuationRange: null, setup: false, isRoutine: false }
@@ -107,12 +108,18 @@ export class TaskCaptureService {
     const execution = { ...given, deadlineAt }
     const before = this.#tail
     const ended = runRoutineStage({
-      ...{ stage: 'capture', signal, failureLog: 'caller', timeoutMs: timeLeft(execution) },
+      stage: 'capture',
+      signal,
+      failureLog: 'caller',
+      timeoutMs: timeLeft(execution),
       work: async (stageSignal) => {
         await before
         stageSignal.throwIfAborted()
         const pass = new CapturePass({
-          ...{ needs: this.#needs, request, signal: stageSignal, execution },
+          needs: this.#needs,
+          request,
+          signal: stageSignal,
+          execution,
         })
         // That the work goes on later is no failure of the stage.
         return this.#perform(pass).catch((failure) => {
@@ -141,8 +148,11 @@ export class TaskCaptureService {
     const { files } = this.#needs
     const { lastSucceededAt } = await files.checkpoint()
     await files.writeStatus({
-      ...{ phase: 'running', backfill: request.historyRange ? 'running' : 'complete' },
-      ...{ lastAttemptedAt: pass.startedAt, lastSucceededAt, message: null },
+      phase: 'running',
+      backfill: request.historyRange ? 'running' : 'complete',
+      lastAttemptedAt: pass.startedAt,
+      lastSucceededAt,
+      message: null,
     })
     let lease: Awaited<ReturnType<CaptureNeeds['acquireLease']>> = null
     try {
@@ -205,22 +215,32 @@ export class TaskCaptureService {
     await pass.assertCurrent()
     if (failure instanceof z.ZodError) reportCaptureValidationIssues(failure, 'candidate')
     diagnostics.capture('routine.failed', failure, {
-      ...{ routineId: 'task-capture', outcome: 'failed' },
+      routineId: 'task-capture',
+      outcome: 'failed',
     })
     const { configuration, request, range, collection, observations } = pass
     const described = describeCaptureFailure(failure)
     const { providerId } = configuration?.effective ?? request.profile ?? { providerId: 'AI' }
     const { summary: message } = routineProblemForFailure(
-      ...(['task-capture', described.errorCode, false, providerId] as const),
+      'task-capture',
+      described.errorCode,
+      false,
+      providerId,
     )
     const status = await this.#writeStatus(pass, {
-      ...{ phase: 'failed', message, isPending: pass.isHistorical },
+      phase: 'failed',
+      message,
+      isPending: pass.isHistorical,
     })
     const receipt = await this.#writeReceipt(pass, {
-      ...{ ...described, outcome: 'failed', observedReads: observations.length },
+      ...described,
+      outcome: 'failed',
+      observedReads: observations.length,
       sources: [...new Set(observations.map(({ connectorId }) => connectorId))],
       ...(collection && {
-        ...{ sourceRange: range, sourceCoverageComplete: false, sourceAnalysisComplete: false },
+        sourceRange: range,
+        sourceCoverageComplete: false,
+        sourceAnalysisComplete: false,
         sourceFailures: receiptFailures(collection),
       }),
     })
@@ -237,8 +257,11 @@ export class TaskCaptureService {
     await pass.assertCurrent()
     const { phase, message, isPending } = given
     return files.writeStatus({
-      ...{ phase, message, backfill: isPending ? 'pending' : 'complete' },
-      ...{ lastAttemptedAt: pass.startedAt, lastSucceededAt },
+      phase,
+      message,
+      backfill: isPending ? 'pending' : 'complete',
+      lastAttemptedAt: pass.startedAt,
+      lastSucceededAt,
     })
   }
 
@@ -249,8 +272,14 @@ export class TaskCaptureService {
     const { startedAt, now: completedAt, isHistorical: historical } = pass
     await pass.assertCurrent()
     return this.#needs.files.writeReceipt({
-      ...{ sources: [], historical, startedAt, completedAt, observedReads: 0, proposed: 0 },
-      ...{ automaticallyAdded: 0, reviewQueued: 0 },
+      sources: [],
+      historical,
+      startedAt,
+      completedAt,
+      observedReads: 0,
+      proposed: 0,
+      automaticallyAdded: 0,
+      reviewQueued: 0,
       durationMilliseconds: Math.max(0, Date.parse(completedAt) - Date.parse(startedAt)),
       ...fields,
     })

@@ -14,9 +14,13 @@ export function localEvidenceObservation(
   runId: string,
 ): CaptureObservation {
   return {
-    ...{ runId, connectorId: 'local-memory', providerToolName: evidence.sourceId },
+    runId,
+    connectorId: 'local-memory',
+    providerToolName: evidence.sourceId,
     capability: evidence.kind === 'transcript' ? 'transcript.read' : 'meeting.read',
-    ...{ occurredAt: evidence.occurredAt, output: content, evidenceTemplate: evidence },
+    occurredAt: evidence.occurredAt,
+    output: content,
+    evidenceTemplate: evidence,
     ...(contextComplete !== undefined && { contextComplete }),
     ...(segments && { segments }),
   }
@@ -29,13 +33,17 @@ export function collectedObservation(
 ): CaptureObservation {
   const { providerItemId, sourceId, occurredAt, kind } = evidence
   return {
-    ...{ runId, connectorId: access?.connectorId ?? evidence.connectorId ?? 'gmail' },
+    runId,
+    connectorId: access?.connectorId ?? evidence.connectorId ?? 'gmail',
     capability: kind === 'email' ? 'email.read' : 'calendar.read',
-    ...{ providerToolName: sourceId, occurredAt: observedAt ?? occurredAt, output: content },
+    providerToolName: sourceId,
+    occurredAt: observedAt ?? occurredAt,
+    output: content,
     ...(access && { runtimeProviderId: access.providerId }),
     ...(access?.accountId && { externalAccountId: access.accountId }),
     ...(access && { identityRevisionHash: access.identityRevision }),
-    ...{ operationKey: providerItemId ?? sourceId, evidenceTemplate: evidence },
+    operationKey: providerItemId ?? sourceId,
+    evidenceTemplate: evidence,
     ...(contextComplete !== undefined && { contextComplete }),
     ...(segments && { segments }),
   }
@@ -57,11 +65,14 @@ export function sourceIdentity(observation: CaptureObservation) {
   const { evidenceTemplate: template, runtimeProviderId, connectorId } = observation
   if (!template) return undefined
   return jsonDigest([
-    ...['capture-source-1', runtimeProviderId ?? template.providerId],
+    'capture-source-1',
+    runtimeProviderId ?? template.providerId,
     observation.externalAccountId ?? null,
     observation.identityRevisionHash ?? null,
-    ...[template.connectorId ?? connectorId, template.sourceId],
-    ...[template.providerItemId, template.documentId],
+    template.connectorId ?? connectorId,
+    template.sourceId,
+    template.providerItemId,
+    template.documentId,
   ])
 }
 

@@ -17,7 +17,10 @@ export function reportCaptureValidationIssues(
   }
   for (const [validationField, count] of counts) {
     diagnostics.emit('capture.validation', {
-      ...{ routineId: 'task-capture', validationPhase, validationField, count },
+      routineId: 'task-capture',
+      validationPhase,
+      validationField,
+      count,
       failureCode: 'invalid-output',
     })
   }

@@ -37,7 +37,10 @@ export class TaskAuthorizationChecker {
   ): Promise<TaskChangeAuthorization> {
     const { registry, workspaceId, workspacePath } = this.#needs
     const answer = await runAiStage(registry, {
-      ...{ workspaceId, workspacePath, profile, timeoutMs },
+      workspaceId,
+      workspacePath,
+      profile,
+      timeoutMs,
       mode: 'obligation-intent',
       prompt: taskAuthorizationPrompt(change),
       outputSchema: outputSchema(),

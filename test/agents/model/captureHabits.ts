@@ -43,7 +43,8 @@ export async function findTasks(model: Pick<Model, 'prompt'>, faults: CaptureFau
     proposals: [
       ...proposals.map((proposal) => ({
         ...proposal,
-        ...{ text: word(proposal.text), quote: quoted(proposal.quote) },
+        text: word(proposal.text),
+        quote: quoted(proposal.quote),
         ...(date && { due: { date, time: null, timezone: null } }),
       })),
       ...(isInvalid && proposals[0] ? [{ ...proposals[0], text: 'Two\nlines' }] : []),
@@ -51,7 +52,9 @@ export async function findTasks(model: Pick<Model, 'prompt'>, faults: CaptureFau
     todayParticipants: said
       .filter(({ isUser, text, from }) => !isUser && text.includes(from))
       .map(({ from, at, text }) => ({
-        ...{ email: from, name: null, sourceOccurredAt: at },
+        email: from,
+        name: null,
+        sourceOccurredAt: at,
         quote: text.slice(Math.max(0, text.indexOf(from) - 20), text.indexOf(from) + 300).trim(),
       })),
   }
@@ -76,17 +79,27 @@ function proposalOf(message: Said, quote: string, said: Said[], actionKind: stri
       .replace(/\s+/g, ' ')
       .replace(/^./, (letter) => letter.toUpperCase())
       .slice(0, 200),
-    ...{ scope: 'interpersonal', direction: isByUser ? 'owed_by_user' : 'owed_to_user' },
+    scope: 'interpersonal',
+    direction: isByUser ? 'owed_by_user' : 'owed_to_user',
     counterparty: {
       displayName: (isUser ? partner : from).replace(/@.*/, '').replaceAll('.', ' '),
       identityKeys: [`email:${isUser ? partner : from}`],
       personDocumentId: null,
     },
-    ...{ project: null, committedAt: at, scheduledFor: null, quote },
+    project: null,
+    committedAt: at,
+    scheduledFor: null,
+    quote,
     due: /\btomorrow\b/.test(quote) ? { date: tomorrow, time: null, timezone: null } : null,
-    ...{ sourceLabel: label, sourceOccurredAt: at, providerItemId: sourceId },
-    ...{ explicitAction: true, explicitActor: true, ambiguousIdentity: false },
-    ...{ hypothetical: false, conditional: quote.startsWith('If '), question: false },
+    sourceLabel: label,
+    sourceOccurredAt: at,
+    providerItemId: sourceId,
+    explicitAction: true,
+    explicitActor: true,
+    ambiguousIdentity: false,
+    hypothetical: false,
+    conditional: quote.startsWith('If '),
+    question: false,
   }
 }
 
@@ -145,7 +158,8 @@ function reviewExcerpt({ prompt }: Model) {
       )
       return done
         ? {
-            ...{ id, disposition: 'resolved' },
+            id,
+            disposition: 'resolved',
             quote: `Done: ${proposal.text}`,
             sourceOccurredAt: done.at,
           }

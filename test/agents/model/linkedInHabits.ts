@@ -45,7 +45,10 @@ async function readConversation(model: Model, url: string, { name }: Account) {
   const page = await open(model, url)
   const messages = [...page.matchAll(/^(\d{4}-\S+Z) ([^:]+): (.*)$/gm)].map(
     ([, at, sender, text]) => ({
-      ...{ id: 'unavailable', at, sender, text },
+      id: 'unavailable',
+      at,
+      sender,
+      text,
       direction: sender === name ? 'outgoing' : 'incoming',
     }),
   )
@@ -68,7 +71,7 @@ async function findPosts(model: Model, { profileUrl }: Account) {
     ({ label, url }) => {
       const [, topic, publishedDate] = /^(.*), (\S+)$/.exec(label) ?? []
       const id = /urn:li:activity:\d+/.exec(url)?.[0]
-      return { ...{ id, url, publishedDate, publishedAt: null, topic }, context: `${topic}.` }
+      return { id, url, publishedDate, publishedAt: null, topic, context: `${topic}.` }
     },
   )
   const { items, ...position } = nextOf(model, found)

@@ -36,7 +36,8 @@ export function findPriorities({ prompt }: Pick<Model, 'prompt'>, faults: Priori
       nextAction: quote.startsWith('{') ? 'Prepare for it.' : `Answer: ${quote}`.slice(0, 180),
       evidenceIds: [faults.evidenceId ?? item.id],
       grounding: [{ evidenceId: faults.evidenceId ?? item.id, quote: faults.quote ?? quote }],
-      ...{ origin: 'inferred', pinned: false },
+      origin: 'inferred',
+      pinned: false,
     })),
     missingContext: null,
   }

@@ -21,7 +21,8 @@ export function judgeThreads({ prompt }: Pick<Model, 'prompt'>) {
     const isNews = /^(news|no-?reply)/.test(from.address)
     const person = from.name || from.address
     return {
-      ...{ threadId, rank },
+      threadId,
+      rank,
       disposition: isNews ? 'not-surfaced' : isAsked ? 'needs-attention' : 'worth-knowing',
       reason: isAsked
         ? `${person} waits for an answer about ${subject}.`

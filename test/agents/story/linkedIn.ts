@@ -62,7 +62,9 @@ export function linkedInPages(
     leadsTo,
   })
   const page = (url: string, title: string, text = '', elements: object[] = []) => ({
-    ...{ url, title, text },
+    url,
+    title,
+    text,
     elements: elements as BrowserWorld['pages'][number]['elements'],
   })
   const pages = [

@@ -32,21 +32,27 @@ export function tellStory({ seed = 1, threadsADay, odd = [] }: Options = {}): Wo
   return {
     mail: [
       {
-        ...{ service: 'gmail', address, name: 'Anna Berg' },
+        service: 'gmail',
+        address,
+        name: 'Anna Berg',
         messages: [...mail, ...workMail(), ...odd.flatMap((each) => each.workMail ?? [])],
       },
       {
-        ...{ service: 'outlook', address: museumAddress },
+        service: 'outlook',
+        address: museumAddress,
         messages: [...museumMail(), ...odd.flatMap((each) => each.museumMail ?? [])],
       },
     ],
     calendar: [
       {
-        ...{ service: 'google', address, name: 'Anna Berg' },
+        service: 'google',
+        address,
+        name: 'Anna Berg',
         events: [...events, ...workEvents(), ...odd.flatMap((each) => each.workEvents ?? [])],
       },
       {
-        ...{ service: 'outlook', address: museumAddress },
+        service: 'outlook',
+        address: museumAddress,
         events: [...museumEvents(), ...odd.flatMap((each) => each.museumEvents ?? [])],
       },
     ],

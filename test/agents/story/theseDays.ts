@@ -150,7 +150,9 @@ export function workEvents(): CalendarEntry[] {
     }),
     // Both want her at the same time.
     day('Farid: machines for the second line', 'today 11:15', {
-      ...{ minutes: 45, organizer: farid, attendees: [anna, farid] },
+      minutes: 45,
+      organizer: farid,
+      attendees: [anna, farid],
       location: 'Workshop',
     }),
     day('Focus: sentence on the margin', 'today 13:00', { minutes: 60, kind: 'focusTime' }),

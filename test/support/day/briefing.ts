@@ -15,7 +15,11 @@ const source = (
   excerpt: string,
   url: string | null = null,
 ): BriefingEvidence => ({
-  ...{ evidenceId, kind, label, excerpt, url },
+  evidenceId,
+  kind,
+  label,
+  excerpt,
+  url,
   timestamp: at(time),
   fingerprint: digest(excerpt),
   opaqueReference: `${kind}:${evidenceId}`,
@@ -87,7 +91,9 @@ function meeting(
     title,
     location: event.location,
     attendees: event.attendees,
-    ...{ summary, briefMarkdown, evidenceIds },
+    summary,
+    briefMarkdown,
+    evidenceIds,
     preparation: {
       inputFingerprint: digest(title),
       scopeFingerprint: digest(date),

@@ -55,8 +55,11 @@ function conversation(
 export const linkedInMessages: LinkedInMessagesState = {
   version: 1,
   settings: {
-    ...{ enabled: true, lookbackDays: 14, followUpWeekdays: 5 },
-    ...{ suggestedReplies: true, schedulingUrl: '' },
+    enabled: true,
+    lookbackDays: 14,
+    followUpWeekdays: 5,
+    suggestedReplies: true,
+    schedulingUrl: '',
   },
   selectedAccount: account.profileUrl,
   candidate: null,
@@ -165,8 +168,10 @@ export const contentPulse: ContentPulseView = {
 }
 
 const readiness = {
-  ...{ providerId: 'anthropic', browserReady: true },
-  ...{ activity: 'scheduled' as const, message: null },
+  providerId: 'anthropic',
+  browserReady: true,
+  activity: 'scheduled' as const,
+  message: null,
 }
 
 export function linkedInAnswers(): Answers {

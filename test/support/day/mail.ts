@@ -126,8 +126,15 @@ export function mailAnswers(): Answers {
     const { thread, draft: present } = find(threadId)
     const incoming = thread.messages.findLast((message) => message.incoming)!
     const next: ReplyDraft = {
-      ...{ body: '', mode: 'reply', to: [incoming.from], cc: [], mailboxDraftId: null },
-      ...{ mailboxRevision: null, saveState: 'local', operationId: null, operationRevision: null },
+      body: '',
+      mode: 'reply',
+      to: [incoming.from],
+      cc: [],
+      mailboxDraftId: null,
+      mailboxRevision: null,
+      saveState: 'local',
+      operationId: null,
+      operationRevision: null,
       ...present,
       sourceRevision: thread.sourceRevision,
       ...changes,
@@ -144,7 +151,9 @@ export function mailAnswers(): Answers {
         ...account,
         status: {
           ...defaultEmailTriageAccountState(),
-          ...{ checkedAt: at('today 08:00'), lastCompletedAt: at('today 08:00'), state: 'ready' },
+          checkedAt: at('today 08:00'),
+          lastCompletedAt: at('today 08:00'),
+          state: 'ready',
         },
       })),
       items: records.filter(({ dismissedThrough }) => dismissedThrough === null),

@@ -6,17 +6,23 @@ import { tasks } from './tasks.ts'
 
 const evidence = [
   {
-    ...{ id: 'odense-mail', sourceId: 'google-anna', kind: 'email' as const },
+    id: 'odense-mail',
+    sourceId: 'google-anna',
+    kind: 'email' as const,
     title: 'Re: Odense hall',
     text: 'Good morning Anna, could you confirm the two floors by tomorrow noon? The engineers begin right after that, and a later change would cost us three weeks.',
   },
   {
-    ...{ id: 'board-meeting', sourceId: 'google-anna', kind: 'meeting' as const },
+    id: 'board-meeting',
+    sourceId: 'google-anna',
+    kind: 'meeting' as const,
     title: 'Board meeting',
     text: 'Decisions: Odense hall, second shift, successor of the head of sales.',
   },
   {
-    ...{ id: 'astoria-mail', sourceId: 'google-anna', kind: 'email' as const },
+    id: 'astoria-mail',
+    sourceId: 'google-anna',
+    kind: 'email' as const,
     title: 'Customer complaint: Hotel Astoria',
     text: 'Anna, 40 of the 180 chairs wobble. We replace them next week at our cost, about 9,000.',
   },
@@ -68,8 +74,11 @@ const picture: WorkingPicture = {
     'I lead Birkholm, a maker of wooden furniture with 240 people. This year counts: the new hall, and hotels as customers.',
   evidence: evidence.map(({ text: _, ...item }) => item),
   results: tasks.slice(0, 2).map(({ obligationId, revision, text }) => ({
-    ...{ kind: 'commitment' as const, candidate: false },
-    ...{ id: obligationId, revision, title: text },
+    kind: 'commitment' as const,
+    candidate: false,
+    id: obligationId,
+    revision,
+    title: text,
   })),
   stale: false,
 }

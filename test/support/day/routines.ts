@@ -35,7 +35,10 @@ function finishedRun(
     message: summary,
     stepReceipts: [
       makeStepReceipt(routineId, {
-        ...{ title: routineTitle(routineId), summary, startedAt, completedAt },
+        title: routineTitle(routineId),
+        summary,
+        startedAt,
+        completedAt,
         ...step,
       }),
     ],
@@ -62,10 +65,14 @@ export const history: RoutineOccurrence[] = [
     step: { counts: { reviewed: 6, needsAttention: 4 } },
   }),
   finishedRun('calendar-refresh', 'today 07:05', 1, 'One of two calendars is up to date.', {
-    ...{ state: 'partial', attention: 'partial' },
+    state: 'partial',
+    attention: 'partial',
     step: {
-      ...{ outcome: 'partial', retryable: true, issueCode: 'operation-failed' },
-      ...{ completedTargetIds: ['google-anna'], failedTargetIds: ['outlook-anna'] },
+      outcome: 'partial',
+      retryable: true,
+      issueCode: 'operation-failed',
+      completedTargetIds: ['google-anna'],
+      failedTargetIds: ['outlook-anna'],
       problem: signedOut,
     },
   }),
@@ -75,7 +82,8 @@ export const history: RoutineOccurrence[] = [
   finishedRun('memory-tidy-daily', 'today 02:00', 1, 'Two links were repaired.'),
   finishedRun('email-triage', 'today-1 18:00', 1, 'Nothing new.'),
   finishedRun('daily-briefing', 'today-1 06:00', 10, 'The AI could not be reached.', {
-    ...{ state: 'failed', attention: 'failure' },
+    state: 'failed',
+    attention: 'failure',
     step: { outcome: 'failed', issueCode: 'runtime-unavailable', retryable: true },
   }),
   finishedRun('memory-reconcile-weekly', 'sunday-7 03:00', 12, 'Forty notes were reviewed.', {
@@ -85,24 +93,38 @@ export const history: RoutineOccurrence[] = [
 ]
 
 const running = makeOccurrence({
-  ...{ occurrenceId: 'running', workspaceId, routineIds: ['email-triage'], state: 'running' },
-  ...{ scheduledFor: at('today 09:00'), startedAt: new Date(Date.now() - 40_000).toISOString() },
-  ...{ requestedProfile: claude, effectiveProfile: claude },
+  occurrenceId: 'running',
+  workspaceId,
+  routineIds: ['email-triage'],
+  state: 'running',
+  scheduledFor: at('today 09:00'),
+  startedAt: new Date(Date.now() - 40_000).toISOString(),
+  requestedProfile: claude,
+  effectiveProfile: claude,
   progress: {
-    ...{ phase: 'reviewing', completed: 9, total: 14 },
-    ...{ currentStep: 'Review changed threads', message: 'Reviewing 14 conversations' },
+    phase: 'reviewing',
+    completed: 9,
+    total: 14,
+    currentStep: 'Review changed threads',
+    message: 'Reviewing 14 conversations',
     work: { unit: 'threads', completed: 9, total: 14, scopeRevision: 'today' },
     checkpointAt: new Date().toISOString(),
   },
 })
 const waiting = makeOccurrence({
-  ...{ occurrenceId: 'waiting', workspaceId, routineIds: ['memory-tidy-daily'] },
-  ...{ state: 'waiting-for-idle', scheduledFor: at('today+1 02:00') },
+  occurrenceId: 'waiting',
+  workspaceId,
+  routineIds: ['memory-tidy-daily'],
+  state: 'waiting-for-idle',
+  scheduledFor: at('today+1 02:00'),
 })
 
 const issue: RoutineIssue = {
-  ...{ id: 'outlook-signed-out', workspaceId, routineId: 'calendar-refresh' },
-  ...{ stepId: 'calendar-refresh', occurrenceId: 'calendar-refresh today 07:05' },
+  id: 'outlook-signed-out',
+  workspaceId,
+  routineId: 'calendar-refresh',
+  stepId: 'calendar-refresh',
+  occurrenceId: 'calendar-refresh today 07:05',
   code: 'operation-failed',
   summary: signedOut.summary,
   targetIds: ['outlook-anna'],
@@ -115,7 +137,9 @@ const issue: RoutineIssue = {
   problem: {
     ...signedOut,
     supervision: {
-      ...{ incidentIds: ['outlook'], status: 'escalated', userActionRequired: true },
+      incidentIds: ['outlook'],
+      status: 'escalated',
+      userActionRequired: true,
       materialImpact: 'authorization',
     },
   },
@@ -127,24 +151,35 @@ const decision = (
   recommendation: string,
   path: string,
 ): MaintenanceDecision => ({
-  ...{ schemaVersion: 1, decisionId, workspaceId, occurrenceId: 'memory-reconcile-weekly' },
+  schemaVersion: 1,
+  decisionId,
+  workspaceId,
+  occurrenceId: 'memory-reconcile-weekly',
   findingFingerprint: digest(decisionId),
   ruleId: 'routine.memory-reconcile-weekly.judgment',
   ruleVersion: 1,
   evidenceRevisions: [digest(path)],
   evidenceSubjects: [{ documentId: path, path, revision: digest(path) }],
-  ...{ title, recommendation },
+  title,
+  recommendation,
   proposedOperations: [
     {
-      ...{ type: 'update-fields', documentId: path, expectedRevision: digest(path) },
+      type: 'update-fields',
+      documentId: path,
+      expectedRevision: digest(path),
       fields: { status: 'completed' },
     },
   ],
   disposition: 'pending',
-  ...{ userRationale: null, deferUntil: null, reopenedAt: null, supersedesDecisionId: null },
+  userRationale: null,
+  deferUntil: null,
+  reopenedAt: null,
+  supersedesDecisionId: null,
   createdAt: at('sunday-7 03:12'),
   updatedAt: at('sunday-7 03:12'),
-  ...{ resolutionMutationIds: [], undoTokens: [], resolutionRepairReceiptId: null },
+  resolutionMutationIds: [],
+  undoTokens: [],
+  resolutionRepairReceiptId: null,
 })
 
 export const decisions = [
@@ -236,12 +271,20 @@ export function routineAnswers(): Answers {
     'routines.decisions.prepare': () => ({
       workspaceId,
       items: pending().map(({ decisionId, title }) => ({
-        ...{ decisionId, title, revision: digest(decisionId) },
-        ...{ ready: true, reason: null, action: 'memory-change' as const },
+        decisionId,
+        title,
+        revision: digest(decisionId),
+        ready: true,
+        reason: null,
+        action: 'memory-change' as const,
       })),
     }),
     'routines.storage.status': {
-      ...{ revision: 1, state: 'ready', reason: null, problem: null, nextCheckAt: null },
+      revision: 1,
+      state: 'ready',
+      reason: null,
+      problem: null,
+      nextCheckAt: null,
     },
   }
 }

@@ -147,7 +147,12 @@ const suggestion = (
     schemaVersion: 1,
     candidateId: idOf(`suggestion ${text}`),
     draft: {
-      ...{ text, scope, direction, counterparty, project, committedAt },
+      text,
+      scope,
+      direction,
+      counterparty,
+      project,
+      committedAt,
       due: null,
       scheduledFor: null,
       sources: [source],
@@ -255,6 +260,9 @@ export function taskAnswers(): Answers {
 }
 
 const pick = ({ scope, direction, counterparty, project }: ObligationCandidate['draft']) => ({
-  ...{ scope, direction, counterparty, project },
+  scope,
+  direction,
+  counterparty,
+  project,
   origin: 'extracted' as const,
 })

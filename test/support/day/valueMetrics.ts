@@ -21,12 +21,19 @@ const activities: [activityId: string, label: string, minutes: number, quantity:
   ['obligation.open.weekly-carried', 'Open commitments carried', 2, 26],
 ]
 const rates: ValueRate[] = activities.map(([activityId, label, minutesPerUnit]) => ({
-  ...{ metricId: metric.metricId, activityId, label, minutesPerUnit },
-  ...{ effectiveAt: '2026-09-01T00:00:00.000Z', rateCardVersion },
+  metricId: metric.metricId,
+  activityId,
+  label,
+  minutesPerUnit,
+  effectiveAt: '2026-09-01T00:00:00.000Z',
+  rateCardVersion,
 }))
 
 const breakdown = activities.map(([activityId, label, minutesPerUnit, quantity]) => ({
-  ...{ activityId, label, minutesPerUnit, quantity },
+  activityId,
+  label,
+  minutesPerUnit,
+  quantity,
   creditedValue: minutesPerUnit * quantity,
 }))
 const total = breakdown.reduce((sum, { creditedValue }) => sum + creditedValue, 0)

@@ -25,17 +25,25 @@ export function editedDraft(
   // Whoever clears a draft begins anew, whatever has become of it in the mailbox.
   const saved = draft && body.trim() ? draft : neverSaved
   return {
-    ...{ revision: randomUUID(), body, mode, updatedAt },
+    revision: randomUUID(),
+    body,
+    mode,
+    updatedAt,
     ...replyRecipients(fresh ?? thread, ownAddress, mode),
     sourceRevision: fresh?.sourceRevision ?? known,
-    ...{ mailboxDraftId: saved.mailboxDraftId, mailboxRevision: saved.mailboxRevision },
-    ...{ operationId: saved.operationId, operationRevision: saved.operationRevision },
+    mailboxDraftId: saved.mailboxDraftId,
+    mailboxRevision: saved.mailboxRevision,
+    operationId: saved.operationId,
+    operationRevision: saved.operationRevision,
     saveState: isUnsettled(saved) ? saved.saveState : 'local',
   }
 }
 
 const neverSaved = {
-  ...{ mailboxDraftId: null, mailboxRevision: null, operationId: null, operationRevision: null },
+  mailboxDraftId: null,
+  mailboxRevision: null,
+  operationId: null,
+  operationRevision: null,
   saveState: 'local' as const,
 }
 

@@ -6,7 +6,9 @@ import { replyRecipients } from './replyRecipients.ts'
 const people = (...addresses: string[]) => addresses.map((address) => ({ address, name: '' }))
 const from = people('Ben@x.example')[0]!
 const own: Partial<MailMessage> = {
-  ...{ incoming: false, from: people('me@x.example')[0]!, to: people('clara@x.example') },
+  incoming: false,
+  from: people('me@x.example')[0]!,
+  to: people('clara@x.example'),
 }
 
 test.each<{

@@ -63,8 +63,13 @@ export class MailSearch {
       throw new ProductError('policy-blocked', message)
     }
     const result = await source.scan({
-      ...{ account, query, signal, runProfile, since: '1970-01-01T00:00:00Z' },
-      ...{ cursor: null, maximumThreads: mostThreads },
+      account,
+      query,
+      signal,
+      runProfile,
+      since: '1970-01-01T00:00:00Z',
+      cursor: null,
+      maximumThreads: mostThreads,
     })
     signal.throwIfAborted()
     await this.check(account, runProfile)
@@ -126,7 +131,9 @@ export class MailSearch {
     this.#found.set(id, { thread, account, readIds, expiresAt: this.#now() + lifetimeMs })
     return [
       {
-        ...{ id, title: thread.subject.slice(0, 500), sentAt: thread.latestAt },
+        id,
+        title: thread.subject.slice(0, 500),
+        sentAt: thread.latestAt,
         sender: (shown.from.name || shown.from.address).slice(0, 500),
         excerpt: shown.text.slice(0, 1000),
       },

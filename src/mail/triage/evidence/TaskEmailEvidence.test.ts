@@ -22,8 +22,13 @@ async function openEvidence(found: Partial<MailScanResult> = {}) {
   const source = {
     access: async () => ({ accounts, state: 'ready' as const }),
     scan: async (): Promise<MailScanResult> => ({
-      ...{ threads: [], readMessageIds: [], retiredTargets: [], unfinishedReads: [] },
-      ...{ cursor: null, scanComplete: true, complete: true },
+      threads: [],
+      readMessageIds: [],
+      retiredTargets: [],
+      unfinishedReads: [],
+      cursor: null,
+      scanComplete: true,
+      complete: true,
       ...found,
     }),
   }

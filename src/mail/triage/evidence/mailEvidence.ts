@@ -25,7 +25,10 @@ export function evidenceText(
   }
   if (!text) return null
   return {
-    ...{ id: threadId, sourceId: accountId, kind: 'email', revision: sourceRevision },
+    id: threadId,
+    sourceId: accountId,
+    kind: 'email',
+    revision: sourceRevision,
     title: subject.slice(0, 500),
     text: text.slice(0, longestText),
   }
@@ -56,13 +59,16 @@ export function captureEvidence(
     content: `Thread coverage: ${coverage}.\n${body}`,
     contextComplete: isComplete,
     segments: read.map(({ sentAt, text, messageId, ...message }, index) => ({
-      ...{ occurredAt: sentAt, content: text },
+      occurredAt: sentAt,
+      content: text,
       speaker: { ...message.from, isUser: isSentByUser(message) },
       // Each message may come to another reader than its neighbours: it has to say who wrote it.
       context: `${said[index]}; message ${messageId}`,
     })),
     evidence: {
-      ...{ sourceId: threadId, kind: 'email', occurredAt: latestAt },
+      sourceId: threadId,
+      kind: 'email',
+      occurredAt: latestAt,
       quote: read
         .map(({ text }) => text)
         .join('\n\n')
@@ -71,8 +77,11 @@ export function captureEvidence(
         .trim(),
       label: subject.trim().slice(0, 300).trim() || 'Reviewed email',
       fingerprint: sha256Hex(`email:${threadId}`),
-      ...{ connectorId: provider, providerId: null, providerItemId: threadId },
-      ...{ documentId: null, documentRevision: null },
+      connectorId: provider,
+      providerId: null,
+      providerItemId: threadId,
+      documentId: null,
+      documentRevision: null,
     },
   }
 }

@@ -65,7 +65,11 @@ export class EmailTriageReasoner {
     const { registry, workspaceId, workspacePath } = this.#needs
     const { maxTurns, timeoutMs } = AgentRunBudgets[attempt > 0 ? 'repair' : 'classification']
     const answer = await runAiStage(registry, {
-      ...{ workspaceId, workspacePath, mode: 'email-triage', prompt, signal },
+      workspaceId,
+      workspacePath,
+      mode: 'email-triage',
+      prompt,
+      signal,
       usageContext: { stage, attempt },
       profile: runProfile,
       timeoutMs: remainingTime(timeoutMs, execution),

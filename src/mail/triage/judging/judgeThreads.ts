@@ -91,8 +91,12 @@ function isStopping(failure: SourceFailure) {
 }
 
 const stoppingCodes = new Set<SourceFailure['code']>([
-  ...(['authentication', 'permission', 'invalid-request'] as const),
-  ...(['rate-limit', 'run-limit', 'timeout'] as const),
+  'authentication',
+  'permission',
+  'invalid-request',
+  'rate-limit',
+  'run-limit',
+  'timeout',
 ])
 
 function repairPlan({ runProfile }: JudgingRequest, context: string, pending: MailThread[]) {

@@ -79,7 +79,10 @@ test.each([
     },
   }
   const { results, failures } = await judgeThreads(reasoner, {
-    ...{ threads, contexts: new Map(), batchLimit: 15, runProfile: defaultRunProfile('openai') },
+    threads,
+    contexts: new Map(),
+    batchLimit: 15,
+    runProfile: defaultRunProfile('openai'),
     execution: {
       deadlineAt: Number.MAX_VALUE,
       now: () => new Date(),
@@ -99,7 +102,12 @@ test('memories are chosen by people and subjects, and what changes all day makes
     { path: 'Projects/Museum.md', text: 'Another one' },
     { path: 'Tasks/Call.md', text: 'Call Ben Ortiz', frontmatter: { recordRole: 'obligation' } },
   ].map(({ path, text, frontmatter = {} }) => ({
-    ...{ id: path, path, title: path, frontmatter, markdown: text, revision: text },
+    id: path,
+    path,
+    title: path,
+    frontmatter,
+    markdown: text,
+    revision: text,
   }))
   const whole = (wanted: { id: string }[]) =>
     documents.filter(({ id }) => wanted.some((each) => each.id === id))

@@ -8,9 +8,18 @@ export function permittedTasks({ items, nextCursor }: ObligationLedgerPage) {
   const shown = items
     .toSorted((a, b) => compareTexts(a.obligationId, b.obligationId))
     .map(({ obligationId, text, scope, direction, counterparty, project, ...task }) => ({
-      ...{ obligationId, text, scope, direction, counterparty, project },
-      ...{ origin: task.origin, state: task.state, due: task.due },
-      ...{ scheduledFor: task.scheduledFor, closedOn: task.closedOn, sources: task.sources },
+      obligationId,
+      text,
+      scope,
+      direction,
+      counterparty,
+      project,
+      origin: task.origin,
+      state: task.state,
+      due: task.due,
+      scheduledFor: task.scheduledFor,
+      closedOn: task.closedOn,
+      sources: task.sources,
       ...(task.reviewNotes && { reviewNotes: task.reviewNotes }),
     }))
   const json = JSON.stringify({ items: shown, nextCursor })

@@ -34,7 +34,9 @@ export function readJudgments(
 }
 
 export const missingJudgment: SourceFailure = {
-  ...{ stage: 'classification', code: 'invalid-output', count: 1 },
+  stage: 'classification',
+  code: 'invalid-output',
+  count: 1,
   issue: 'missing-item',
 }
 

@@ -24,14 +24,22 @@ function showThread(thread: MailThread, shown: readonly MailMessage[], limit: nu
   const { threadId, sourceRevision, subject, latestAt, complete, messages } = thread
   const omittedMessages = messages.length - shown.length
   return {
-    ...{ threadId, sourceRevision, subject, latestAt, sourceComplete: complete },
+    threadId,
+    sourceRevision,
+    subject,
+    latestAt,
+    sourceComplete: complete,
     evidenceTruncated: omittedMessages > 0 || shown.some((message) => isCut(message, limit)),
     omittedMessages,
     messages: shown.map(({ messageId, sentAt, from, to, cc, text, ...message }) => ({
-      ...{ messageId, sentAt, from: showPerson(from) },
+      messageId,
+      sentAt,
+      from: showPerson(from),
       to: to.slice(0, shownRecipients).map((person) => showPerson(person)),
       cc: cc.slice(0, shownRecipients).map((person) => showPerson(person)),
-      ...{ incoming: message.incoming, unread: message.unread, bodyStatus: message.bodyStatus },
+      incoming: message.incoming,
+      unread: message.unread,
+      bodyStatus: message.bodyStatus,
       text: trimEvidenceMiddle(text, limit),
     })),
   }
@@ -40,8 +48,12 @@ function showThread(thread: MailThread, shown: readonly MailMessage[], limit: nu
 function shortestEvidence({ threadId, sourceRevision, subject, latestAt, messages }: MailThread) {
   const { messageId, sentAt, from, text } = messages.at(-1)!
   return {
-    ...{ threadId, sourceRevision, subject: trimEvidenceMiddle(subject, 256), latestAt },
-    ...{ evidenceTruncated: true, omittedMessages: messages.length - 1 },
+    threadId,
+    sourceRevision,
+    subject: trimEvidenceMiddle(subject, 256),
+    latestAt,
+    evidenceTruncated: true,
+    omittedMessages: messages.length - 1,
     messages: [
       { messageId, sentAt, from: showPerson(from, 64), text: trimEvidenceMiddle(text, 128) },
     ],

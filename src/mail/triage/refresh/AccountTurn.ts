@@ -120,9 +120,11 @@ export class AccountTurn {
     const { historyRange, onProgress, setupJourneyId } = request
     const review = this.#setupReview
     onProgress?.({
-      ...{ phase, message },
+      phase,
+      message,
       work: {
-        ...{ unit: 'threads', ...counts },
+        unit: 'threads',
+        ...counts,
         scopeRevision: historyKey(work.identity, historyRange ?? { from: '', through: '' }),
         scopeLabel: work.account.address.slice(0, 300),
         ...(review &&
@@ -143,7 +145,9 @@ export class AccountTurn {
       (state) => {
         const saved = {
           ...(state.accounts[identity] ?? defaultEmailTriageAccountState()),
-          ...{ accountId, account, checkedAt: this.startedAt },
+          accountId,
+          account,
+          checkedAt: this.startedAt,
         }
         state.accounts[identity] = saved
         change(state, saved)

@@ -54,7 +54,8 @@ export async function admitAccounts(
     .filter((id) => !completed.has(id))
     .map((id) => [id, owners.describeMissing(id, { state, listed, request })] as const)
   return {
-    ...{ accounts: listed, state },
+    accounts: listed,
+    state,
     works: works.map((work, position) => ({ ...work, position, count: works.length })),
     completed: [...completed.keys()],
     failed: new Map(failed),
@@ -83,7 +84,8 @@ async function admission(
   const unresolvedTargets = targetIds.filter((id) => !known.has(id) && !owners.ownerOf(id))
   await assertCurrent(request)
   let scope = await acquisitionScopes.capture(key, {
-    ...{ resource: 'mail', accounts },
+    resource: 'mail',
+    accounts,
     ...(unresolvedTargets.length > 0 && { unresolvedTargets }),
     ...(targetIds.length === 0 &&
       accounts.length === 0 &&
@@ -167,7 +169,8 @@ class TargetOwners {
     const code = hasChanged ? 'permission' : 'unavailable'
     const failure: MailSourceFailure | undefined = account && {
       ...(hasChanged || !item ? { stage: 'scan', code, count: 1 } : item.failure),
-      ...{ accountId: account.accountId, provider: account.provider },
+      accountId: account.accountId,
+      provider: account.provider,
     }
     if (failure && (item || hasChanged)) {
       return { failure, problem: emailTriageProblem([failure], state, providerId) }

@@ -47,7 +47,12 @@ export async function collectMail(
     for (const thread of threads) saved.add(thread)
   }
   const result = await context.source.scan({
-    ...{ account, runProfile, signal, execution, since, cursor },
+    account,
+    runProfile,
+    signal,
+    execution,
+    since,
+    cursor,
     ...(historyRange && { through: historyRange.through }),
     ...(maximumThreads && { maximumThreads: shareOf(maximumThreads, work) }),
     findKnown: (targets) =>
@@ -55,7 +60,9 @@ export async function collectMail(
     ...(isSearch ? { pendingTargets } : { retryTargets: pendingTargets }),
     deferredReadTargets: unread.filter(({ isPending }) => !isPending).map(({ target }) => target),
     readOnceMessageIds: turn.readOnceMessageIds,
-    ...{ maximumReadBatches: readBatches, yieldAfterBatch: true, onCheckpoint: save },
+    maximumReadBatches: readBatches,
+    yieldAfterBatch: true,
+    onCheckpoint: save,
   })
   const asked = { isSearch: isSearch && result.discoveryPerformed !== false, cursor }
   turn.threadsMayGrow = result.threadsMayGrow === true
@@ -128,7 +135,9 @@ async function saveScan(
   await proveCollection(turn, { isComplete, isOver: isListed && maximumThreads !== undefined })
   if (isComplete) turn.observation = observationOf(turn)
   const { completed, total, unit } = progress ?? {
-    ...{ completed: threads.length, total: null, unit: 'threads' },
+    completed: threads.length,
+    total: null,
+    unit: 'threads',
   }
   const message = progress
     ? 'Reading discovered email'

@@ -86,7 +86,10 @@ async function close(turn: AccountTurn): Promise<AccountResult> {
       // A judged thread says so itself.
       if (reviews.has(id)) continue
       state.completedRecovery[id] = {
-        ...{ accountIdentity: identity, completedAt: startedAt, threadId, sourceRevision: null },
+        accountIdentity: identity,
+        completedAt: startedAt,
+        threadId,
+        sourceRevision: null,
         disposition: kind === 'scan' && turn.wasSearched ? 'coverage' : 'retained-gap',
       }
     }
@@ -108,7 +111,9 @@ async function close(turn: AccountTurn): Promise<AccountResult> {
     remainingTargetIds: hasMore ? (isWhole ? [accountId] : remaining) : [],
     completedTargetIds: [...completed],
     failures: new Map(failed.map(({ id, failure }) => [id, { ...failure, accountId, provider }])),
-    ...{ deferral, classified: turn.classified, observation: turn.observation },
+    deferral,
+    classified: turn.classified,
+    observation: turn.observation,
   }
 }
 
@@ -137,7 +142,11 @@ function isProven({ account, range, request, failedIds, deferral, work }: Accoun
 function issueFields({ work }: AccountTurn, { stage, code, issue }: SourceFailure) {
   const provider = work.account.provider === 'gmail' ? ('google' as const) : ('microsoft' as const)
   return {
-    ...{ stage, provider, failureCode: code, ...(issue && { failureIssue: issue }) },
-    ...{ outcome: 'partial' as const, resource: 'mail' as const },
+    stage,
+    provider,
+    failureCode: code,
+    ...(issue && { failureIssue: issue }),
+    outcome: 'partial' as const,
+    resource: 'mail' as const,
   }
 }

@@ -42,7 +42,9 @@ async function openTriage() {
     failure: undefined as Error | undefined,
   }
   const context: RefreshContext = {
-    ...{ store, clock, changed() {} },
+    store,
+    clock,
+    changed() {},
     freshStart: async () => play.freshStart,
     source: {
       access: async () => ({ accounts: [mailAccount], state: 'ready' }),
@@ -50,11 +52,16 @@ async function openTriage() {
         scans.push(request)
         const { threads = [] } = play.found
         return {
-          ...{ threads, retiredTargets: [], unfinishedReads: [], cursor: null },
+          threads,
+          retiredTargets: [],
+          unfinishedReads: [],
+          cursor: null,
           readMessageIds: threads.flatMap((thread) =>
             thread.messages.map((each) => each.messageId),
           ),
-          ...{ scanComplete: true, complete: true, ...play.found },
+          scanComplete: true,
+          complete: true,
+          ...play.found,
         }
       },
     } as never,
@@ -89,8 +96,11 @@ async function openTriage() {
       const now = () => clock.now()
       const deadlineAt = now().getTime() + hour
       const result = await refreshMail(context, {
-        ...{ runProfile: defaultRunProfile('anthropic'), signal: new AbortController().signal },
-        ...{ historyRange: null, targetIds, failedTargetIds: [...failed] },
+        runProfile: defaultRunProfile('anthropic'),
+        signal: new AbortController().signal,
+        historyRange: null,
+        targetIds,
+        failedTargetIds: [...failed],
         execution: { now, deadlineAt, retries: new RetryAllowance(), sourceOperation },
         ...changes,
       })
@@ -216,9 +226,16 @@ test('threads that may still grow are judged after the last page, and each page 
   const handler = new EmailTriageRoutineHandler(context)
   const turn = (continuation?: RoutineContinuation) =>
     handler.run({
-      ...{ runProfile: defaultRunProfile('openai'), signal: new AbortController().signal },
-      ...{ occurrenceId: 'check', routineId: 'email-triage', targetIds: [], historyRange: null },
-      ...{ rebuild: false, setup: null, onProgress() {}, continuation },
+      runProfile: defaultRunProfile('openai'),
+      signal: new AbortController().signal,
+      occurrenceId: 'check',
+      routineId: 'email-triage',
+      targetIds: [],
+      historyRange: null,
+      rebuild: false,
+      setup: null,
+      onProgress() {},
+      continuation,
       execution: { ...execution, sourceOperation: sha256Hex('check') } as never,
     })
   const goesOn = { threads: mails(20), scanComplete: false, complete: false, threadsMayGrow: true }

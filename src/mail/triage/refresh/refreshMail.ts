@@ -23,8 +23,12 @@ export async function refreshMail(
     remainingTargetIds: later.flatMap(({ account, isWhole, targetIds }) =>
       isWhole ? [account.accountId] : targetIds,
     ),
-    ...{ completedTargetIds: completed, failed, accounts: works.length, classified: 0 },
-    ...{ sourceState: state, sourceObservations: [] },
+    completedTargetIds: completed,
+    failed,
+    accounts: works.length,
+    classified: 0,
+    sourceState: state,
+    sourceObservations: [],
   }
   if (!work) return result
   const freshStart = request.historyRange ? null : await context.freshStart()

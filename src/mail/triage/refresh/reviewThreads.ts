@@ -46,7 +46,8 @@ export async function reviewThreads(turn: AccountTurn): Promise<SourceFailure | 
   let batchLimit = limit
   const { results, failures } = await judgeThreads(reasoner, {
     ...turn.request,
-    ...{ threads: sent.map(({ thread }) => thread), batchLimit: limit },
+    threads: sent.map(({ thread }) => thread),
+    batchLimit: limit,
     contexts: new Map(sent.map(({ thread, context }) => [thread.threadId, context])),
     onReviewing: (count) => {
       const threads = count === 1 ? '1 email thread' : `${count} email threads`
@@ -78,7 +79,9 @@ async function findDue(turn: AccountTurn, limit: number) {
     context,
     heads.filter(({ threadId }) => !unread.has(threadId)),
     {
-      ...{ now: clock.now(), failedIds, limit: limit + 1 },
+      now: clock.now(),
+      failedIds,
+      limit: limit + 1,
       troubledIds: new Set(account.recovery.map(({ id }) => id)),
       judgedSince: wasSearched ? account.lastCompletedAt : null,
     },
@@ -129,7 +132,9 @@ async function saveJudgments(
       if (!classification || record?.thread.sourceRevision !== sourceRevision) continue
       const { dismissedThrough } = record
       Object.assign(record, {
-        ...{ classification, classifiedRevision: sourceRevision, contextRevision },
+        classification,
+        classifiedRevision: sourceRevision,
+        contextRevision,
         classifiedAt: turn.startedAt,
         dismissedThrough: dismissedThrough === incomingVersion ? dismissedThrough : null,
       })

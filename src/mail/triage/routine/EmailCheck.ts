@@ -84,7 +84,9 @@ export class EmailCheck {
     const remaining = new Set(this.targetIds)
     return {
       ...this.#common(),
-      ...{ outcome: 'yielded', summary: 'Email progress saved.', problem: null },
+      outcome: 'yielded',
+      summary: 'Email progress saved.',
+      problem: null,
       failedTargetIds: [],
       continuation: {
         sourceObservations: this.#observations,
@@ -123,7 +125,8 @@ export class EmailCheck {
       ...this.#common(),
       outcome: problem ? failure : 'completed',
       summary: problem?.summary ?? 'Email triage completed.',
-      ...{ problem, failedTargetIds },
+      problem,
+      failedTargetIds,
       targetProblems: Object.fromEntries(
         failed.flatMap(({ targetId, problem }) => (problem ? [[targetId, problem]] : [])),
       ),
@@ -137,7 +140,9 @@ export class EmailCheck {
     const failedTargetIds = [...new Set([...this.failedTargetIds, ...this.targetIds])]
     return {
       ...this.#common(),
-      ...{ outcome: 'failed', summary: problem.summary, failedTargetIds },
+      outcome: 'failed',
+      summary: problem.summary,
+      failedTargetIds,
       problem: recoveryProblem(
         { ...problem, automaticRetry: allowsAutomaticRetry(problem) },
         failedTargetIds,

@@ -84,8 +84,13 @@ function checkedSince(issue: RoutineIssue, targetId: string, { accounts }: Triag
 }
 
 const renewable = new Set<RoutineProblem['code']>([
-  ...(['incomplete-coverage', 'timeout', 'run-limit', 'unknown'] as const),
-  ...(['invalid-output', 'source-unavailable', 'ai-unavailable'] as const),
+  'incomplete-coverage',
+  'timeout',
+  'run-limit',
+  'unknown',
+  'invalid-output',
+  'source-unavailable',
+  'ai-unavailable',
 ])
 
 /** The notice in the words of what is open now. */
@@ -109,11 +114,13 @@ function describe(issue: RoutineIssue, open: ReadonlyMap<string, OpenItem>): Rou
   if (failures.length === 0) return issue
   const problem = {
     ...problemOf(mergeMailFailures(failures)),
-    ...{ automaticRetry: automaticRetryTargetIds.length > 0, automaticRetryTargetIds },
+    automaticRetry: automaticRetryTargetIds.length > 0,
+    automaticRetryTargetIds,
   }
   return {
     ...issue,
-    ...{ problem, summary: problem.summary },
+    problem,
+    summary: problem.summary,
     ...(issue.targetRecovery && { targetRecovery }),
   }
 }

@@ -39,8 +39,11 @@ export class EmailTriageRoutineHandler implements RoutineHandler {
     const timer = AbortSignal.timeout(Math.max(1, Math.min(longestTurnMs, timeLeft(execution))))
     try {
       const result = await refreshMail(this.#context, {
-        ...{ runProfile, historyRange, execution },
-        ...{ targetIds: check.targetIds, failedTargetIds: check.failedTargetIds },
+        runProfile,
+        historyRange,
+        execution,
+        targetIds: check.targetIds,
+        failedTargetIds: check.failedTargetIds,
         signal: AbortSignal.any([signal, timer]),
         ...(setup && { setupJourneyId: setup.journeyId }),
         ...(setup?.jobKind === 'email-recent' && { maximumThreads: firstThreads }),
@@ -79,10 +82,15 @@ function reportAccount(
   count: number,
 ) {
   onProgress({
-    ...{ phase: 'collecting', completed: 0, total: 0, currentStep },
+    phase: 'collecting',
+    completed: 0,
+    total: 0,
+    currentStep,
     message: `Finding email · account ${position + 1} of ${count}`,
     work: {
-      ...{ completed: 0, total: null, unit: 'threads' },
+      completed: 0,
+      total: null,
+      unit: 'threads',
       scopeRevision: `${occurrenceId}-accounts`,
     },
   })

@@ -46,7 +46,10 @@ export function emailTriageCheck(
           isNew ||
           (runProfile &&
             (await emailCollectionCurrent(store, {
-              ...{ operation, accountIdentity, runProfile, historyRange },
+              operation,
+              accountIdentity,
+              runProfile,
+              historyRange,
             })))
         if (isProven) prove(targetId, accountIdentity, account, null)
       }

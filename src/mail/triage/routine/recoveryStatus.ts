@@ -67,7 +67,8 @@ export function recoveryProblem(
     automaticRetryTargetIds.length > 0 && automaticRetryTargetIds.length < targetIds.length
   return {
     ...problem,
-    ...{ automaticRetry: automaticRetryTargetIds.length > 0, automaticRetryTargetIds },
+    automaticRetry: automaticRetryTargetIds.length > 0,
+    automaticRetryTargetIds,
     ...(isPart && { resolution: partResolution }),
   }
 }

@@ -200,7 +200,8 @@ export class EmailTriageStore {
     takeDrafts(after, frame.drafts)
     const next = triageFrameSchema.parse({
       ...frame,
-      ...{ records: {}, aliases: {} },
+      records: {},
+      aliases: {},
       completedRecovery: latestRecoveries(frame.completedRecovery),
     })
     const work = new LongWork()
@@ -299,7 +300,8 @@ export class EmailTriageStore {
     const isLost = threads.isNew && !isEarlierForm
     const kept = isLost ? { ...emptyFrame(), drafts: frame.drafts } : found
     const opened: Opened = {
-      ...{ threads, text },
+      threads,
+      text,
       frame: deepFreeze({ ...kept, records: {}, aliases: {} }),
       aliases: threads.aliases(),
     }

@@ -24,7 +24,9 @@ export function headOf(record: EmailTriageRecord): ThreadHead {
     latestAt: thread.latestAt,
     sourceRevision: thread.sourceRevision,
     disposition: classification?.disposition ?? null,
-    ...{ classifiedRevision, classifiedAt, contextRevision },
+    classifiedRevision,
+    classifiedAt,
+    contextRevision,
     keywords: threadKeywords([thread]),
   }
 }

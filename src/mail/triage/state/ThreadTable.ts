@@ -235,7 +235,8 @@ export class ThreadTable {
       `INSERT OR REPLACE INTO threads VALUES
         (@threadId, @account, @disposition, @isReviewed, @isDismissed, @reviewId, @readDigest, @head, @listed, @record)`,
       {
-        ...{ threadId, account },
+        threadId,
+        account,
         disposition: classification?.disposition ?? null,
         isReviewed: Number(isReviewed(head)),
         isDismissed: Number(dismissedThrough !== null),
@@ -268,7 +269,9 @@ export class ThreadTable {
   saveAlias(account: string, threadId: string, survivor: string) {
     const reviewId = reviewItemId(account, threadId)
     this.#run('INSERT OR REPLACE INTO aliases VALUES (@threadId, @survivor, @reviewId)', {
-      ...{ threadId, survivor, reviewId },
+      threadId,
+      survivor,
+      reviewId,
     })
   }
 

@@ -27,7 +27,10 @@ export async function findCompletedWork(
       // New mail makes another judgment due.
       if (!accounts[accountIdentity] || !isReviewed(review) || !completedAt) continue
       found.set(targetId, {
-        ...{ accountIdentity, completedAt, threadId, sourceRevision },
+        accountIdentity,
+        completedAt,
+        threadId,
+        sourceRevision,
         disposition: 'reviewed',
       })
     } else if (noted && accounts[noted.accountIdentity] && noted.disposition !== 'reviewed') {

@@ -8,8 +8,13 @@ import { readOf } from './consolidateTriageRecords.ts'
 
 /** A thread of which nothing is known but its mail. */
 const unjudged: Omit<EmailTriageRecord, 'thread'> = {
-  ...{ classification: null, classifiedRevision: null, classifiedAt: null, contextRevision: '' },
-  ...{ readMessageIds: [], dismissedThrough: null, draft: null },
+  classification: null,
+  classifiedRevision: null,
+  classifiedAt: null,
+  contextRevision: '',
+  readMessageIds: [],
+  dismissedThrough: null,
+  draft: null,
 }
 
 /** Puts what was found of a thread to what is stored under its id, and answers the whole. */
@@ -23,7 +28,8 @@ export function keepFoundThread(
   const read = new Set([...(stored?.readMessageIds ?? []), ...newlyRead])
   records[found.threadId] = {
     ...(stored ?? unjudged),
-    ...{ thread, readMessageIds: readOf(thread, read) },
+    thread,
+    readMessageIds: readOf(thread, read),
   }
   return thread
 }

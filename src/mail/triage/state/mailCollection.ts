@@ -22,8 +22,15 @@ export function emailCollectionScope({
   const { modelId, reasoningOptionId } = runProfile
   return sha256Hex(
     JSON.stringify([
-      ...[operation, accountIdentity, historyRange?.from ?? null, historyRange?.through ?? null],
-      ...[providerId, connectionId, accountScope, modelId, reasoningOptionId],
+      operation,
+      accountIdentity,
+      historyRange?.from ?? null,
+      historyRange?.through ?? null,
+      providerId,
+      connectionId,
+      accountScope,
+      modelId,
+      reasoningOptionId,
     ]),
   )
 }

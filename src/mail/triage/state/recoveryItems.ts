@@ -28,7 +28,10 @@ export function emailRecoveryItem(
     kind === 'scan' ? [stage, code, issue, httpStatus, providerCode] : (threadId ?? target)
   return {
     id: sha256Hex(JSON.stringify([accountIdentity, kind, detail])),
-    ...{ kind, threadId, target, failure },
+    kind,
+    threadId,
+    target,
+    failure,
     retryMode:
       isRetryableSourceFailure(failure) || isRunLimitFailure(failure) ? 'automatic' : 'manual',
   }
@@ -41,7 +44,9 @@ export function reviewItemId(accountIdentity: string, threadId: string) {
 
 /** Nothing is wrong with the thread: it only had no turn yet. */
 export const waitsForReview: SourceFailure = {
-  ...{ stage: 'classification', code: 'incomplete', count: 1 },
+  stage: 'classification',
+  code: 'incomplete',
+  count: 1,
   issue: 'batch-incomplete',
 }
 

@@ -44,7 +44,8 @@ function summarize({ sourceState, accounts, items, pending }: EmailTriageView) {
     sourceState,
     accounts: accounts.map(({ address, status }) => ({
       address,
-      ...{ state: status.state, lastCompletedAt: status.lastCompletedAt },
+      state: status.state,
+      lastCompletedAt: status.lastCompletedAt,
     })),
     total: items.length,
     /** Not judged yet. */

@@ -106,8 +106,10 @@ export class TriageViews {
         const identity = mailAccountIdentity(account)
         const { lastCompletedAt: observedAt = null, recovery = [] } = accounts[identity] ?? {}
         return {
-          ...{ key: sha256Hex(account.accountId), identityRevision: sha256Hex(identity) },
-          ...{ targetId: account.accountId, observedAt },
+          key: sha256Hex(account.accountId),
+          identityRevision: sha256Hex(identity),
+          targetId: account.accountId,
+          observedAt,
           recoveryTargetIds: recovery.map(({ id }) => id),
         }
       }),

@@ -37,7 +37,11 @@ export async function createDecisions(
   await changes.recover().catch((failure) => diagnostics.capture('maintenance.failed', failure))
   const applier = new MaintenanceDecisionApplier({
     workspaceId: manifest.workspaceId,
-    ...{ memory, store, changes, ports, signal },
+    memory,
+    store,
+    changes,
+    ports,
+    signal,
     reviews: new ReviewChanges({ workspace, memory }),
     announce: (progress) => sendToWindow('routines.decisions.progress', progress),
   })

@@ -17,7 +17,10 @@ export function createExecutor(
   const { desktop, runtime, memory } = opening.application
   const { clock } = desktop
   return new RoutineExecutor({
-    ...{ store, clock, memory, works },
+    store,
+    clock,
+    memory,
+    works,
     policy: () => readRoutinePolicy(opening),
     handlers: opening.routineWork,
     steadyClock: new SteadyClock(desktop.application.folders.userData, clock),

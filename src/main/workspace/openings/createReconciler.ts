@@ -10,7 +10,9 @@ export function createReconciler(opening: WorkspaceOpening, store: RoutineStore)
   const { desktop, memory } = opening.application
   const { workspaceId } = opening.manifest
   return new LocalReconciler({
-    ...{ store, memory, clock: desktop.clock },
+    store,
+    memory,
+    clock: desktop.clock,
     health: healthEvidence(opening),
     async isPermitted(routineId: RoutineId) {
       if (opening.signal.aborted) return false

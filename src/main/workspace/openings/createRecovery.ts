@@ -38,7 +38,10 @@ export function createRecovery(
     catalog,
   })
   const recovery = new RecoveryCoordinator({
-    ...{ store, clock, registry, buildVersion },
+    store,
+    clock,
+    registry,
+    buildVersion,
     effects: createReconciler(opening, store),
     sources: prepareSources(opening),
     probe: (work, stop) => probe.probe(work, stop),

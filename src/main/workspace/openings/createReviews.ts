@@ -18,10 +18,15 @@ export function createReviews(opening: WorkspaceOpening, store: RoutineStore) {
   const { memory, runtime } = application
   const { registry, capacity } = runtime
   return new RoutineReviews({
-    ...{ memory, store, decisions },
+    memory,
+    store,
+    decisions,
     changes: new ReviewChanges({ workspace: workspacePath, memory }),
     reviewer: new MemoryReviewRunner({
-      ...{ registry, capacity, workspaceId, workspacePath },
+      registry,
+      capacity,
+      workspaceId,
+      workspacePath,
       mail: openMail(opening),
     }),
     async openFindings() {

@@ -80,7 +80,9 @@ export function createScheduler(
         : ((await opening.routineWork.work(routineId)?.pendingEvidence?.()) ?? null),
     ...(health && {
       recommendations: new MaintenanceRefreshAdmission({
-        ...{ workspaceId, clock, memory },
+        workspaceId,
+        clock,
+        memory,
         decisions: health.decisions.store,
         routines: client.store,
       }),

@@ -72,7 +72,8 @@ export function createSetupNeeds(
       const included = (await listAccounts(opening)).filter((account) => account.included)
       return JSON.stringify(
         included.map(({ externalAccountId, runtimeProviderId, resources }) => [
-          ...[externalAccountId, runtimeProviderId],
+          externalAccountId,
+          runtimeProviderId,
           resources.map(({ resource, enabled, readEnabled }) => [resource, enabled, readEnabled]),
         ]),
       )

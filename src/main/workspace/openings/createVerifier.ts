@@ -9,7 +9,9 @@ export function createVerifier(opening: WorkspaceOpening, store: RoutineStore) {
   const { memory } = opening.application
   const decisions = () => opening.require('health').decisions.store
   const checks = memoryChecks({
-    ...{ memory, reviews: store, health: healthEvidence(opening) },
+    memory,
+    reviews: store,
+    health: healthEvidence(opening),
     decisions: { get: async (decisionId) => decisions().get(decisionId) },
   })
   return new CompletionVerifier(checks, (name) => opening.routineWork.work(name)?.check)

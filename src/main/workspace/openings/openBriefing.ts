@@ -32,7 +32,9 @@ export async function openBriefing(opening: WorkspaceOpening): Promise<Workspace
   const store = new BriefingStore(folder)
   const evidence = openEvidence(opening)
   const service = new DailyBriefingService({
-    ...{ store, evidence, clock },
+    store,
+    evidence,
+    clock,
     generator: openGenerator(opening, evidence),
     timezone: () => opening.require('memory').timezones.current(),
     readableCalendars: () => opening.require('sources').access.readableCalendarIds(),
@@ -61,7 +63,9 @@ function openEvidence(opening: WorkspaceOpening) {
   const { memory, runtime, desktop } = application
   const { clock } = desktop
   const evidence = new BriefingEvidenceCollector({
-    ...{ memory, clock, readPage: readPublicPage },
+    memory,
+    clock,
+    readPage: readPublicPage,
     tasks: () => services.tasks?.service,
     research: new ResearchCache(folder),
   })

@@ -23,7 +23,9 @@ export async function openCalendar(opening: WorkspaceOpening): Promise<Workspace
   await store.prepare()
   const router = openRouter(opening)
   const refresh = new CalendarRefreshService({
-    ...{ store, clock, source: router },
+    store,
+    clock,
+    source: router,
     timezone: () => shell.workspace.timezone(),
     changed() {
       if (!signal.aborted) sendToWindow('calendar.changed', {})
@@ -43,7 +45,9 @@ function openRouter(opening: WorkspaceOpening) {
   const { runtime, shell } = application
   const { access, calls } = opening.require('sources')
   const scanner = new CalendarScanner({
-    ...{ registry: runtime.registry, workspacePath: folder, workspaceId: manifest.workspaceId },
+    registry: runtime.registry,
+    workspacePath: folder,
+    workspaceId: manifest.workspaceId,
     access: () => access.listCalendarAccounts('anthropic'),
   })
   opening.onEnd(opening.require('policy').governor.watchReads(scanner))

@@ -54,13 +54,21 @@ export async function openConnectors(opening: WorkspaceOpening): Promise<Workspa
     changed,
   })
   const identities = new AccountIdentityDiscovery({
-    ...{ registry: runs, capacity, catalog, workspaceId, workspacePath: folder, signal, changed },
+    registry: runs,
+    capacity,
+    catalog,
+    workspaceId,
+    workspacePath: folder,
+    signal,
+    changed,
     profile: defaultRunProfile('anthropic'),
   })
   const registry = new ConnectorStatusRegistry(ownFolder)
   inBackground(registry.removeOldReceipts(), 'storage.failed')
   const connected = new ConnectedSources({
-    ...{ catalog, identities, registry },
+    catalog,
+    identities,
+    registry,
     accounts: new ExternalAccounts({ workspaceId, settings }),
     readPolicy: () => opening.require('policy').authority.readPolicy(),
   })

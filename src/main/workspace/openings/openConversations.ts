@@ -29,8 +29,12 @@ export async function openConversations(
   const { workspaceId } = opening.manifest
   const needs = {
     ...conversations,
-    ...{ workspaceId, workspacePath: folder, signal, aiDefaults: shell.aiDefaults },
-    ...{ registry: runtime.registry, capacity: runtime.capacity },
+    workspaceId,
+    workspacePath: folder,
+    signal,
+    aiDefaults: shell.aiDefaults,
+    registry: runtime.registry,
+    capacity: runtime.capacity,
   }
   const runs = new ConversationRuns({ ...needs, records: new RunRecords(needs) })
   const queuedMessages = new QueuedMessages({ ...needs, runs })

@@ -49,13 +49,17 @@ export async function openLinkedIn(opening: WorkspaceOpening): Promise<Workspace
   const shared = { clock, accounts, timezone: () => shell.workspace.timezone() }
   const openReads = openReadBudgets(opening)
   const messages = new LinkedInMessagesService({
-    ...{ ...shared, openReads, store: messagesStore },
+    ...shared,
+    openReads,
+    store: messagesStore,
     reader: new LinkedInBrowserReader(browser),
     context: (evidence) => memory.contextOf(evidence),
     changed: messagesChanged,
   })
   const posts = new ContentPulseService({
-    ...{ ...shared, openReads, store: postsStore },
+    ...shared,
+    openReads,
+    store: postsStore,
     reader: new ContentPulseReader(browser),
     preferences: () => memory.preferences(),
     changed: postsChanged,

@@ -67,10 +67,13 @@ function openTriage(opening: WorkspaceOpening, source: MailSourceRouter): Triage
   const tasks = async () =>
     (await services.tasks?.service.ledger({ limit: 100 })) ?? { items: [], nextCursor: null }
   return {
-    ...{ store, source, clock: desktop.clock },
+    store,
+    source,
+    clock: desktop.clock,
     memories: new EmailContextSelector({ memory, tasks }),
     reasoner: new EmailTriageReasoner({
-      ...{ registry: runtime.registry, workspacePath: folder },
+      registry: runtime.registry,
+      workspacePath: folder,
       workspaceId: manifest.workspaceId,
     }),
     changed() {

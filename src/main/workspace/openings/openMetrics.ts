@@ -22,7 +22,8 @@ export async function openMetrics(opening: WorkspaceOpening): Promise<WorkspaceM
   const { folder, application, signal } = opening
   const { clock } = application.desktop
   const service = new ValueMetricsService({
-    ...{ store: new ValueMetricStore(folder, clock), clock },
+    store: new ValueMetricStore(folder, clock),
+    clock,
     timezone: () => application.shell.workspace.timezone(),
     week: async () => opening.services.tasks?.service.week(),
     changed(change) {

@@ -45,9 +45,14 @@ export async function openPriorities(opening: WorkspaceOpening): Promise<Workspa
   picture.holdAutomaticRefresh(Boolean(journey?.reviewPausedAt))
 
   const refresh = new PrioritiesRefresh({
-    ...{ note, picture, evidence, today, timezone },
+    note,
+    picture,
+    evidence,
+    today,
+    timezone,
     generator: new PrioritiesGenerator({
-      ...{ registry: runtime.registry, workspacePath: folder },
+      registry: runtime.registry,
+      workspacePath: folder,
       workspaceId: manifest.workspaceId,
     }),
   })

@@ -93,7 +93,8 @@ function startAfterRest(opening: WorkspaceOpening, scheduler: RoutineScheduler) 
 function openRecoveryEvidence({ services, manifest, application }: WorkspaceOpening) {
   const { memory, desktop } = application
   const repairs = repairRecoveryEvidence({
-    ...{ memory, clock: desktop.clock },
+    memory,
+    clock: desktop.clock,
     tidy: () => services.health?.tidy,
   })
   const mail = new EmailTriageIssues(manifest.workspaceId, () => services.mail?.store)
@@ -116,7 +117,9 @@ function createChangesView(
 ) {
   const { memory, shell } = application
   return new RoutineChangesView({
-    ...{ workspaceId: manifest.workspaceId, store, memory },
+    workspaceId: manifest.workspaceId,
+    store,
+    memory,
     assertMayUndo() {
       signal.throwIfAborted()
       if (!shell.backupsUnderWay.size) return

@@ -65,15 +65,23 @@ function captureNeeds(opening: WorkspaceOpening, ports: CapturePorts): CaptureNe
   opening.onEnd(opening.require('policy').governor.watchReads(reads))
   const timezone = () => shell.workspace.timezone()
   return {
-    ...{ workspaceId: manifest.workspaceId, workspacePath: folder, clock, timezone },
-    ...{ tasks, suggestions, participants, reads, registry: runtime.registry },
+    workspaceId: manifest.workspaceId,
+    workspacePath: folder,
+    clock,
+    timezone,
+    tasks,
+    suggestions,
+    participants,
+    reads,
+    registry: runtime.registry,
     files: new CaptureFiles(folder, suggestions, clock),
     user: (profile) => describeUser(opening, profile),
     async authorityKey(profile) {
       const { providerId } = profile ?? shell.aiDefaults.backgroundProfile
       const { access } = opening.require('sources')
       const { externalAccounts } = await access.resolveAllowedConnectorAccess({
-        ...{ providerId, localOnly: true },
+        providerId,
+        localOnly: true,
       })
       return JSON.stringify(externalAccounts)
     },
@@ -138,7 +146,10 @@ async function inspectAccount(
   )
   if (!account || !isReadable) return null
   return sourceAccessSchema.parse({
-    ...{ providerId, connectorId, resource: sourceResourceOf(connectorId), accountId },
+    providerId,
+    connectorId,
+    resource: sourceResourceOf(connectorId),
+    accountId,
     identityRevision: account.identityRevisionHash,
   })
 }

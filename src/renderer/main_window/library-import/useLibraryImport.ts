@@ -136,8 +136,19 @@ export function useLibraryImport() {
   }
 
   return {
-    ...{ review, progress, latest, label, running, isPausing: pausing.running !== null },
-    ...{ choose, start, include, resume, undo, pause, forgetFailure },
+    review,
+    progress,
+    latest,
+    label,
+    running,
+    isPausing: pausing.running !== null,
+    choose,
+    start,
+    include,
+    resume,
+    undo,
+    pause,
+    forgetFailure,
     failure: failure ?? pausing.failure,
     closeReview: () => setReview(null),
   }
@@ -153,7 +164,12 @@ function begin(
   const now = new Date().toISOString()
   const nothing = { completedFiles: 0, totalFiles: 0, completedBytes: 0, totalBytes: 0 }
   return {
-    ...{ batchId, phase, detail, currentPath: null, startedAt: now, updatedAt: now },
+    batchId,
+    phase,
+    detail,
+    currentPath: null,
+    startedAt: now,
+    updatedAt: now,
     ...nothing,
     ...known,
   }

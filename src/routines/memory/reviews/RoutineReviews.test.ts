@@ -17,9 +17,16 @@ const reviewer: MemoryReviewer = {
     judgments: documents
       .filter(({ path }) => path !== unclear)
       .map(({ id, revision }) => ({
-        ...{ targetDocumentId: id, targetRevision: revision, supportingDocumentIds: [] },
-        ...{ judgment: 'no-evidence', rationale: 'Nothing says so.', confidence: 'low' },
-        ...{ findingFingerprint: null, recommendation: null, operations: [], readExpectations: [] },
+        targetDocumentId: id,
+        targetRevision: revision,
+        supportingDocumentIds: [],
+        judgment: 'no-evidence',
+        rationale: 'Nothing says so.',
+        confidence: 'low',
+        findingFingerprint: null,
+        recommendation: null,
+        operations: [],
+        readExpectations: [],
       })),
     failures: documents
       .filter(({ path }) => path === unclear)
@@ -44,7 +51,9 @@ test('the retry of a document that nobody can judge keeps no other from its turn
   })
   const { memory, store, scheduler, clock } = opened
   const reviews: RoutineReviews = new RoutineReviews({
-    ...{ memory, store, reviewer },
+    memory,
+    store,
+    reviewer,
     apply: async () => [],
     decisions: { recordBatch: async () => [] } as unknown as ReviewDecisions,
     changes: { findTakenBack: async () => () => false } as unknown as ReviewChanges,

@@ -76,7 +76,9 @@ export class RoutineReviews implements MemoryReviews {
       await this.#reopenDecisions(ongoing.now().toISOString())
     const plan = await this.#plan(ongoing, routine as Plan['routine'])
     const applied: AppliedReview = {
-      ...{ mutations: [], decisionIds: [], staleChanges: 0 },
+      mutations: [],
+      decisionIds: [],
+      staleChanges: 0,
       failures: new Map(),
     }
     let stage: 'runtime' | 'storage' = 'runtime'
@@ -147,7 +149,10 @@ export class RoutineReviews implements MemoryReviews {
     const { occurrenceId, refreshId = null } = run.reviewCheckpoints![routine.id]!
     const { reviews } = works.journal(run, routine.id)
     const context = [
-      ...[run.workspaceId, routine.version, policy, refreshId],
+      run.workspaceId,
+      routine.version,
+      policy,
+      refreshId,
       ongoing.now().toISOString().slice(0, 10),
     ]
     return this.#needs.reviewer.review({
@@ -239,7 +244,10 @@ function failuresOf(
   const { providerId } = effectiveProfile
   const add = (targetId: string, code: string, observedAt: string, retryNotBefore?: string) =>
     outcomes.set(targetId, {
-      ...{ targetId, observedAt, outcome: 'failed', counts: {} },
+      targetId,
+      observedAt,
+      outcome: 'failed',
+      counts: {},
       problem: {
         ...routineProblemForFailure(routine.id, code, true, providerId),
         ...(retryNotBefore && { retryNotBefore }),
@@ -307,7 +315,10 @@ function noteFailure(
         }
       : known
   diagnostics.capture('routine.issue', failure, {
-    ...{ routineId: routine.id, stage, outcome: 'partial', retryable: true },
+    routineId: routine.id,
+    stage,
+    outcome: 'partial',
+    retryable: true,
   })
   ongoing.change({ attention: 'partial' })
   const completedAt = ongoing.now().toISOString()

@@ -78,7 +78,10 @@ export async function applyJudgments(
     } catch (failure) {
       ongoing.assertCurrent()
       diagnostics.capture('routine.issue', failure, {
-        ...{ routineId: id, stage: 'storage', outcome: 'partial', recoveryAction: 'retry' },
+        routineId: id,
+        stage: 'storage',
+        outcome: 'partial',
+        recoveryAction: 'retry',
       })
       if (failure instanceof SupportingMemoryChangedError) applied.staleChanges += 1
       applied.failures.set(targetDocumentId, problemOf(routine, failure))
@@ -158,7 +161,8 @@ function decisionOf(
     ongoing.run,
     routine,
     {
-      ...{ previous, findingFingerprint },
+      previous,
+      findingFingerprint,
       evidenceRevisions: [targetRevision],
       title: target?.title.slice(0, 300) ?? 'Unresolved maintenance judgment',
       recommendation: judgment.recommendation || judgment.rationale,

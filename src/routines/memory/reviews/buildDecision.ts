@@ -22,7 +22,8 @@ export function buildDecision(
   return {
     schemaVersion: 1,
     decisionId: crypto.randomUUID(),
-    ...{ workspaceId, occurrenceId },
+    workspaceId,
+    occurrenceId,
     // A new look at the same must not count as what the user has before them already.
     findingFingerprint: maintenanceRefresh
       ? digest(identity, 'refresh', previous?.decisionId ?? occurrenceId)
@@ -31,10 +32,15 @@ export function buildDecision(
     ruleVersion: version,
     ...proposal,
     disposition: 'pending',
-    ...{ userRationale: null, deferUntil: null, reopenedAt: null },
-    ...{ createdAt: now, updatedAt: now },
+    userRationale: null,
+    deferUntil: null,
+    reopenedAt: null,
+    createdAt: now,
+    updatedAt: now,
     supersedesDecisionId: previous?.decisionId ?? null,
-    ...{ resolutionMutationIds: [], undoTokens: [], resolutionRepairReceiptId: null },
+    resolutionMutationIds: [],
+    undoTokens: [],
+    resolutionRepairReceiptId: null,
     ...(previous?.automaticRefresh && { automaticRefresh: previous.automaticRefresh }),
   }
 }

@@ -47,7 +47,9 @@ async function* answeredDecisions(
   do {
     const page = await decisions.query({
       dispositions: ['leave-as-is', 'deferred', 'resolved-elsewhere', 'undone'],
-      ...{ text: '', cursor, limit: 50 },
+      text: '',
+      cursor,
+      limit: 50,
     })
     yield* page.items
     cursor = page.nextCursor

@@ -100,7 +100,9 @@ export function reviewReceipt(step: ReviewStep, result: Result): StepReceipt {
     }),
     outcome: failedIds.size || partialReason ? 'partial' : 'completed',
     actionReceiptIds: mutations.map(({ mutationId }) => mutationId),
-    ...{ mutations, decisionIds, reviewProofIds },
+    mutations,
+    decisionIds,
+    reviewProofIds,
   }
 }
 
@@ -114,13 +116,17 @@ export function failedReceipt(
   return partialReceipt(step, {
     summary: problem.summary,
     counts: {
-      ...{ targets: targets.length, judgments: 0, connectorReads: 0 },
-      ...{ mutations: mutations.length, decisions: decisionIds.length },
+      targets: targets.length,
+      judgments: 0,
+      connectorReads: 0,
+      mutations: mutations.length,
+      decisions: decisionIds.length,
     },
     outputRevisions: Object.fromEntries(targets.map(({ id, revision }) => [id, revision])),
     failedTargetIds: idsOf(targets),
     actionReceiptIds: mutations.map(({ mutationId }) => mutationId),
-    ...{ mutations, decisionIds },
+    mutations,
+    decisionIds,
     issueCode: issueCodeForProblem(problem),
     problem,
     retryable: true,
@@ -133,7 +139,10 @@ function partialReceipt(
 ) {
   const { id: stepId, title } = routine
   return substituteReceipt({
-    ...{ stepId, title, startedAt, completedAt },
+    stepId,
+    title,
+    startedAt,
+    completedAt,
     outcome: 'partial',
     ...fields,
   })

@@ -192,7 +192,8 @@ async function callApp(
     client,
     'mcpServer/tool/call',
     {
-      ...{ threadId, server },
+      threadId,
+      server,
       tool: nativeName,
       arguments: input,
       _meta: { connector_id: appId, link_id: linkId },

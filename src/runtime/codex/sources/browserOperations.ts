@@ -20,7 +20,8 @@ const actionSchema = z.discriminatedUnion('action', [
   z.strictObject({ action: z.literal('press_key'), ...tab, key: z.string().min(1).max(100) }),
   z.strictObject({
     action: z.literal('scroll'),
-    ...{ ...tab, element },
+    ...tab,
+    element,
     direction: z.enum(['up', 'down', 'left', 'right']),
     pages: z.number().int().min(1).max(10).default(1),
   }),

@@ -87,7 +87,9 @@ function readTool(server: string, listed: unknown): AppTool | undefined {
       runtimeProviderId: 'openai',
       readOnly: annotations?.readOnlyHint === true,
     },
-    ...{ server, nativeName, operation },
+    server,
+    nativeName,
+    operation,
     appId: _meta.connector_id,
     linkId: _meta.link_id,
   }

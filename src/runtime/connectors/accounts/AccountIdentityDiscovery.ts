@@ -94,7 +94,11 @@ export class AccountIdentityDiscovery implements ReadWatcher {
     const { timeoutMs, maxTurns } = AgentRunBudgets.discovery
     try {
       await runAiStage(registry, {
-        ...{ workspaceId, workspacePath, profile, signal, timeoutMs },
+        workspaceId,
+        workspacePath,
+        profile,
+        signal,
+        timeoutMs,
         mode: 'account-identity',
         stage: 'discovery',
         prompt: promptFor(plan),

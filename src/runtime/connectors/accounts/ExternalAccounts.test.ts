@@ -23,13 +23,19 @@ function listOf(routes: Routes) {
   const entries = Object.entries(routes).map(([key, address]): ConnectorStatusListEntry => {
     const [runtimeProviderId, connectorId] = key.split(':') as [string, string]
     return {
-      ...{ connectorId, runtimeProviderId, kind: 'connector', accountAddress: address },
+      connectorId,
+      runtimeProviderId,
+      kind: 'connector',
+      accountAddress: address,
       displayName: connectorDisplayName(connectorId),
       runtimeDisplayName: null,
       sourceDisplayName: null,
       connectionState: 'connected',
       connectionCheckedAt: null,
-      ...{ enabled: true, readEnabled: true, writeEnabled: true, nativeIntegration: true },
+      enabled: true,
+      readEnabled: true,
+      writeEnabled: true,
+      nativeIntegration: true,
       discoveredToolCount: 1,
       availableInSession: true,
       lastSuccessfullyUsedAt: null,

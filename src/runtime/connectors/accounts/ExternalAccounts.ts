@@ -151,7 +151,9 @@ function describeAccount(
   const connectionState = connectionStateOf(routes)
   return {
     schemaVersion: 1,
-    ...{ externalAccountId, runtimeProviderId, providerFamily },
+    externalAccountId,
+    runtimeProviderId,
+    providerFamily,
     displayName: providerFamily === 'google-workspace' ? 'Google Workspace' : 'Microsoft 365',
     identityState: choices.hasChanged(account)
       ? 'changed'
@@ -160,7 +162,11 @@ function describeAccount(
         : connectionState === 'unavailable'
           ? 'unavailable'
           : 'unverified',
-    ...{ accountAddress, identityRevisionHash, included, primary, connectionState },
+    accountAddress,
+    identityRevisionHash,
+    included,
+    primary,
+    connectionState,
     role: choices.roleOf(account),
     secondary: included && first !== undefined && !primary,
     primarySelectionRequired: included && first === undefined && count > 1,
@@ -178,8 +184,15 @@ function describeResource(route: AccountRoute): ExternalAccountResource {
   const { connectorId, resource, displayName, enabled, readEnabled, writeEnabled } = route
   const { connectionState, availableInSession, lastSuccessfullyUsedAt } = route
   return {
-    ...{ connectorId, resource, displayName, enabled, readEnabled, writeEnabled },
-    ...{ connectionState, availableInSession, lastSuccessfullyUsedAt },
+    connectorId,
+    resource,
+    displayName,
+    enabled,
+    readEnabled,
+    writeEnabled,
+    connectionState,
+    availableInSession,
+    lastSuccessfullyUsedAt,
   }
 }
 

@@ -58,7 +58,9 @@ function routedAccount(externalAccountId: string, routes: AccountRoute[]): Route
   const known = routes.find(({ identityRevisionHash }) => identityRevisionHash)
   const telling = routes.filter(({ resource }) => resource !== 'files')
   return {
-    ...{ externalAccountId, runtimeProviderId, routes },
+    externalAccountId,
+    runtimeProviderId,
+    routes,
     providerFamily: accountFamilyOf(connectorId)!,
     accountAddress: known?.accountAddress ?? null,
     identityRevisionHash: known?.identityRevisionHash ?? null,

@@ -42,10 +42,16 @@ export async function planBatch(
     sources.set(key, observation)
   }
   const plan = jsonDigest([
-    ...['capture-batches-v4-cooperative-evidence', needs.workspaceId],
-    ...[request.historyRange, request.setup, request.profile ?? null],
-    ...[range.from, range.through, [...keys.values()].sort()],
-    ...[preferences, pass.authority],
+    'capture-batches-v4-cooperative-evidence',
+    needs.workspaceId,
+    request.historyRange,
+    request.setup,
+    request.profile ?? null,
+    range.from,
+    range.through,
+    [...keys.values()].sort(),
+    preferences,
+    pass.authority,
   ])
   const timezone = needs.timezone()
   const batches = await planEvidenceBatches(pass.observations, {
@@ -63,7 +69,11 @@ export async function planBatch(
   const total = batches.length
   if (total > 1 && !execution.publication) throw new EvidenceUnavailableError('storage-unavailable')
   return {
-    ...{ plan, index, observations, sources, fragments: batches.flat() },
+    plan,
+    index,
+    observations,
+    sources,
+    fragments: batches.flat(),
     ...(total > 1 && { position: { plan, index, total } }),
     keyOf: (observation) =>
       observation.captureExcerpt?.source ??

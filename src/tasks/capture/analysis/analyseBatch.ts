@@ -65,8 +65,12 @@ export async function analyseBatch(
 
 async function contextOf({ needs, request, range, isHistorical, now }: CapturePass) {
   return {
-    ...{ range, historical: isHistorical, trigger: request.trigger, now },
-    ...{ user: await needs.user(request.profile), timezone: needs.timezone() },
+    range,
+    historical: isHistorical,
+    trigger: request.trigger,
+    now,
+    user: await needs.user(request.profile),
+    timezone: needs.timezone(),
   }
 }
 

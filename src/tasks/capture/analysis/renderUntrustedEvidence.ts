@@ -36,8 +36,10 @@ function bodyOf(observation: CaptureObservation, localTime: (time: string) => st
   const value = evidenceTemplate
     ? output
     : {
-        ...{ provider: runtimeProviderId, account: externalAccountId },
-        ...{ input: observation.input, output },
+        provider: runtimeProviderId,
+        account: externalAccountId,
+        input: observation.input,
+        output,
       }
   return escapeOutsideText(typeof value === 'string' ? value : JSON.stringify(value))
 }
@@ -64,8 +66,13 @@ function escapeEvidenceAttribute(text: string) {
 /** With the weekday, since mails say "on Friday". */
 export function localTimes(timeZone: string) {
   const format = new Intl.DateTimeFormat('en-GB', {
-    ...{ timeZone, weekday: 'long', year: 'numeric', month: 'long', day: 'numeric' },
-    ...{ hour: '2-digit', minute: '2-digit' },
+    timeZone,
+    weekday: 'long',
+    year: 'numeric',
+    month: 'long',
+    day: 'numeric',
+    hour: '2-digit',
+    minute: '2-digit',
   })
   return (time: string) => {
     const at = new Date(time)

@@ -48,9 +48,12 @@ export async function repairCaptureResult(
     envelope
       ? structured
       : {
-          ...{ previousOutput: structured, ...pass.range },
+          previousOutput: structured,
+          ...pass.range,
           observations: observations.map(({ evidenceTemplate: evidence, output, segments }) => ({
-            ...{ evidence, content: output, segments },
+            evidence,
+            content: output,
+            segments,
           })),
         },
   )

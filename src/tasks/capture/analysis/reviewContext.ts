@@ -28,7 +28,11 @@ export async function reviewContext(
   }
   const timezone = pass.needs.timezone()
   return reviewSourceThreads({
-    ...{ proposals, selected: observations, fragments, revision: plan, stages: pass.stages },
+    proposals,
+    selected: observations,
+    fragments,
+    revision: plan,
+    stages: pass.stages,
     assertCurrent: () => pass.assertCurrent(),
     reserve: (isRepair) => pass.reserve(isRepair ? 'repair' : 'capture'),
     sourceKey: keyOf,

@@ -44,7 +44,11 @@ async function replaceFrom(
   const { needs, localDate, signal, execution } = pass
   const assertCurrent = () => pass.assertCurrent()
   const staged = stageDailyParticipants({
-    ...{ key: participantsKey(pass), inherit, batches, signal, assertCurrent },
+    key: participantsKey(pass),
+    inherit,
+    batches,
+    signal,
+    assertCurrent,
     ...(execution.commitGuard && pass.stages && { stages: pass.stages }),
   })
   await needs.participants.replaceFromBatches(localDate, staged, assertCurrent)

@@ -48,8 +48,12 @@ export class ConnectorReads implements ReadWatcher {
     if (!run) return
     const { operation, account, toolName, input, operationKey, occurredAt, runId } = read
     run.observations.push({
-      ...{ runId, connectorId: operation.connectorId, capability: operation.capability },
-      ...{ providerToolName: toolName, occurredAt, operationKey },
+      runId,
+      connectorId: operation.connectorId,
+      capability: operation.capability,
+      providerToolName: toolName,
+      occurredAt,
+      operationKey,
       output: asJson(unwrapConnectorAnswer(output)),
       input: asJson(input) as CaptureObservation['input'],
       runtimeProviderId: operation.runtimeProviderId,
@@ -72,7 +76,8 @@ export class ConnectorReads implements ReadWatcher {
 export function accessOf({ read }: FailedRead): SourceAccess | undefined {
   const { operation, account } = read
   return sourceAccessSchema.safeParse({
-    ...{ providerId: operation.runtimeProviderId, connectorId: operation.connectorId },
+    providerId: operation.runtimeProviderId,
+    connectorId: operation.connectorId,
     resource: sourceResourceOf(operation.connectorId),
     accountId: account?.externalAccountId ?? null,
     identityRevision: account?.identityRevisionHash ?? null,

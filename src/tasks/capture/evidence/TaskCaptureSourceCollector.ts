@@ -179,7 +179,15 @@ function resultOf(collection: Collection, found: Discovery[]): CollectedSources 
   const acquisitionComplete = !request.targets && !pending && failures.length === 0
   const coverageComplete = acquisitionComplete && gaps.length === 0
   return {
-    ...{ range, evidence, failures, completed, discoveries, pending, gaps },
-    ...{ acquisitionComplete, coverageComplete, reached: jsonDigest(collection.steps) },
+    range,
+    evidence,
+    failures,
+    completed,
+    discoveries,
+    pending,
+    gaps,
+    acquisitionComplete,
+    coverageComplete,
+    reached: jsonDigest(collection.steps),
   }
 }

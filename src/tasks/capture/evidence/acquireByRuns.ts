@@ -29,8 +29,11 @@ import { uncertain } from './SavedProgress.ts'
 export async function acquireByRuns(pass: CapturePass): Promise<NoEvidence | undefined> {
   const { needs, request, execution } = pass
   const key = jsonDigest([
-    ...['task-capture-acquisition-1', needs.workspaceId, request.historyRange],
-    ...[request.profile ?? null, pass.authority],
+    'task-capture-acquisition-1',
+    needs.workspaceId,
+    request.historyRange,
+    request.profile ?? null,
+    pass.authority,
   ])
   const saved = await readSaved(pass, key)
   const isWhole = saved !== undefined && !('nextFrom' in saved)
@@ -86,8 +89,12 @@ async function readWindow(
   let value: unknown
   try {
     const answer = await runAiStage(needs.registry, {
-      ...{ runId, signal, stage: 'read', mode: 'obligation-capture' },
-      ...{ workspaceId: needs.workspaceId, workspacePath: needs.workspacePath },
+      runId,
+      signal,
+      stage: 'read',
+      mode: 'obligation-capture',
+      workspaceId: needs.workspaceId,
+      workspacePath: needs.workspacePath,
       ...(request.profile && { profile: request.profile }),
       timeoutMs: remainingTime(timeoutMs, execution),
       execution: { toolFree: false, maxTurns },

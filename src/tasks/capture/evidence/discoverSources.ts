@@ -54,7 +54,10 @@ export async function discoverSources(
     },
   )
   return {
-    ...{ resource, accounts, admitted, observedAt: collection.now },
+    resource,
+    accounts,
+    admitted,
+    observedAt: collection.now,
     ...(failure && { failure }),
     isSettled: !scope.discoveryPending || scope.discoveryResolved === true,
   }
@@ -89,7 +92,9 @@ export function deferralOf(
   const { access, resource, stage } = source
   const code = deferred.code === 'permission-blocked' ? 'permission' : 'unavailable'
   return {
-    ...{ access, resource, observedAt: deferred.deferredFrom!.observedAt },
+    access,
+    resource,
+    observedAt: deferred.deferredFrom!.observedAt,
     failure: deferred.cause ?? { stage, code, count: 1 },
     deferred: access ? { ...deferred, sourceAccess: access } : deferred,
   }
@@ -146,8 +151,10 @@ async function admit(
     'connectorId' in account
       ? [
           {
-            ...{ accountId: account.accountId, connectorId: account.connectorId },
-            ...{ identityKey, sourceAccess },
+            accountId: account.accountId,
+            connectorId: account.connectorId,
+            identityKey,
+            sourceAccess,
           },
         ]
       : [],

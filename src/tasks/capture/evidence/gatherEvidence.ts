@@ -142,7 +142,9 @@ async function collectSources(pass: CapturePass, checkpoint: CaptureCheckpoint) 
   }
   const { sourceTargets } = execution
   const collected = await needs.collector!.collect({
-    ...{ range: pass.range, profile, signal },
+    range: pass.range,
+    profile,
+    signal,
     execution: execution as RoutineExecutionContext,
     ...(Array.isArray(sourceTargets) && { targets: sourceTargets }),
   })
@@ -187,8 +189,11 @@ function snapshotKey({ needs, request, authority, execution }: CapturePass) {
   const { sourceTargets, sourceDiscoveryTargets = [] } = execution
   const targets = Array.isArray(sourceTargets) ? sourceTargets : []
   return jsonDigest([
-    ...['capture-evidence-snapshot-1', needs.workspaceId],
-    ...[request.historyRange, request.profile ?? null, authority],
+    'capture-evidence-snapshot-1',
+    needs.workspaceId,
+    request.historyRange,
+    request.profile ?? null,
+    authority,
     targets.map((access) => sourceAccessScopeKey(access)).sort(),
     sourceDiscoveryTargets.toSorted(),
   ])
@@ -238,9 +243,11 @@ function isPartOf(asked: CapturePass['range'], { from, through }: CapturePass['r
 
 async function saveSnapshot(pass: CapturePass, key: string) {
   const header: CaptureEvidenceSnapshot = {
-    ...{ kind: 'capture-evidence-snapshot-1', operation: pass.execution.sourceOperation ?? null },
+    kind: 'capture-evidence-snapshot-1',
+    operation: pass.execution.sourceOperation ?? null,
     ...pass.range,
-    ...{ savedEvidenceOnly: pass.savedEvidenceOnly, collection: pass.collection },
+    savedEvidenceOnly: pass.savedEvidenceOnly,
+    collection: pass.collection,
   }
   await recordsOf(pass).write(key, [
     captureEvidenceSnapshotSchema.parse(header),

@@ -83,8 +83,13 @@ export class LibraryTranscriptEvidenceSource implements LocalEvidenceSource {
         const occurredAt = recordedAt && recordedAt < updatedAt ? recordedAt : updatedAt
         evidence.push(
           localEvidence('transcript', {
-            ...{ content, label: displayName, occurredAt, sourceId: itemId },
-            ...{ providerId: 'library', providerItemId: itemId, documentRevision: revision },
+            content,
+            label: displayName,
+            occurredAt,
+            sourceId: itemId,
+            providerId: 'library',
+            providerItemId: itemId,
+            documentRevision: revision,
           }),
         )
       }
@@ -95,8 +100,13 @@ export class LibraryTranscriptEvidenceSource implements LocalEvidenceSource {
 
   async #page(offset: number) {
     return this.#catalog()?.query({
-      ...{ text: '', kinds: ['audio', 'video'], extractionStatuses: ['ready'] },
-      ...{ analysisStatuses: [], recentOnly: false, limit: itemsOfPage, offset },
+      text: '',
+      kinds: ['audio', 'video'],
+      extractionStatuses: ['ready'],
+      analysisStatuses: [],
+      recentOnly: false,
+      limit: itemsOfPage,
+      offset,
     })
   }
 
@@ -105,7 +115,9 @@ export class LibraryTranscriptEvidenceSource implements LocalEvidenceSource {
     let length = 0
     for (let offset: number | null = 0; offset !== null && length < longestContent; ) {
       const detail: LibraryItemDetail | undefined = await this.#catalog()?.read(
-        ...([itemId, offset, segmentsOfRead] as const),
+        itemId,
+        offset,
+        segmentsOfRead,
       )
       for (const { text } of detail?.segments ?? []) {
         texts.push(text)
@@ -128,9 +140,15 @@ function localEvidence(
   return {
     content,
     evidence: {
-      ...{ connectorId: null, providerId: null, providerItemId: null, documentId: null },
+      connectorId: null,
+      providerId: null,
+      providerItemId: null,
+      documentId: null,
       ...source,
-      ...{ kind, sourceId, documentRevision, quote: content.slice(0, 2000).trim() },
+      kind,
+      sourceId,
+      documentRevision,
+      quote: content.slice(0, 2000).trim(),
       label: label.trim().slice(0, 300).trim() || 'Untitled',
       fingerprint: jsonDigest([kind, sourceId, documentRevision]),
     },

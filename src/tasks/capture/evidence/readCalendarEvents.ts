@@ -25,8 +25,13 @@ export async function readCalendarEvents(
   const { needs, request, range, saved: store } = collection
   const timezone = needs.timezone()
   let progress: CalendarCaptureProgress = saved ?? {
-    ...{ access, ...range, nextDate: localDateOfInstant(range.from, timezone) },
-    ...{ progress: null, events: [], complete: false, observedAt: null },
+    access,
+    ...range,
+    nextDate: localDateOfInstant(range.from, timezone),
+    progress: null,
+    events: [],
+    complete: false,
+    observedAt: null,
   }
   const from = progress.nextDate
   const end = addDays(localDateOfInstant(range.through, timezone), 1)
@@ -38,8 +43,12 @@ export async function readCalendarEvents(
 
   const result = await collection.ask('read', (signal) =>
     needs.calendar.scan({
-      ...{ account, timezone, signal, range: { from, to } },
-      ...{ runProfile: request.profile, execution: request.execution },
+      account,
+      timezone,
+      signal,
+      range: { from, to },
+      runProfile: request.profile,
+      execution: request.execution,
       ...(progress.progress && { checkpoint: progress.progress }),
       onCheckpoint: (step) => save({ progress: calendarScanProgressSchema.parse(step) }),
     }),
@@ -82,14 +91,22 @@ export async function calendarEventEvidence(
     await serializer.checkpoint(Buffer.byteLength(content))
     const occurredAt = event.allDay ? observedAt : event.start
     evidence.push({
-      ...{ access, observedAt, content, segments: [{ occurredAt, content }] },
+      access,
+      observedAt,
+      content,
+      segments: [{ occurredAt, content }],
       evidence: {
-        ...{ sourceId: event.eventKey, kind: 'calendar', occurredAt },
+        sourceId: event.eventKey,
+        kind: 'calendar',
+        occurredAt,
         quote: content.slice(0, 2000).trim(),
         label: event.title.trim().slice(0, 300).trim() || 'Calendar item',
         fingerprint: jsonDigest([access, event]),
-        ...{ connectorId: access.connectorId, providerId: access.providerId },
-        ...{ providerItemId: event.providerEventId, documentId: null, documentRevision: null },
+        connectorId: access.connectorId,
+        providerId: access.providerId,
+        providerItemId: event.providerEventId,
+        documentId: null,
+        documentRevision: null,
       },
     })
   }

@@ -34,8 +34,15 @@ export async function readMailbox(
 ): Promise<MailRead> {
   const { needs, request, range, saved: store } = collection
   let progress: MailCaptureProgress = saved ?? {
-    ...{ access, ...range, threads: [], readMessageIds: [], cursor: null },
-    ...{ scanComplete: false, complete: false, pending: [], observedAt: null },
+    access,
+    ...range,
+    threads: [],
+    readMessageIds: [],
+    cursor: null,
+    scanComplete: false,
+    complete: false,
+    pending: [],
+    observedAt: null,
   }
   const known = new KnownMail(collection, progress, identityKey)
   const take = async (result: MailScanResult) => {
@@ -46,15 +53,22 @@ export async function readMailbox(
   const { pending, scanComplete } = progress
   const result = await collection.ask('read', (signal) =>
     needs.mail.scan({
-      ...{ account, runProfile: request.profile, signal, execution: request.execution },
-      ...{ since: range.from, through: range.through, cursor: progress.cursor },
+      account,
+      runProfile: request.profile,
+      signal,
+      execution: request.execution,
+      since: range.from,
+      through: range.through,
+      cursor: progress.cursor,
       findKnown: (targets) => known.find(targets),
       ...(scanComplete ? { retryTargets: pending } : { pendingTargets: pending }),
       // A message that was read without a text is tried once more, and then has none.
       ...(earlier?.issue === 'missing-item' && {
         readOnceMessageIds: pending.flatMap(({ messageIds }) => messageIds),
       }),
-      ...{ maximumThreads: threadsOfTurn, maximumReadBatches: 1, yieldAfterBatch: true },
+      maximumThreads: threadsOfTurn,
+      maximumReadBatches: 1,
+      yieldAfterBatch: true,
       onCheckpoint: take,
     }),
   )
@@ -131,7 +145,10 @@ function joinScan(
     result.discoveryPerformed === false ? progress.scanComplete : result.scanComplete
   return {
     ...progress,
-    ...{ threads: kept, readMessageIds: [...read], pending, scanComplete },
+    threads: kept,
+    readMessageIds: [...read],
+    pending,
+    scanComplete,
     cursor: result.discoveryPerformed === false ? progress.cursor : result.cursor,
     complete: scanComplete && pending.length === 0 && !result.failures?.length,
   }

@@ -23,16 +23,28 @@ export async function finishAnalysis(
   await pass.assertCurrent()
   const receipt = await needs.files.writeReceipt({
     ...ready.summary,
-    ...{ startedAt, completedAt, proposed: ready.proposed, placements },
+    startedAt,
+    completedAt,
+    proposed: ready.proposed,
+    placements,
     durationMilliseconds: Math.max(0, Date.parse(completedAt) - Date.parse(startedAt)),
-    ...{ automaticallyAdded: accepted.length, reviewQueued: queued },
-    ...{ outcome: 'succeeded', errorCode: null },
+    automaticallyAdded: accepted.length,
+    reviewQueued: queued,
+    outcome: 'succeeded',
+    errorCode: null,
   })
   const { effectiveProfile, fallbackReason, acquisitionKey } = ready
   const publication: CapturePublication = {
-    ...{ kind: 'task-capture', from: ready.from, through: ready.through, setup: ready.setup },
-    ...{ savedEvidenceOnly: ready.savedEvidenceOnly, sourceRevisions: ready.sourceRevisions },
-    ...{ receipt, effectiveProfile, fallbackReason, recoveryKey: ready.recoveryKey },
+    kind: 'task-capture',
+    from: ready.from,
+    through: ready.through,
+    setup: ready.setup,
+    savedEvidenceOnly: ready.savedEvidenceOnly,
+    sourceRevisions: ready.sourceRevisions,
+    receipt,
+    effectiveProfile,
+    fallbackReason,
+    recoveryKey: ready.recoveryKey,
     ...(acquisitionKey && { acquisitionKey }),
   }
   await pass.assertCurrent()

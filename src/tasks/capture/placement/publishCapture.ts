@@ -26,7 +26,11 @@ export async function publishCapture(
     await pass.assertCurrent()
     const backfill = historical ? 'running' : 'complete'
     return files.writeStatus({
-      ...{ phase: 'running', backfill, lastAttemptedAt, lastSucceededAt, message: null },
+      phase: 'running',
+      backfill,
+      lastAttemptedAt,
+      lastSucceededAt,
+      message: null,
     })
   }
 
@@ -35,8 +39,11 @@ export async function publishCapture(
   if (!setup) await files.writeCheckpoint(next)
   await pass.assertCurrent()
   const status = await files.writeStatus({
-    ...{ phase: 'idle', backfill: next.coveredRanges.length > 0 ? 'complete' : 'pending' },
-    ...{ lastAttemptedAt, lastSucceededAt: next.lastSucceededAt, message: null },
+    phase: 'idle',
+    backfill: next.coveredRanges.length > 0 ? 'complete' : 'pending',
+    lastAttemptedAt,
+    lastSucceededAt: next.lastSucceededAt,
+    message: null,
   })
   await pass.assertCurrent()
   if (savedEvidenceOnly) await setupProgress.acknowledge(sourceRevisions)

@@ -4,8 +4,21 @@ import { LongWork } from '../../../shared/node/LongWork.ts'
 import type { ObligationDue } from '../../../shared/records/tasks.ts'
 
 const languages = [
-  ...[chrono.en, chrono.en.GB, chrono.de, chrono.es, chrono.fi, chrono.fr, chrono.it],
-  ...[chrono.ja, chrono.nl, chrono.pt, chrono.ru, chrono.sv, chrono.uk, chrono.vi, chrono.zh],
+  chrono.en,
+  chrono.en.GB,
+  chrono.de,
+  chrono.es,
+  chrono.fi,
+  chrono.fr,
+  chrono.it,
+  chrono.ja,
+  chrono.nl,
+  chrono.pt,
+  chrono.ru,
+  chrono.sv,
+  chrono.uk,
+  chrono.vi,
+  chrono.zh,
 ]
 
 /**

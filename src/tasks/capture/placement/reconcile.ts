@@ -133,10 +133,16 @@ function sourceOf(
   const { evidenceTemplate: template, connectorId, runtimeProviderId, capability } = observation
   return {
     ...(template ?? {
-      ...{ kind: sourceKindOfCapability(capability), connectorId, providerItemId },
-      ...{ providerId: runtimeProviderId ?? null, documentId: null, documentRevision: null },
+      kind: sourceKindOfCapability(capability),
+      connectorId,
+      providerItemId,
+      providerId: runtimeProviderId ?? null,
+      documentId: null,
+      documentRevision: null,
     }),
-    ...{ sourceId: randomUUID(), occurredAt: sourceOccurredAt, label: sourceLabel },
+    sourceId: randomUUID(),
+    occurredAt: sourceOccurredAt,
+    label: sourceLabel,
     quote: (quotedWords(quote, observation) ?? quote).slice(0, 2000).trim(),
   }
 }
@@ -150,14 +156,23 @@ function candidateOf(
   const { text, scope, direction, committedAt, due, project } = proposal
   const counterparty = normalizeCounterparty(proposal.counterparty)
   return {
-    ...{ schemaVersion: 1, candidateId: randomUUID(), createdAt },
+    schemaVersion: 1,
+    candidateId: randomUUID(),
+    createdAt,
     draft: {
-      ...{ text, scope, direction, committedAt, due, scheduledFor: null, sources },
+      text,
+      scope,
+      direction,
+      committedAt,
+      due,
+      scheduledFor: null,
+      sources,
       // The model knows no documents: an id would be invented, or a stranger's.
       counterparty: counterparty && { ...counterparty, personDocumentId: null },
       project: project && { ...project, documentId: null },
     },
-    ...{ confidence: reviewReasons.length > 0 ? 'review' : 'high', reviewReasons },
+    confidence: reviewReasons.length > 0 ? 'review' : 'high',
+    reviewReasons,
   }
 }
 

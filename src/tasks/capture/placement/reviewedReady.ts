@@ -74,9 +74,13 @@ async function readyRecord(
   return captureReviewedReadySchema.parse({
     kind: 'capture-reviewed-ready-1',
     ...pass.range,
-    ...{ setup: request.setup, savedEvidenceOnly: pass.savedEvidenceOnly },
-    ...{ profile: request.profile ?? null, preferences, authority: jsonDigest(pass.authority) },
-    ...{ dailyDate: pass.localDate, dailyContextKey: participantsKey(pass) },
+    setup: request.setup,
+    savedEvidenceOnly: pass.savedEvidenceOnly,
+    profile: request.profile ?? null,
+    preferences,
+    authority: jsonDigest(pass.authority),
+    dailyDate: pass.localDate,
+    dailyContextKey: participantsKey(pass),
     localSources: local,
     sourceRevisions: pass.savedEvidenceOnly
       ? needs.setupProgress.sourceRevisions(
@@ -85,7 +89,10 @@ async function readyRecord(
           ),
         )
       : [],
-    ...{ proposals, statements, observations, proposed },
+    proposals,
+    statements,
+    observations,
+    proposed,
     uncertain: proposals.flatMap((proposal, index) => (uncertain.has(proposal) ? [index] : [])),
     summary: summaryOf(pass, batch),
     effectiveProfile: configuration?.effective ?? null,
@@ -106,7 +113,8 @@ function summaryOf(
     return capability.startsWith('transcript') ? 'transcripts' : 'meeting-notes'
   })
   return captureReceiptSummarySchema.parse({
-    ...{ sources: [...new Set(names)], historical: isHistorical },
+    sources: [...new Set(names)],
+    historical: isHistorical,
     observedReads: observations.length,
     ...(position && { batch: position }),
     ...((position || collection) && { sourceRange: range }),
@@ -135,7 +143,8 @@ function observedSources(observations: readonly CaptureObservation[]) {
   const found = new Map<string, NonNullable<CaptureReceipt['sourceObservations']>[number]>()
   for (const { connectorId, occurredAt, ...observation } of observations) {
     const access = sourceAccessSchema.safeParse({
-      ...{ providerId: observation.runtimeProviderId, connectorId },
+      providerId: observation.runtimeProviderId,
+      connectorId,
       resource: sourceResourceOf(connectorId),
       accountId: observation.externalAccountId ?? null,
       identityRevision: observation.identityRevisionHash ?? null,

@@ -45,7 +45,12 @@ export class TaskCaptureRoutineHandler implements RoutineHandler {
     const continuationRange = continuedRange(request)
     try {
       const result = await this.#capture.refreshFromRoutine({
-        ...{ historyRange, continuationRange, setup: setup !== null, signal, profile, execution },
+        historyRange,
+        continuationRange,
+        setup: setup !== null,
+        signal,
+        profile,
+        execution,
       })
       return describeResult(request, result)
     } catch (failure) {
@@ -70,10 +75,17 @@ function yieldTurn(
   { range, configuration, reached }: TaskCaptureContinuation,
 ): RoutineHandlerResult {
   return {
-    ...{ outcome: 'yielded', summary: willContinue, counts: {}, problem: null },
-    ...{ failedTargetIds: [], completedTargetIds: [], outputReferences: [] },
+    outcome: 'yielded',
+    summary: willContinue,
+    counts: {},
+    problem: null,
+    failedTargetIds: [],
+    completedTargetIds: [],
+    outputReferences: [],
     continuation: {
-      ...{ targetIds: [range.from, range.through], completedTargetIds: [], counts: {} },
+      targetIds: [range.from, range.through],
+      completedTargetIds: [],
+      counts: {},
       // Without it, turns that only read on would seem to have done nothing.
       sourceScopes: { [routineId]: jsonDigest(reached) },
       batch: (continuation?.batch ?? 0) + 1,
@@ -90,7 +102,10 @@ function describeResult(
   const { continuation, historyRange, runProfile } = request
   const { batch, outcome: captured, sourceRange } = receipt
   const shared = {
-    ...{ effectiveProfile, fallbackReason, outputReferences: [], captureReceipt: receipt },
+    effectiveProfile,
+    fallbackReason,
+    outputReferences: [],
+    captureReceipt: receipt,
     ...(priorProof && { priorProof }),
   }
   const carried = (name: string) => continuation?.counts[name] ?? 0
@@ -99,10 +114,15 @@ function describeResult(
     const counts = Object.fromEntries(counted.map((name) => [name, receipt[name]]))
     return {
       ...shared,
-      ...{ outcome: 'yielded', summary: willContinue, counts, problem: null },
-      ...{ failedTargetIds: [], completedTargetIds: [captureBatchTarget(batch)] },
+      outcome: 'yielded',
+      summary: willContinue,
+      counts,
+      problem: null,
+      failedTargetIds: [],
+      completedTargetIds: [captureBatchTarget(batch)],
       continuation: {
-        ...{ targetIds: [sourceRange.from, sourceRange.through], completedTargetIds: [] },
+        targetIds: [sourceRange.from, sourceRange.through],
+        completedTargetIds: [],
         counts: Object.fromEntries(counted.map((name) => [name, receipt[name] + carried(name)])),
         batch: (continuation?.batch ?? 0) + 1,
       },
@@ -114,7 +134,8 @@ function describeResult(
   )
   const { providerId } = effectiveProfile ?? runProfile
   const result = {
-    ...{ ...shared, counts: { sources: receipt.sources.length, ...counts } },
+    ...shared,
+    counts: { sources: receipt.sources.length, ...counts },
     outcome: outcomeOf(status, receipt),
   }
   const problem = result.outcome === 'completed' ? undefined : problemOfReceipt(receipt, providerId)
@@ -200,7 +221,8 @@ function problemOfReceipt(
     ? problemOfFailure({ failure: cause, sourceAccess }, providerId)
     : routineProblemForFailure(routineId, errorCode, true, providerId)
   return {
-    ...{ ...problem, automaticRetry: allowsAutomaticRetry(problem) },
+    ...problem,
+    automaticRetry: allowsAutomaticRetry(problem),
     ...(cause && { cause }),
     ...(retryNotBefore && { retryNotBefore: new Date(retryNotBefore).toISOString() }),
   }
@@ -218,8 +240,9 @@ function problemOfSource(
     ...(!access && { sourceDiscovery: resource }),
     ...(!access &&
       isDenied && {
-        ...{ ...readAccessProblem, summary: 'Source read access needs attention' },
-        ...{ automaticRetry: false },
+        ...readAccessProblem,
+        summary: 'Source read access needs attention',
+        automaticRetry: false,
         resolution: 'Check Read access in Tools & Connectors.',
       }),
     cause: failure,

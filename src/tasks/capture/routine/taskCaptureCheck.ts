@@ -27,7 +27,8 @@ export function taskCaptureCheck(
       const { batch } = captureReceipt
       if (found === 'verified' || (batch && captureBatchHasMore(batch)))
         return {
-          ...{ status: 'verified', targets: completedTargetIds },
+          status: 'verified',
+          targets: completedTargetIds,
           evidence: [captureReceipt, priorProof ?? null],
         }
       return { status: 'superseded', evidence: captureReceipt.receiptId, targets: [] }

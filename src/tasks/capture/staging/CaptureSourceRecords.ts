@@ -69,7 +69,9 @@ function* recordsOf(inventory: SourceInventory): Generator<SourceRecord> {
       yield {
         id: jsonDigest([fact, part]),
         value: JSON.stringify({
-          ...{ fact, part, last: end >= text.length },
+          fact,
+          part,
+          last: end >= text.length,
           text: text.slice(part * longestPart, end),
         }),
       }

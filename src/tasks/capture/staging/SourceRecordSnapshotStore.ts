@@ -149,7 +149,10 @@ export class SourceRecordSnapshotStore {
     const pages = await this.#writePages(key, records, new Set(known.map(({ body }) => body)))
     const tree = new RecordTree(pages.map((page, index) => leafHash(key, index, page)))
     const identity = {
-      ...{ key, tree: tree.hash, metadata: jsonDigest(metadata), pages: pages.length },
+      key,
+      tree: tree.hash,
+      metadata: jsonDigest(metadata),
+      pages: pages.length,
       records: pages.reduce((sum, page) => sum + page.records, 0),
     }
     const reference = referenceSchema.parse({ ...identity, revision: revisionOf(identity) })

@@ -38,7 +38,8 @@ export class StagedJsonRecords {
     const metadata = metadataSchema.parse({ kind: 'routine-json-records-1', items: values.length })
     await savingStage(() =>
       this.#snapshots.replace({
-        ...{ key, metadata: JSON.stringify(metadata) },
+        key,
+        metadata: JSON.stringify(metadata),
         records: this.#recordsOf(values),
       }),
     )

@@ -10,8 +10,11 @@ import type { CalendarCaptureProgress, MailCaptureProgress } from './sourceInven
 const key = sha256Hex('key')
 const [from, through] = ['2030-04-01T00:00:00.000Z', '2030-05-01T00:00:00.000Z']
 const access = {
-  ...{ providerId: 'anthropic', accountId: 'gmail-1', identityRevision: null },
-  ...{ connectorId: 'gmail' as const, resource: 'mail' as const },
+  providerId: 'anthropic',
+  accountId: 'gmail-1',
+  identityRevision: null,
+  connectorId: 'gmail' as const,
+  resource: 'mail' as const,
 }
 
 let saved: Map<string, string>
@@ -45,9 +48,15 @@ function makeInventory(threads: number): MailCaptureProgress {
     ]),
   )
   return {
-    ...{ access, from, through, threads: listed, cursor: 'next', scanComplete: false },
+    access,
+    from,
+    through,
+    threads: listed,
+    cursor: 'next',
+    scanComplete: false,
     readMessageIds: listed.flatMap(({ messages }) => messages.map(({ messageId }) => messageId)),
-    ...{ complete: false, observedAt: through },
+    complete: false,
+    observedAt: through,
     pending: [{ providerThreadId: 'other', messageIds: [] }],
   }
 }
@@ -63,9 +72,18 @@ test('an inventory comes back as it was saved, also a long mail, and never as an
 
   const calendar: CalendarCaptureProgress = {
     access: { ...access, connectorId: 'google-calendar', resource: 'calendar' },
-    ...{ from, through, nextDate: '2030-04-01', complete: false, observedAt: null, events: [] },
+    from,
+    through,
+    nextDate: '2030-04-01',
+    complete: false,
+    observedAt: null,
+    events: [],
     progress: {
-      ...{ sourceIdentityKey: 'a', events: [], cursor: null, offset: 0, complete: false },
+      sourceIdentityKey: 'a',
+      events: [],
+      cursor: null,
+      offset: 0,
+      complete: false,
       cancelled: [{ providerEventId: 'event', calendarId: 'own', start: null }],
     },
   }
@@ -86,7 +104,8 @@ test('a growing inventory writes what is new, and leaves nothing of the old behi
 test('whoever reads while it is replaced learns of it, and so does who reads damage', async () => {
   const store = openStore()
   const records = Array.from({ length: 70 }, (_, index) => ({
-    ...{ id: sha256Hex(String(index)), value: `${index}` },
+    id: sha256Hex(String(index)),
+    value: `${index}`,
   }))
   const reference = await store.replace({ key, metadata: 'numbers', records })
   expect(reference).toMatchObject({ pages: 3, records: 70 })

@@ -6,7 +6,10 @@ import { latestRunProfile, withModel } from './modelChoices.ts'
 
 const makeOption = (id: string, rank: number) => ({ id, rank, displayName: id, description: id })
 const makeModel = (id: string, options: ReturnType<typeof makeOption>[]) => ({
-  ...{ id, resolvedId: `${id}-1`, displayName: id, description: id },
+  id,
+  resolvedId: `${id}-1`,
+  displayName: id,
+  description: id,
   reasoningOptions: options,
 })
 const catalog: ModelCatalog = {
@@ -27,7 +30,8 @@ test('another model keeps the reasoning that it offers too', () => {
   expect(withModel(profile, catalog, null)).toEqual({ ...profile, modelId: null })
   expect(withModel(profile, catalog, 'small')).toEqual({
     ...profile,
-    ...{ modelId: 'small', reasoningOptionId: null },
+    modelId: 'small',
+    reasoningOptionId: null,
   })
   expect(reasoningOptions(catalog, 'gone').map(({ id }) => id)).toEqual(['low', 'high'])
   expect(selectedModel(catalog, 'small-1')?.id).toBe('small')

@@ -28,7 +28,11 @@ export async function sendMessage(
     arrive = resolve
   })
   const outgoing = message.takeOut({
-    ...{ visit, conversationId: shown.conversationId, runId, isQueued: isAnswered, arrival },
+    visit,
+    conversationId: shown.conversationId,
+    runId,
+    isQueued: isAnswered,
+    arrival,
   })
   const { text, contexts, emailThreadId } = outgoing
   const options = { contexts, runProfile, emailThreadId: emailThreadId ?? undefined }

@@ -2,7 +2,10 @@ import { expect, test } from 'vitest'
 import { applySkill, matchSkills } from './skills.ts'
 
 const makeSkill = (id: string, description = '', aliases: string[] = []) => ({
-  ...{ id, displayName: id, description, aliases },
+  id,
+  displayName: id,
+  description,
+  aliases,
   argumentHint: '',
 })
 const skills = [

@@ -8,8 +8,15 @@ export function sendingTurn({ text, contexts, sentAt }: OutgoingMessage): Conver
     runId,
     userEvents: [
       {
-        ...{ schemaVersion: 1, runId, mode: 'interactive', sequence: 0, parentRunId: null },
-        ...{ type: 'user', occurredAt: sentAt, text, contexts },
+        schemaVersion: 1,
+        runId,
+        mode: 'interactive',
+        sequence: 0,
+        parentRunId: null,
+        type: 'user',
+        occurredAt: sentAt,
+        text,
+        contexts,
       },
     ],
     interactions: [],

@@ -32,9 +32,13 @@ export function usePolicySettings() {
         const { memoryMaintenance, localTools } = policy
         take(
           await BridgeClient.updatePolicy({
-            ...{ allowedRecipients, allowedDomains, globalPaused },
-            ...{ communicationDailyLimit, calendarMutationDailyLimit },
-            ...{ memoryMaintenance, localTools },
+            allowedRecipients,
+            allowedDomains,
+            globalPaused,
+            communicationDailyLimit,
+            calendarMutationDailyLimit,
+            memoryMaintenance,
+            localTools,
           }),
         )
       })

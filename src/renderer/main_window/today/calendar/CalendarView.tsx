@@ -49,7 +49,10 @@ export function CalendarView({ today }: { today: string }) {
   const accountOf = (event: CalendarEvent) =>
     snapshot?.accounts.find(({ accountId }) => accountId === event.accountId)
   const shown: CalendarDays | null = snapshot && {
-    ...{ today: snapshot.today, timezone: snapshot.timezone, days, accountOf },
+    today: snapshot.today,
+    timezone: snapshot.timezone,
+    days,
+    accountOf,
     onSelectEvent: ({ eventKey }) => setSelectedKey(eventKey),
     onSelectDay: (date) => show(date, 'day'),
   }

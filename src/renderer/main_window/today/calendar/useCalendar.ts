@@ -14,7 +14,8 @@ export function useCalendar(range: CalendarRange) {
   const name = `${range.from} to ${range.to}`
   const revision = useWorkspaceTimezone()?.effectiveTimezone
   const calendar = useRefreshed(`calendar ${name}`, () => BridgeClient.calendar(range), {
-    ...{ stateIntervalMs: 1000, revision },
+    stateIntervalMs: 1000,
+    revision,
   })
   const runs = useRefreshed(
     'calendar refreshes',

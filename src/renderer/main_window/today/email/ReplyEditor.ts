@@ -45,8 +45,13 @@ const pause = 500
  */
 export class ReplyEditor {
   readonly use = create<ReplyState>()(() => ({
-    ...{ detail: null, body: '', mode: 'reply', draft: null },
-    ...{ running: null, news: '', failure: null },
+    detail: null,
+    body: '',
+    mode: 'reply',
+    draft: null,
+    running: null,
+    news: '',
+    failure: null,
   }))
   #needs: Needs
   #writes: Promise<unknown> = Promise.resolve()

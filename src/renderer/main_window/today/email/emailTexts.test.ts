@@ -24,19 +24,33 @@ function makeView(
     status: { ...defaultEmailTriageAccountState(), ...status },
   }))
   return {
-    ...{ sourceState: 'ready', accounts, items: [], dismissed: [], drafts: [], pending: 0 },
+    sourceState: 'ready',
+    accounts,
+    items: [],
+    dismissed: [],
+    drafts: [],
+    pending: 0,
     ...facts,
   }
 }
 const failure = (code: 'incomplete' | 'timeout') => ({
-  ...{ stage: 'scan' as const, code, issue: 'batch-incomplete' as const },
-  ...{ resource: 'mail' as const, provider: 'gmail' as const, count: 1, retryable: true },
+  stage: 'scan' as const,
+  code,
+  issue: 'batch-incomplete' as const,
+  resource: 'mail' as const,
+  provider: 'gmail' as const,
+  count: 1,
+  retryable: true,
 })
 const makeRun = (facts: Partial<RoutineOccurrence> = {}) =>
   makeOccurrence({ routineIds: ['email-triage'], state: 'queued', scheduledFor: earlier, ...facts })
 const progress = {
-  ...{ phase: 'persisting' as const, completed: 1, total: 2, currentStep: 'Saving' },
-  ...{ message: '', checkpointAt: checkedAt },
+  phase: 'persisting' as const,
+  completed: 1,
+  total: 2,
+  currentStep: 'Saving',
+  message: '',
+  checkpointAt: checkedAt,
 }
 
 test.each([

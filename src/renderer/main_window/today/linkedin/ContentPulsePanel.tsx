@@ -200,7 +200,10 @@ function Results({ view, account, summary, isActive, onSelect }: ResultProps) {
   const { timezone } = view
   const shown = summary.posts.slice(0, mostShown)
   const rows = shown.toReversed().map(({ post, observation, band, comparison }) => ({
-    ...{ postId: post.id, label: post.topic, band, comparison },
+    postId: post.id,
+    label: post.topic,
+    band,
+    comparison,
     date: pulseDateText(post, timezone),
     shortDate: pulseDateText(post, timezone, 'day'),
     impressions: observation.impressions,

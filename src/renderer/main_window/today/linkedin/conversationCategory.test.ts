@@ -53,8 +53,15 @@ test.each<{
     messages: [message],
   }
   const judgment: LinkedInJudgment = {
-    ...{ category: 'follow-up', summary: 'A', reason: 'A', draft: '', unansweredRequest: true },
-    ...{ evidenceMessageId: '1', evidenceQuote: 'Shall', resolved: false, followUpAfter: null },
+    category: 'follow-up',
+    summary: 'A',
+    reason: 'A',
+    draft: '',
+    unansweredRequest: true,
+    evidenceMessageId: '1',
+    evidenceQuote: 'Shall',
+    resolved: false,
+    followUpAfter: null,
     ...judged,
   }
   const thread = {

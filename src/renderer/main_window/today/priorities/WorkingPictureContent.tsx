@@ -232,8 +232,13 @@ const newPriority = ({ revision, noteId }: WorkingPicture): PriorityEdit => ({
   isAdding: true,
   priorities: [
     {
-      ...{ id: crypto.randomUUID(), title: '', nextAction: '', reason: 'Your stated priority' },
-      ...{ evidenceIds: [noteId], origin: 'user', pinned: true },
+      id: crypto.randomUUID(),
+      title: '',
+      nextAction: '',
+      reason: 'Your stated priority',
+      evidenceIds: [noteId],
+      origin: 'user',
+      pinned: true,
     },
   ],
 })

@@ -13,8 +13,15 @@ const makeEvent = (title: string, from: string, to: string, facts: Partial<Calen
     return `2026-03-${day}${clock ? `T${clock}:00+01:00` : ''}`
   }
   return {
-    ...{ eventKey: title, accountId: 'work', title, allDay, timezone },
-    ...{ start: time(from), end: time(to), attendees: [], joinUrl: null },
+    eventKey: title,
+    accountId: 'work',
+    title,
+    allDay,
+    timezone,
+    start: time(from),
+    end: time(to),
+    attendees: [],
+    joinUrl: null,
     ...facts,
   } as unknown as CalendarEvent
 }

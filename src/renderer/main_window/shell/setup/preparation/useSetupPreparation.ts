@@ -53,7 +53,12 @@ export function useSetupPreparation(journey: SetupJourney) {
   }, [isAskedFor])
 
   return {
-    ...{ isStarting, sources, picture, matchedTasks, isOpening, start },
+    isStarting,
+    sources,
+    picture,
+    matchedTasks,
+    isOpening,
+    start,
     isBusy: running !== null,
     failure: failure ?? results.failure ?? sourcesFailure,
     /** Every task that was found for the first day is known. */

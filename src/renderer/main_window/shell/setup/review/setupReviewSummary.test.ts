@@ -4,8 +4,15 @@ import { historyDaysInReview } from '../preparation/historyDaysInReview.ts'
 import { setupReviewSummary } from './setupReviewSummary.ts'
 
 const makeJob = (job: Partial<SetupJob> & Pick<SetupJob, 'kind' | 'state'>): SetupJob => ({
-  ...{ jobId: job.kind, phase: 'extended', sequence: 0, problem: null, historyRange: null },
-  ...{ routineOccurrenceId: null, importBatchId: null, createdAt: '', updatedAt: '' },
+  jobId: job.kind,
+  phase: 'extended',
+  sequence: 0,
+  problem: null,
+  historyRange: null,
+  routineOccurrenceId: null,
+  importBatchId: null,
+  createdAt: '',
+  updatedAt: '',
   progress: { completed: 0, total: 0, indeterminate: true },
   ...job,
 })
@@ -19,7 +26,9 @@ test('sources stand by themselves, whatever else has failed', () => {
     makeJob({ kind: 'library-import', state: 'needs-attention' }),
   ]
   expect(setupReviewSummary({ jobs, workingPictureRefreshPending: false })).toMatchObject({
-    ...{ active: true, incomplete: true, complete: false },
+    active: true,
+    incomplete: true,
+    complete: false,
     current: { kind: 'working-picture' },
     sources: [
       { kind: 'email', status: 'Needs attention' },

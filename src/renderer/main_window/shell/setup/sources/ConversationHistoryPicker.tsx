@@ -119,8 +119,12 @@ function useHistoryChoice(onAdded: Props['onAdded']) {
       'read',
       async (signal) => {
         const found = await BridgeClient.listConversationImports({
-          ...{ sourceId, containerId: container, cursor },
-          ...{ scope: 'all', text: '', limit: 50 },
+          sourceId,
+          containerId: container,
+          cursor,
+          scope: 'all',
+          text: '',
+          limit: 50,
         })
         if (!signal.aborted) setPage(found)
       },
@@ -128,7 +132,13 @@ function useHistoryChoice(onAdded: Props['onAdded']) {
     )
 
   return {
-    ...{ sources, sourceId, collections, containerId, page, isWhole, failure },
+    sources,
+    sourceId,
+    collections,
+    containerId,
+    page,
+    isWhole,
+    failure,
     isBusy: running !== null,
     canAdd: isWhole || marked.size > 0,
     isChosen: (id: string) => marked.has(id) !== isWhole,
@@ -173,7 +183,9 @@ function useHistoryChoice(onAdded: Props['onAdded']) {
           const ids = [...marked]
           onAdded(
             await BridgeClient.selectSetupHistory({
-              ...{ sourceId, containerId, all: isWhole },
+              sourceId,
+              containerId,
+              all: isWhole,
               selected: isWhole ? [] : ids,
               excluded: isWhole ? ids : [],
             }),
