@@ -17,7 +17,7 @@ export function duplicateRules(documents: MemoryDocument[]): Proposal[] {
       )
       .map(([key, group]) => exactDuplicate(key, group)),
     ...groupBy(comparable, (document) => `${ownerKey(document)}\0${titleKey(document.title)}`)
-      .filter(([, group]) => new Set(group.map(bodyDigest)).size > 1)
+      .filter(([, group]) => new Set(group.map(textBeforeRelations)).size > 1)
       .map(([key, group]) => likelyDuplicate(key, group)),
   ]
 }
@@ -48,6 +48,14 @@ function bodyDigest(document: MemoryDocument) {
   const digest = sha256Hex(normalizedText(document.markdown))
   digests.set(document, digest)
   return digest
+}
+
+/**
+ * Without the links that memory health adds at the end: two plans that have just been begun alike would
+ * otherwise be combined as soon as one of them has got such a link.
+ */
+function textBeforeRelations({ markdown }: MemoryDocument) {
+  return normalizedText(markdown).replace(/(?:\s+## Related\n\n- \[\[[^\]\n]+\]\])+$/, '')
 }
 
 /** Few texts begin alike, so that the others need not be compared. */
@@ -103,7 +111,8 @@ function areObviousCopies(documents: MemoryDocument[]) {
   const names = documents.map(({ path }) => nameWithoutCopyMark(path))
   const shortest = names.reduce((a, b) => (b.length < a.length ? b : a))
   const isOneName = names.every(
-    (name) => name.replace(/ ?\(\d{1,2}\)$/, '') === shortest || name === shortest,
+    // No program gets as far as 12, but "Sprint (12)" is the user's.
+    (name) => name.replace(/ ?\(\d\)$/, '') === shortest || name === shortest,
   )
   const folders = new Set(documents.map(({ path }) => path.slice(0, path.lastIndexOf('/') + 1)))
   const originals = documents.filter(({ path }) => !/\(imported [^/]*$/.test(path))

@@ -150,6 +150,11 @@ test.each<{ name: string; files: Record<string, string>; findings: string[][] }>
       // The user has just begun the second one.
       'Notes/Offsite.md': page('', 'Where, when, who'),
       'Notes/Offsite 2028.md': page('', 'Where, when, who'),
+      'Notes/Sprint.md': page('', 'Goals, risks'),
+      'Notes/Sprint (12).md': page('', 'Goals, risks'),
+      // Memory health itself has linked one of two that were begun alike.
+      'Notes/Retro May.md': page('title: Retro', 'Start, stop'),
+      'Notes/Retro June.md': `${page('title: Retro', 'Start, stop')}\n\n## Related\n\n- [[Notes/Plan|Plan]]\n`,
       // Written at last: the first only stood for it.
       'Notes/_references/1f.md': page('title: Harbour\nrecoveredReference: Harbour', 'From notes'),
       'Notes/Harbour.md': page('title: Harbour', 'The new page'),
@@ -171,6 +176,7 @@ test.each<{ name: string; files: Record<string, string>; findings: string[][] }>
         'consolidate-exact-duplicates',
       ],
       ['content.exact-duplicate', 'Notes/Offsite 2028.md', 'Notes/Offsite.md'],
+      ['content.exact-duplicate', 'Notes/Sprint (12).md', 'Notes/Sprint.md'],
       ['content.exact-duplicate', 'Notes/Plan 2.md', 'Notes/Plan.md'],
       ['content.exact-duplicate', 'Projects/One/Launch.md', 'Projects/Two/Launch.md'],
       [
