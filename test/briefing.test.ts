@@ -124,7 +124,10 @@ async function openMorning(world: Parameters<typeof startAiShell>[0], providerId
   }, patience)
   const runProfile = { providerId, modelId: null, reasoningOptionId: null }
   const routineId = 'daily-briefing'
-  await vi.waitFor(() => request('routines.preference.update', { routineId, runProfile }), patience)
+  for (const id of [routineId, 'calendar-refresh', 'email-triage'] as const) {
+    const preference = { routineId: id, runProfile }
+    await vi.waitFor(() => request('routines.preference.update', preference), patience)
+  }
   const endOf = (occurrenceId: string) =>
     vi.waitFor(async () => {
       const run = await request('routines.occurrence', { occurrenceId })
@@ -272,8 +275,6 @@ test('a calendar that the user closes is gone from page and briefing at once, an
     providerId,
   )
   // Conversations go on with Claude, which has the same calendars.
-  const runProfile = { providerId, modelId: null, reasoningOptionId: null }
-  await request('routines.preference.update', { routineId: 'calendar-refresh', runProfile })
   await refresh()
   await prepare([localDate])
   const tomorrow = new Date(Date.now() + 86_400_000).toISOString().slice(0, 10)
@@ -315,18 +316,70 @@ test('a calendar that the user closes is gone from page and briefing at once, an
   expect(await shown()).toEqual(all)
 })
 
+test.each([
+  {
+    name: 'clocks change',
+    now: '2040-03-25T03:00:00Z',
+    day: ['2040-03-24T23:00:00Z', '2040-03-25T22:00:00Z'],
+  },
+  {
+    name: 'they land in Tokyo while their meetings are prepared',
+    now: '2040-05-04T16:00:00Z',
+    landsIn: 'Asia/Tokyo',
+    day: ['2040-05-04T15:00:00Z', '2040-05-05T15:00:00Z'],
+  },
+])('a user’s day is the right one on the page and in the briefing when $name', async (given) => {
+  const { now, landsIn, day } = given
+  onTestFinished(() => void vi.useRealTimers())
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(now), shouldAdvanceTime: true })
+  const [midnight, next] = day.map((time) => Date.parse(time)) as [number, number]
+  const [from, to] = [midnight, next].map((time) =>
+    new Date(time + 12 * 3_600_000).toISOString().slice(0, 10),
+  ) as [string, string]
+  const halfHour = 1_800_000
+  const starts = [midnight - halfHour, midnight + halfHour, next - halfHour, next + halfHour]
+  const talks = starts.map((time, index) => meeting(`${index}`, new Date(time).toISOString()))
+  const whole = [from, to].map((start) => ({ title: `All of ${start}`, start }))
+  const { request, agents, prepare } = await openMorning(
+    {
+      calendar: [
+        {
+          service: 'google',
+          address: work,
+          timezone: 'Europe/Berlin',
+          events: [...talks, ...whole],
+        },
+        { service: 'outlook', address: museum, timezone: 'America/Chicago', events: whole },
+      ],
+      mail: [{ service: 'gmail', address: work, messages: [sent] }],
+    },
+    'openai',
+  )
+  await request('workspace.timezone.update', { preference: 'Europe/Berlin' })
+  agents.when('Prepare one excellent meeting brief', async (model) => {
+    if (landsIn) await request('workspace.timezone.update', { preference: landsIn })
+    return researchMeeting(model)
+  })
+  expect(await prepare([from])).toMatchObject({ state: 'completed' })
+  const { snapshot, freshness } = await request('briefing.get', { localDate: from })
+  expect(freshness).toBe('current')
+  expect(snapshot!.meetings.map(({ title }) => title)).toEqual(['Talk with 1', 'Talk with 2'])
+  const { events, today } = await request('calendar.get', { from, to })
+  expect([today, ...events.map(({ title }) => title).sort()]).toEqual([
+    ...[from, `All of ${from}`, `All of ${from}`],
+    ...['Talk with 1', 'Talk with 2'],
+  ])
+})
+
 test('ChatGPT prepares meetings as well, and later only looks for newer mail', async () => {
-  const providerId = 'openai'
   const mail = { ...letter('Ada'), from: `Ada Lund <${guest('Ada')}>` }
   const { agents, prepare, shown, request, endOf } = await openMorning(
     {
       calendar: [{ service: 'google', address: work, events: [meeting('Ada', 'today 10:00')] }],
       mail: [{ service: 'gmail', address: work, messages: [sent, mail] }],
     },
-    providerId,
+    'openai',
   )
-  const runProfile = { providerId, modelId: null, reasoningOptionId: null }
-  await request('routines.preference.update', { routineId: 'email-triage', runProfile })
   await endOf((await request('routines.runNow', { routineId: 'email-triage' })).occurrenceId)
   await prepare([localDate])
   const { snapshot, briefs } = await shown()

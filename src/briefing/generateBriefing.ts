@@ -6,11 +6,8 @@ import type {
   BriefingMeeting,
   BriefingSnapshot,
 } from '../shared/records/briefing.ts'
-import type { RoutineProblem } from '../shared/records/routineProgress.ts'
-import type { RunProfile } from '../shared/records/runProfiles.ts'
 import type { SystemClock } from '../shared/SystemClock.ts'
 import { buildBriefingSnapshot } from './buildBriefingSnapshot.ts'
-import type { BriefingCalendarCoverage } from './calendar/calendarCoverage.ts'
 import type {
   BriefingEvidenceBundle,
   BriefingEvidenceCollector,
@@ -60,15 +57,9 @@ interface CommittedMeeting extends Pick<GeneratedMeeting, 'completed' | 'total'>
   isNew: boolean
 }
 
-export interface BriefingResult {
+export interface BriefingResult
+  extends Omit<BriefingGenerationResult, 'meetings' | 'evidence' | 'calendarReadObserved'> {
   snapshot: BriefingSnapshot
-  effectiveProfile: RunProfile
-  fallbackReason: string | null
-  partialReason: string | null
-  /** Some meeting or its mail has to be looked at again. */
-  analysisRetryRequired: boolean
-  runtimeProblem?: RoutineProblem
-  calendarWork: BriefingCalendarCoverage
 }
 
 const unprovenReason = 'Some supporting sources were unavailable.'

@@ -3,6 +3,7 @@ import type {
   CalendarRefreshResult,
 } from '../../calendar/refresh/CalendarRefresh.ts'
 import type { CalendarRefreshService } from '../../calendar/refresh/CalendarRefreshService.ts'
+import { calendarAccountTarget } from '../../calendar/refresh/calendarTarget.ts'
 import { accountProblems } from '../../calendar/refresh/refreshProblems.ts'
 import type { RoutineExecutionContext } from '../../routines/handlers/RoutineHandler.ts'
 import { RoutineStageError } from '../../runtime/RoutineStageError.ts'
@@ -17,6 +18,7 @@ import type { RoutineProblem, TargetOutcome } from '../../shared/records/routine
 import type { RunProfile } from '../../shared/records/runProfiles.ts'
 import { routineProblem } from '../../shared/routines/routineProblem.ts'
 import { BriefingContinuation } from '../generation/failures.ts'
+import { assertCurrent } from '../generation/Generation.ts'
 import { hasTimeForBriefingStage } from '../generation/stageTime.ts'
 import {
   type BriefingCalendarCoverage,
@@ -275,8 +277,7 @@ class Progress {
   }
 
   #target(accountId: string) {
-    const { from, to } = dayRange(this.#request.localDate)
-    return `calendar-account:${from}:${to}:${sha256Hex(accountId)}`
+    return calendarAccountTarget(dayRange(this.#request.localDate), accountId)
   }
 
   /** The calendars that are to be read again, when somebody has asked for some. */
@@ -318,10 +319,4 @@ function scopeOf(request: CalendarRequest, accounts: readonly Account[]) {
       ...[identifyAccounts(externalAccounts), identities],
     ]),
   )
-}
-
-async function assertCurrent({ signal, execution }: CalendarRequest) {
-  signal.throwIfAborted()
-  await execution.commitGuard?.assertCurrent()
-  signal.throwIfAborted()
 }

@@ -67,6 +67,11 @@ export function parseCalendarAccountTarget(targetId: string) {
   return day && day.to === to ? { ...day, accountKey: targetId.slice(-64) } : null
 }
 
+/** The date that a target of the routine is about: a whole day, or one calendar of it. */
+export function dateOfTarget(targetId: string) {
+  return parseCalendarAccountTarget(targetId)?.from ?? targetId
+}
+
 interface CalendarEvidence {
   accountId: string
   identityKey: string

@@ -9,7 +9,7 @@ import { RoutineProviderRequired } from '../../shared/node/runProviderFree.ts'
 import type { BriefingChange } from '../../shared/records/briefing.ts'
 import type { RoutineProblem } from '../../shared/records/routineProgress.ts'
 import { routineProblem, routineProblemForFailure } from '../../shared/routines/routineProblem.ts'
-import { parseCalendarAccountTarget } from '../calendar/calendarCoverage.ts'
+import { dateOfTarget, parseCalendarAccountTarget } from '../calendar/calendarCoverage.ts'
 import type { DailyBriefingService } from '../DailyBriefingService.ts'
 import type { BriefingResult } from '../generateBriefing.ts'
 import {
@@ -22,8 +22,9 @@ import { BriefingProgress } from './BriefingProgress.ts'
 import { longDayName, plural } from './briefingDayNames.ts'
 import { concludeBriefings } from './concludeBriefings.ts'
 
-interface Needs {
+export interface BriefingTurnNeeds {
   service: Pick<DailyBriefingService, 'targetDates' | 'generate'>
+  /** Some briefings are new. */
   changed(change: BriefingChange): void
 }
 
@@ -38,13 +39,13 @@ const longestTurnMs = 600_000
 
 /** One turn of the routine: prepares one date, and leaves the others to the next turns. */
 export class BriefingTurn {
-  #needs: Needs
+  #needs: BriefingTurnNeeds
   #request: RoutineHandlerRequest
   #dates: Dates
   #progress: BriefingProgress
   #used: Pick<RoutineHandlerResult, 'effectiveProfile' | 'fallbackReason'> = {}
 
-  constructor(needs: Needs, request: RoutineHandlerRequest, dates: Dates) {
+  constructor(needs: BriefingTurnNeeds, request: RoutineHandlerRequest, dates: Dates) {
     this.#needs = needs
     this.#request = request
     this.#dates = dates
@@ -238,7 +239,7 @@ export class BriefingTurn {
       ...progress.datesIn('failed', 'blocked', 'retry'),
       ...progress.calendarTargets('failed'),
     ]
-    const dates = [...new Set(unfinished.map((id) => parseCalendarAccountTarget(id)?.from ?? id))]
+    const dates = [...new Set(unfinished.map(dateOfTarget))]
     // Midnight may have come meanwhile.
     const current = dates.length ? await this.#needs.service.targetDates(dates) : []
     return {

@@ -4,22 +4,14 @@ import type {
   RoutineHandlerResult,
 } from '../../routines/handlers/RoutineHandler.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
-import type { BriefingChange } from '../../shared/records/briefing.ts'
-import { parseCalendarAccountTarget } from '../calendar/calendarCoverage.ts'
-import type { DailyBriefingService } from '../DailyBriefingService.ts'
-import { BriefingTurn } from './BriefingTurn.ts'
-
-interface Needs {
-  service: Pick<DailyBriefingService, 'targetDates' | 'generate'>
-  /** Some briefings are new. */
-  changed(change: BriefingChange): void
-}
+import { dateOfTarget, parseCalendarAccountTarget } from '../calendar/calendarCoverage.ts'
+import { BriefingTurn, type BriefingTurnNeeds } from './BriefingTurn.ts'
 
 /** Prepares the week's briefings, one date a turn. */
 export class DailyBriefingRoutineHandler implements RoutineHandler {
-  #needs: Needs
+  #needs: BriefingTurnNeeds
 
-  constructor(needs: Needs) {
+  constructor(needs: BriefingTurnNeeds) {
     this.#needs = needs
   }
 
@@ -28,18 +20,14 @@ export class DailyBriefingRoutineHandler implements RoutineHandler {
     signal.throwIfAborted()
     const targets = continuation?.targetIds ?? targetIds
     for (const target of [...targets, ...targetIds]) assertTarget(target)
-    const requested = [...new Set(targets.map(dateOf))]
+    const requested = [...new Set(targets.map(dateOfTarget))]
     const eligible = await this.#needs.service.targetDates(requested)
     if (!eligible.length && requested.length && !continuation?.completedTargetIds?.length) {
       return allExpired(targets, requested.length)
     }
-    const expired = targets.filter((target) => !eligible.includes(dateOf(target)))
+    const expired = targets.filter((target) => !eligible.includes(dateOfTarget(target)))
     return new BriefingTurn(this.#needs, request, { eligible, expired }).run()
   }
-}
-
-export function dateOf(target: string) {
-  return parseCalendarAccountTarget(target)?.from ?? target
 }
 
 function assertTarget(target: string) {

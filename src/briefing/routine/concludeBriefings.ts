@@ -1,7 +1,7 @@
 import type { RoutineHandlerResult } from '../../routines/handlers/RoutineHandler.ts'
 import type { RoutineProblem } from '../../shared/records/routineProgress.ts'
 import { allowsAutomaticRetry } from '../../shared/routines/allowsAutomaticRetry.ts'
-import { parseCalendarAccountTarget } from '../calendar/calendarCoverage.ts'
+import { dateOfTarget } from '../calendar/calendarCoverage.ts'
 import type { BriefingProgress } from './BriefingProgress.ts'
 import { plural, shortDayName } from './briefingDayNames.ts'
 
@@ -18,7 +18,7 @@ export function concludeBriefings(
   progress: BriefingProgress,
   { current, expired: expiredBefore, fallbackProblem }: Days,
 ): RoutineHandlerResult {
-  const isCurrent = (target: string) => current.includes(dateOf(target))
+  const isCurrent = (target: string) => current.includes(dateOfTarget(target))
   const failed = progress.datesIn('failed')
   const blocked = progress.datesIn('blocked')
   const retried = progress.datesIn('retry')
@@ -95,7 +95,7 @@ function summaryOfCompleted(
 }
 
 function summaryOfUnfinished(completed: number, targets: readonly string[]) {
-  const days = [...new Set(targets.map(dateOf))].map(shortDayName).join(', ')
+  const days = [...new Set(targets.map(dateOfTarget))].map(shortDayName).join(', ')
   return `${plural(completed, 'date')} complete; unfinished: ${days}. Saved briefings are kept.`
 }
 
@@ -117,8 +117,4 @@ function problemOf(
     ...(first?.problem ?? fallback),
     ...(first && { automaticRetry: retried.length > 0, automaticRetryTargetIds: retried }),
   }
-}
-
-function dateOf(target: string) {
-  return parseCalendarAccountTarget(target)?.from ?? target
 }
