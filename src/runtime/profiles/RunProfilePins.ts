@@ -45,8 +45,7 @@ export class RunProfilePins {
   async capture(key: string) {
     this.#assertOpen()
     const selected = { ...this.#needs.selected() }
-    return this.#inTurn(async () => {
-      const file = this.#fileOf(key)
+    return this.#inTurn(key, async (file) => {
       const pinned = await readRecordFile(file, runProfileSchema)
       if (pinned) return pinned
       // An account that can't be found now is looked for when the job runs.
@@ -59,17 +58,19 @@ export class RunProfilePins {
 
   /** The next capture takes what is selected then. */
   forget(key: string) {
-    return this.#inTurn(() => rm(this.#fileOf(key), { force: true }))
+    return this.#inTurn(key, (file) => rm(file, { force: true }))
   }
 
   close() {
     this.#isClosed = true
   }
 
-  #inTurn<T>(work: () => Promise<T>) {
-    return this.#turns.run('', () => {
+  /** Sixteen side by side: one document would wait long for the thousands of an import. */
+  #inTurn<T>(key: string, work: (file: string) => Promise<T>) {
+    const name = sha256Hex(key)
+    return this.#turns.run(name.charAt(0), () => {
       this.#assertOpen()
-      return work()
+      return work(join(this.#needs.folder, `${name}.json`))
     })
   }
 
@@ -77,9 +78,5 @@ export class RunProfilePins {
     if (this.#isClosed) {
       throw new ProductError('cancelled', 'The background workspace has closed.')
     }
-  }
-
-  #fileOf(key: string) {
-    return join(this.#needs.folder, `${sha256Hex(key)}.json`)
   }
 }
