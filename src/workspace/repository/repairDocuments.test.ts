@@ -56,3 +56,11 @@ test('every kind of change is undone when it was made, and passed over when it w
   expect((await memory.undoUnchanged(known)).kept).toEqual([])
   expect([await read('A.md'), await read('B.md')]).toEqual(['A', 'B'])
 })
+
+test('a document that was given an id of its own still shows that change', async () => {
+  const { memory } = await openMemory({ 'A.md': '---\nid: a\n---\nA' })
+  const { revision: expectedRevision } = await memory.readByPath('A.md')
+  const renew = (text: string) => text.replace('id: a', 'id: b')
+  const [mutation] = await memory.repairTexts([{ path: 'A.md', expectedRevision, renew }])
+  expect(await memory.verifyMutation(mutation!)).toBe('verified')
+})

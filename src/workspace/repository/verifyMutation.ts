@@ -36,7 +36,9 @@ export async function verifyMutation(
     if (!verifyCurrent) return 'verified'
     if (record.operation === 'trash') return await verifyTrash(memory, record)
     const document = await readDocumentByPath(memory, record.afterPath!)
-    return verdict(document.id === documentId && document.revision === afterRevision)
+    // The very change may have been another id, for one that two documents had.
+    const isSame = document.id === documentId || record.operation === 'write'
+    return verdict(isSame && document.revision === afterRevision)
   } catch (failure) {
     // Nothing may be concluded from a read that did not happen.
     throwIfStorageUnavailable(failure)
