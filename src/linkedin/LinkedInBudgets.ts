@@ -13,4 +13,6 @@ export const LinkedInBudgets = {
   batchSize: 8,
   /** Of all runs of a turn together. */
   mostReads: 100,
+  /** From then on, a run ends when a search finds nothing new and yet no end. */
+  mostIdleTurns: 10,
 }

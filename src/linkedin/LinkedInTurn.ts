@@ -170,6 +170,13 @@ export class LinkedInTurn {
     }
   }
 
+  /** Follows each search that has found nothing new: a model may always say that there is more. */
+  assertNotLost() {
+    const { continuation } = this.request
+    if ((continuation?.batch ?? 0) < LinkedInBudgets.mostIdleTurns) return
+    throw new ProductError('validation-failed', 'LinkedIn has shown nothing new for many turns.')
+  }
+
   /** As many items at a time as recovery still allows. */
   batchSize(most: number) {
     return routineBatchSize(this.request.execution.recoveryStrategy, most)

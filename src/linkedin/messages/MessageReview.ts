@@ -184,7 +184,9 @@ export class MessageReview {
       (request) => this.#needs.reader.discover(request, search),
       discoveryMs,
     )
+    let isIdle = false
     await this.#updateReview((latest) => {
+      const before = latest.pending.length
       turn.noteUnusable(latest, page.unusable)
       const found = page.threads.filter(
         ({ url, activityAt }) => findThread(latest, url)?.evidence.activityAt !== activityAt,
@@ -193,7 +195,9 @@ export class MessageReview {
       latest.cursor = page.cursor
       latest.discoveryComplete = page.complete
       latest.discoveryPageSize = pageSize
+      isIdle = !page.complete && latest.pending.length === before
     })
+    if (isIdle) turn.assertNotLost()
     this.#isDiscovering = false
   }
 

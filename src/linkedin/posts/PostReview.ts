@@ -153,12 +153,16 @@ export class PostReview {
       (request) => this.#needs.reader.discover(request, search),
       discoveryMs,
     )
+    let isIdle = false
     await this.#commit((latest, scan) => {
+      const before = scan.pending.length
       turn.noteUnusable(latest, page.unusable)
       for (const post of page.posts) takeUpPost(latest, scan, post)
       scan.cursor = page.cursor
       scan.complete = page.complete
+      isIdle = !page.complete && scan.pending.length === before
     })
+    if (isIdle) turn.assertNotLost()
   }
 
   async #readFigures(account: LinkedInAccount) {
