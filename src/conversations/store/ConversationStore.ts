@@ -1,11 +1,14 @@
-import { join } from 'node:path'
+import { join, sep } from 'node:path'
 import type { ConversationStatistics } from '../../shared/conversations/conversationStatistics.ts'
 import type { MessageEvent } from '../../shared/conversations/messageEvents.ts'
 import { recordStorageFailure } from '../../shared/diagnostics/recordStorageFailure.ts'
 import { eachInParallel } from '../../shared/eachInParallel.ts'
 import { LongWork } from '../../shared/node/LongWork.ts'
 import { runSerialByPath } from '../../shared/node/storage/runSerialByPath.ts'
-import { removeUnfinishedWrites } from '../../shared/node/storage/unfinishedWrites.ts'
+import {
+  findUnfinishedWrites,
+  removeUnfinishedWrites,
+} from '../../shared/node/storage/unfinishedWrites.ts'
 import type {
   ConversationPageRequest,
   ConversationRecord,
@@ -169,9 +172,14 @@ export class ConversationStore {
 
   /** Removes what writes have left beside the conversations when the application was killed. */
   async removeLeftovers(workspaceId: string) {
-    const places = (await this.#places(workspaceId)).values()
-    const tidy = ({ path }: Place) => runSerialByPath(path, () => removeUnfinishedWrites(path))
-    await eachInParallel(places, tidy, 4)
+    const places = await this.#places(workspaceId)
+    if (places.size === 0) return
+    const files = await findUnfinishedWrites(this.#folderOf(workspaceId))
+    // Some of them may just be on their way, but not in a turn of their conversation.
+    for (const name of new Set(files.map((file) => file.split(sep)[0]!))) {
+      const path = places.get(name)?.path
+      if (path) await runSerialByPath(path, () => removeUnfinishedWrites(path))
+    }
   }
 
   /** Writes what still waits. */
