@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, utimesSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { renderFrontmatterDocument } from '../src/shared/memory/frontmatter.ts'
 import type { MemoryCollection, MemoryKind } from '../src/shared/memory/memoryDocument.ts'
@@ -38,8 +38,13 @@ export async function makeWorkspace(root: string, count: number) {
     const tags = [text.words(1), text.words(1)]
     const path = join(root, memoryRoot, folder, day.slice(0, 4), `${title} ${index}.md`)
     mkdirSync(dirname(path), { recursive: true })
+    // Nobody writes a whole memory in one moment, and what is new is looked through for tasks.
+    const write = (text: string) => {
+      writeFileSync(path, text)
+      utimesSync(path, created, created)
+    }
     if (index % 5 === 0) {
-      writeFileSync(path, `---\ntags: [${tags.join(', ')}]\ncreated: ${day}\n---\n${body}`)
+      write(`---\ntags: [${tags.join(', ')}]\ncreated: ${day}\n---\n${body}`)
       continue
     }
     const frontmatter = {
@@ -53,7 +58,7 @@ export async function makeWorkspace(root: string, count: number) {
       createdAt: created.toISOString(),
       updatedAt: created.toISOString(),
     }
-    writeFileSync(path, renderFrontmatterDocument(frontmatter, body))
+    write(renderFrontmatterDocument(frontmatter, body))
   }
   return titles
 }

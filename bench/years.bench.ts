@@ -214,11 +214,12 @@ function thisWeek() {
   return { from: day(0), to: day(7) }
 }
 
-/** Without the browser's own files. */
+/** Without the browser's own files, and those with which databases write: they don't add up. */
 function sizeOf(home: string) {
   const sizes = ['Work', 'data'].flatMap((part) =>
     readdirSync(join(home, part), { recursive: true, withFileTypes: true })
-      .filter((entry) => entry.isFile() && !entry.parentPath.includes('/data/browser'))
+      .filter((entry) => entry.isFile() && !/-(wal|shm)$/.test(entry.name))
+      .filter(({ parentPath }) => !parentPath.includes('/data/browser'))
       .map(({ parentPath, name }) => statSync(join(parentPath, name)).size),
   )
   return sum(sizes)
