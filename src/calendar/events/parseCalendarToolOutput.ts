@@ -26,7 +26,7 @@ export interface CalendarToolParse {
   continuation: CalendarPosition | null
 }
 
-export interface CalendarPosition {
+interface CalendarPosition {
   cursor: string | null
   offset: number
   calendarId: string | null
@@ -61,6 +61,7 @@ interface Place {
 
 const deepest = 18
 const mostValues = 80_000
+
 /** Without a pattern for the end: one that looks for white space takes minutes for a long text. */
 function withoutFence(text: string) {
   const inner = text.replace(/^```(?:json)?/, '').trimStart()

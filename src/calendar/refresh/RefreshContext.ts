@@ -5,14 +5,11 @@ import type { CalendarStateStore } from '../state/CalendarStateStore.ts'
 import type { CalendarRefreshRequest, RefreshExecution } from './CalendarRefresh.ts'
 import type { HeldOffAccounts } from './HeldOffAccounts.ts'
 
-export interface RefreshNeeds {
+/** What all accounts of one refresh share. */
+export interface RefreshContext {
   store: CalendarStateStore
   source: CalendarSource
   clock: Pick<SystemClock, 'now'>
-}
-
-/** What all accounts of one refresh share. */
-export interface RefreshContext extends RefreshNeeds {
   request: CalendarRefreshRequest & { execution: RefreshExecution }
   range: CalendarRange
   /** When the refresh began: the user may land in another one meanwhile. */

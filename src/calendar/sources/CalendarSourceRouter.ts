@@ -1,4 +1,3 @@
-import { RoutineStageError } from '../../runtime/RoutineStageError.ts'
 import { claimRetryOrYield } from '../../runtime/stages/stageBudgets.ts'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { extractRetryNotBefore } from '../../shared/errors/extractRetryNotBefore.ts'
@@ -11,6 +10,7 @@ import { checkEvents } from '../state/keptEvents.ts'
 import type { CalendarScanRequest, CalendarScanResult, CalendarSource } from './CalendarSource.ts'
 import { calendarIdentityKey, routedEventKey } from './calendarIdentityKey.ts'
 import { calendarProvider } from './calendarProvider.ts'
+import { isRetrySpent } from './isRetrySpent.ts'
 
 interface Needs {
   /** By AI provider; the first that can read a calendar does. */
@@ -49,7 +49,7 @@ export class CalendarSourceRouter implements CalendarSource {
       try {
         if (route !== routes[0]) await claimRetryOrYield(execution, signal)
       } catch (refusal) {
-        if (!isSpent(refusal)) throw refusal
+        if (!isRetrySpent(refusal)) throw refusal
         if (partial.length) break
         throw failure
       }
@@ -156,8 +156,4 @@ function mustEnd(error: unknown) {
     error instanceof WorkspaceSaveError ||
     (error instanceof ProductError && error.code === 'cancelled')
   )
-}
-
-function isSpent(error: unknown) {
-  return error instanceof RoutineStageError && error.failureCode === 'budget-reached'
 }

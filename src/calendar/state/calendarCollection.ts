@@ -13,7 +13,7 @@ import { isWholeAccountIssue } from './calendarIssues.ts'
 import { eventText } from './keptEvents.ts'
 
 /** What a work has collected from one account. */
-export interface CalendarCollection {
+interface CalendarCollection {
   operation: string
   account: Pick<CalendarAccount, 'accountId' | 'identityKey'>
   range: CalendarRange
