@@ -51,7 +51,11 @@ test('a full morning survives a crash: in the end each meeting is prepared once,
         ],
       },
     ],
-    mail: [{ service: 'gmail', address: work, messages: names.map(letter) }],
+    // Both are looked into when the crash comes right after a brief is saved.
+    mail: [
+      { service: 'gmail', address: work, messages: names.map(letter) },
+      { service: 'outlook', address: museum, messages: [] },
+    ],
   })
   const researched: string[] = []
   let reach = () => {}
