@@ -5,13 +5,11 @@ import type { EffectIntent } from '../../shared/node/supervision/workEffects.ts'
 import type { RoutineIssue } from '../../shared/records/routineOverview.ts'
 import type { RoutineId } from '../../shared/records/routines.ts'
 import { routineProblemForFailure } from '../../shared/routines/routineProblem.ts'
-import type { LostChanges } from '../database/configValues.ts'
+import { mostNamed, withHalfDoneDocuments } from '../../shared/routines/withHalfDoneDocuments.ts'
 import { acceptEvidence } from '../database/evidence.ts'
 import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
 import type { Row } from '../database/recordRows.ts'
 import { effectIntents } from '../effects/effectIntents.ts'
-
-const mostNamed = 5
 
 /**
  * Remembers, inside the write that mends a file, which documents a work was changing that is lost: nobody
@@ -49,7 +47,10 @@ export function lostChangesIssue(database: RoutineDatabase, workspaceId: string)
   const occurrenceId = occurrenceOf(database, workId)
   const run = occurrenceId === undefined ? null : database.findTrackedRun(occurrenceId)
   const routineId: RoutineId = run?.routineIds[0] ?? 'memory-tidy-daily'
-  const problem = describe(routineId, lost)
+  const problem = withHalfDoneDocuments(
+    routineProblemForFailure(routineId, 'uncertain-outcome', false),
+    lost.paths.filter(Boolean),
+  )
   return [
     {
       id: `store-integrity:${workId}`,
@@ -74,11 +75,4 @@ export function lostChangesIssue(database: RoutineDatabase, workspaceId: string)
 function occurrenceOf({ sql }: RoutineDatabase, workId: string) {
   const read = sql.prepare('SELECT occurrence_id FROM work_links WHERE work_id = ?').pluck()
   return read.get(workId) as string | undefined
-}
-
-function describe(routineId: RoutineId, { paths }: LostChanges) {
-  const problem = routineProblemForFailure(routineId, 'uncertain-outcome', false)
-  const names = paths.filter(Boolean).map((path) => `“${path}”`)
-  const look = `Some changes may be half done. Look at ${names.join(', ')}.`
-  return { ...problem, resolution: `${problem.resolution} ${look}`.slice(0, 500) }
 }

@@ -304,6 +304,26 @@ test('a tidy that was killed after some changes is undone, and done again once',
   expect(told).toEqual([])
 })
 
+test('a notice of half-done changes that have lost a record names the documents', async () => {
+  const documents = { 'Notes/a.md': 'One.', 'Notes/b.md': 'Two.', 'Notes/c.md': 'Three.' }
+  const maintenance = { maintain: async () => makeMaintenanceResult({}) }
+  const opened = await openRecovery({ documents, maintenance, kinds: [] })
+  const { database, memory, store, scheduler, clock, tidy, recovery } = opened
+  await tidy.run(async () => {
+    for (const path of Object.keys(documents)) {
+      const { id, revision } = await memory.readByPath(path)
+      await memory.append(id, 'Half tidied.', revision)
+    }
+  })
+  database.sql.exec('DELETE FROM effect_intents WHERE sequence = 2')
+  scheduler.start()
+  for (let tries = 0; tries < 30; tries++) await clock.advance(10_000)
+  const issues = await recovery.project(await store.issues('workspace-1'), 'workspace-1')
+  expect(issues.map(({ problem }) => problem?.resolution)).toEqual([
+    expect.stringContaining('Look at “Notes/a.md”, “Notes/c.md”.'),
+  ])
+})
+
 test('a tidy that was cut off waits for the user while routines are paused, and says so', async () => {
   const opened = await openRecovery({ documents: { 'Notes/a.md': 'One.' }, kinds: [] })
   const { memory, store, tidy, policy, recovery, clock } = opened

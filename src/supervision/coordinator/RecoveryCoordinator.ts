@@ -28,6 +28,7 @@ import type { RecoveryContext } from './RecoveryContext.ts'
 import { reconcileWorks } from './reconcileWorks.ts'
 import { releaseSkippedRetry } from './releaseSkippedRetry.ts'
 import { Waits } from './Waits.ts'
+import { withLostChanges } from './withLostChanges.ts'
 
 /** Decides how the failed work of an open workspace is made good, and tells how it stands. */
 export class RecoveryCoordinator implements RoutineRecovery, RecoveryProjection {
@@ -103,7 +104,8 @@ export class RecoveryCoordinator implements RoutineRecovery, RecoveryProjection 
 
   async recoveryEvidence(issues: RoutineIssue[], workspaceId: string) {
     const unproved = await findIntegrityIssues(this.#context, workspaceId, issues)
-    return [...issues, ...unproved, ...(await findDelayIssues(this.#context, workspaceId))]
+    const named = [...issues, ...unproved].map((issue) => withLostChanges(this.#context, issue))
+    return [...(await Promise.all(named)), ...(await findDelayIssues(this.#context, workspaceId))]
   }
 
   /** Told in each pass of all results that somebody needs by a time. */
