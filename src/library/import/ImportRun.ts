@@ -56,6 +56,15 @@ interface Copy {
   size: number
 }
 
+/** What the library has already. */
+interface Known {
+  candidate: Candidate
+  hash: string
+  item: LibraryItem
+  /** Be it by this import. */
+  isNew: boolean
+}
+
 /** Notes and commits take as long for fifty files as for one. */
 const mostTogether = 50
 const mostBytesTogether = 64 * 1024 * 1024
@@ -152,7 +161,7 @@ export class ImportRun {
   }
 
   async #bringIn(group: Candidate[], copies: Copy[]) {
-    const { places, memory } = this.#needs
+    const { catalog, places, memory } = this.#needs
     try {
       await places.whileCommitting(
         copies.map(({ destination }) => destination),
@@ -165,7 +174,14 @@ export class ImportRun {
       await removeCopies(copies)
     }
     const own = group.filter(({ action }) => action !== 'duplicate')
-    await this.#extend(group.filter(({ action }) => action === 'duplicate'))
+    const duplicates = group.filter(({ action }) => action === 'duplicate')
+    await this.#extend(
+      duplicates.flatMap((candidate) => {
+        const hash = candidate.source_hash!
+        const item = catalog.getByHash(hash)
+        return item ? [{ candidate, hash, item, isNew: false }] : []
+      }),
+    )
     this.#done.files += own.length
     this.#done.bytes += totalSize(own)
   }
@@ -270,50 +286,47 @@ export class ImportRun {
     })
     // A killed run had placed them, and perhaps the watch has found them since.
     const begun = database.batch(this.#batchId)!.created_at
-    for (const [{ candidate, hash }, item] of known) {
-      const isOwn =
-        item.discoveredAt >= begun &&
-        item.provenance.every(({ batchId }) => batchId === this.#batchId)
-      await this.#addOrigin(item, candidate, hash, isOwn)
-    }
+    const isOwn = ({ discoveredAt, provenance }: LibraryItem) =>
+      discoveredAt >= begun && provenance.every(({ batchId }) => batchId === this.#batchId)
+    await this.#extend(
+      known.map(([{ candidate, hash }, item]) => ({ candidate, hash, item, isNew: isOwn(item) })),
+    )
   }
 
-  /** The library has the content already, and learns where else it was. */
-  async #extend(candidates: Candidate[]) {
-    const { catalog, memory, notes } = this.#needs
-    const extended = new Set<string>()
-    for (const candidate of candidates) {
-      const hash = candidate.source_hash!
-      const item = catalog.getByHash(hash)
-      if (!item) continue
-      await this.#addOrigin(item, candidate, hash, false)
-      extended.add(item.itemId)
-    }
-    const items = [...extended].flatMap((itemId) => catalog.get(itemId) ?? [])
+  /** The library has these already, and learns where else they were. */
+  async #extend(known: Known[]) {
+    const { catalog, memory, notes, database } = this.#needs
+    if (known.length === 0) return
+    for (const each of known) this.#addOrigin(each)
+    const itemIds = new Set(known.map(({ item }) => item.itemId))
+    const items = [...itemIds].flatMap((itemId) => catalog.get(itemId) ?? [])
     // The documents are there, and their notes are written again when they have been read.
     const update = (item: LibraryItem) =>
       notes.updateGenerated(item).catch((failure) => diagnostics.capture('import.failed', failure))
-    if (items.length) await memory.withWrite(() => forAll(items, update))
+    await memory.withWrite(() => forAll(items, update))
+    // Last: what a killed run has begun here is done again.
+    database.together(() => {
+      for (const { candidate, item, isNew } of known) {
+        database.addBatchItem(this.#batchId, item.itemId, item.revision, isNew)
+        this.#complete(candidate, item.itemId)
+      }
+    })
   }
 
-  async #addOrigin(item: LibraryItem, candidate: Candidate, hash: string, isNew: boolean) {
-    const { catalog, database } = this.#needs
+  #addOrigin({ candidate, hash, item: { itemId } }: Known) {
+    const { catalog } = this.#needs
     const origin = this.#originOf(candidate, hash)
-    const isKnown = item.provenance.some(
+    const item = catalog.get(itemId)
+    const isKnown = item?.provenance.some(
       ({ batchId, originalPath }) =>
         batchId === origin.batchId && originalPath === origin.originalPath,
     )
-    if (!isKnown) {
-      catalog.upsert({
-        ...item,
-        importedAt: item.importedAt ?? origin.importedAt,
-        updatedAt: origin.importedAt,
-        provenance: [...item.provenance, origin].slice(-mostOrigins),
-      })
-    }
-    database.together(() => {
-      database.addBatchItem(this.#batchId, item.itemId, item.revision, isNew)
-      this.#complete(candidate, item.itemId)
+    if (!item || isKnown) return
+    catalog.upsert({
+      ...item,
+      importedAt: item.importedAt ?? origin.importedAt,
+      updatedAt: origin.importedAt,
+      provenance: [...item.provenance, origin].slice(-mostOrigins),
     })
   }
 

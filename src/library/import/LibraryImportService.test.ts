@@ -103,10 +103,12 @@ test('a folder is planned, brought in, taken back, and brought in again', async 
   expect(await undoing).toMatchObject([undone, undone])
   expect([reports[0], reports.at(-1)]).toEqual(['undoing 0 of 4', 'undone 4 of 4'])
   expect(listed()).toEqual([])
-  // As if it had been killed before it came to this note.
-  const taken = catalog.get(ids[0]!)!
+  // As if it had been killed when only the file was in the trash.
+  const taken = { ...catalog.get(ids[0]!)!, missingAt: null }
+  catalog.upsert(taken)
   await notes.ensureSkeleton(taken)
-  await imports.undo(batchId)
+  expect(await imports.undo(batchId)).toMatchObject({ exceptionCount: 0 })
+  expect(listed()).toEqual([])
   expect(await notes.optionalByPath(taken.sourceMemoryPath)).toBeNull()
   expect(await readdir(join(workspace, 'Library'), { recursive: true })).toEqual([
     '.gitkeep',

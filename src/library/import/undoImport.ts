@@ -86,10 +86,12 @@ async function takeBack(
           await trashFile(item, batchId, needs)
           undone += 1
         }
+        const isGone = state === 'same' || state === 'gone'
+        if (isGone && !item.missingAt)
+          catalog.markMissing(item.relativePath, new Date().toISOString())
         // Else the next import that brings the file couldn't be taken back: it would count as one of two.
         if (state !== 'changed' || item.missingAt) await forgetOrigin(item.itemId, batchId, needs)
-        if (state === 'changed' || (state !== 'shared' && !(await trashNote(item, needs))))
-          exceptions += 1
+        if (state === 'changed' || (isGone && !(await trashNote(item, needs)))) exceptions += 1
         advance(item.relativePath, 1)
       }),
     )
@@ -104,18 +106,17 @@ async function takeBack(
 }
 
 async function compare(item: LibraryItem, revision: string, batchId: string, needs: Needs) {
-  // An undo that was killed had come this far, but perhaps not to its note.
-  if (item.missingAt && (await pathExists(trashPlace(item, batchId, needs)))) return 'gone'
   const hash = await needs.places.hashAt(item.relativePath, needs.signal).catch(() => null)
-  return hash === revision ? 'same' : 'changed'
+  if (hash === revision) return 'same'
+  // An undo that was killed had come this far, but perhaps neither to the catalog nor to the note.
+  const isGone = hash === null && (await pathExists(trashPlace(item, batchId, needs)))
+  return isGone ? 'gone' : 'changed'
 }
 
 async function trashFile(item: LibraryItem, batchId: string, needs: Needs) {
-  const { catalog, places } = needs
   const trash = trashPlace(item, batchId, needs)
   await mkdir(dirname(trash), { recursive: true })
-  await rename(await places.resolve(item.relativePath), trash)
-  catalog.markMissing(item.relativePath, new Date().toISOString())
+  await rename(await needs.places.resolve(item.relativePath), trash)
 }
 
 /** Answers whether it is gone. */
