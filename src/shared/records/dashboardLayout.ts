@@ -55,7 +55,7 @@ const defaultLayout = (breakpoint: DashboardBreakpoint): DashboardLayoutItem[] =
     h,
   }))
 
-const allTimeReturned: ValueMetricPanelConfig = {
+export const allTimeReturned: ValueMetricPanelConfig = {
   metricId: 'time-returned',
   presentation: 'summary',
   period: 'all-time',

@@ -1,3 +1,4 @@
+import { allTimeReturned } from '../../../../shared/records/dashboardLayout.ts'
 import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { readAhead, useRefreshed } from '../../shell/state/useRefreshed.ts'
 import { emailReading } from '../email/useEmailTriage.ts'
@@ -16,23 +17,16 @@ export const useStoredDashboard = () => useRefreshed(...dashboardReading)
  * for what most of them show.
  */
 export function readTodayAhead() {
+  void readAhead(...dashboardReading)
   void readAhead(...tasksReading)
   void readAhead(...suggestionsReading(fewSuggestions))
   void readAhead(...emailReading)
   void readCalendarAhead()
-  void readPanelsAhead()
+  // As a new dashboard shows it: which value the user has chosen would be known too late.
+  void readAhead(...valueReading(allTimeReturned.metricId, allTimeReturned.period))
 }
 
 async function readCalendarAhead() {
   const context = await readAhead(...dateReading)
   if (context) await readAhead(...calendarReading(context.localDate))
-}
-
-async function readPanelsAhead() {
-  const dashboard = await readAhead(...dashboardReading)
-  for (const panel of dashboard?.panels ?? []) {
-    if (panel.panelType !== 'value-metric') continue
-    const { metricId, period } = panel.configuration
-    void readAhead(...valueReading(metricId, period))
-  }
 }
