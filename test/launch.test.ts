@@ -44,8 +44,8 @@ test('a launched browser that ends at once is started again, and a missing one i
   expect(await once(impossible, 'exit')).toEqual([1, null])
 
   const script = join(userData, 'browser.sh')
-  // Chromium ends so when another one still holds the profile.
-  const busyOnce = `mkdir '${userData}/busy' && exit 21; exec '${findBrowser()}' "$@"`
+  // Chromium ends so when another one still holds the profile, and hung until now.
+  const busyOnce = `mkdir '${userData}/busy' && sleep 11 && exit 21; exec '${findBrowser()}' "$@"`
   await writeFile(script, `#!/bin/sh\n${busyOnce}\n`, { mode: 0o755 })
   const application = start(userData, script)
   // Only the second one gets as far as to have helpers.

@@ -33,6 +33,8 @@ interface BrowserProcessOptions {
 /** Ends of a browser that has handed its window to the one with the profile, or found it busy. */
 const profileTaken: (number | null)[] = [0, 21]
 
+const longestRefusalMs = 30_000
+
 export interface OpenedPage {
   targetId: string
   session: ProtocolSession
@@ -165,7 +167,7 @@ export class BrowserProcess extends Notices<BrowserNotices> {
     }
     claimProfileFolder(this.#options.profileFolder())
     this.#environment = process.env
-    const giveUpAt = Date.now() + 10_000
+    let refusedAt: number | undefined
     for (;;) {
       const environment = this.#environment
       const { child, ended } = this.#options.launched ?? launchBrowser(this.#launchOptions)
@@ -184,8 +186,10 @@ export class BrowserProcess extends Notices<BrowserNotices> {
       })
       if (outcome instanceof BrowserPipe) return outcome
       if (this.#environment !== environment) continue
-      // The browser of an application that was killed may hold the profile for a moment yet.
-      if (!profileTaken.includes(outcome) || Date.now() > giveUpAt) {
+      // The browser of an application that was killed may hold the profile for a moment yet. On a busy
+      // computer it may take long to say even that, so only the time from then on counts.
+      refusedAt ??= Date.now()
+      if (!profileTaken.includes(outcome) || Date.now() - refusedAt > longestRefusalMs) {
         throw new Error(`The browser ended with code ${outcome}.`)
       }
     }
