@@ -19,6 +19,7 @@ type Asked =
   | 'contexts'
   | 'communication'
   | 'allowedConnectorTools'
+  | 'requiredCapabilities'
   | 'connectorReadPlan'
   | 'connectorMutation'
   | 'externalAccounts'
@@ -81,7 +82,7 @@ export function runAiStage(
         runId,
         allowedConnectorTools: asked.allowedConnectorTools ?? [],
         connectorDiscoveryEnabled: asked.allowedConnectorTools !== undefined,
-        requiredCapabilities: [],
+        requiredCapabilities: asked.requiredCapabilities ?? [],
         runConfiguration: configuration,
         routineExecution: execution,
       })

@@ -9,7 +9,6 @@ import type {
 } from '../../shared/records/routineProgress.ts'
 import type { RunProfile } from '../../shared/records/runProfiles.ts'
 import type { CaptureReceipt, CaptureStatus } from '../../shared/records/taskCapture.ts'
-import { routineProblemForFailure } from '../../shared/routines/routineProblem.ts'
 import { analyseBatch } from './analysis/analyseBatch.ts'
 import { planBatch } from './analysis/EvidenceBatch.ts'
 import { reviewContext } from './analysis/reviewContext.ts'
@@ -17,7 +16,7 @@ import { replaceParticipants } from './analysis/todayParticipants.ts'
 import type { NewReceipt } from './CaptureFiles.ts'
 import type { CaptureExecution, CaptureNeeds } from './CaptureNeeds.ts'
 import { CapturePass, type PassRequest } from './CapturePass.ts'
-import { describeCaptureFailure } from './captureFailure.ts'
+import { captureProblem, describeCaptureFailure } from './captureFailure.ts'
 import { gatherEvidence, type NoEvidence } from './evidence/gatherEvidence.ts'
 import { uncertain } from './evidence/SavedProgress.ts'
 import { SetupEvidencePolls } from './evidence/SetupEvidencePolls.ts'
@@ -221,12 +220,7 @@ export class TaskCaptureService {
     const { configuration, request, range, collection, observations } = pass
     const described = describeCaptureFailure(failure)
     const { providerId } = configuration?.effective ?? request.profile ?? { providerId: 'AI' }
-    const { summary: message } = routineProblemForFailure(
-      'task-capture',
-      described.errorCode,
-      false,
-      providerId,
-    )
+    const { summary: message } = captureProblem(described, { providerId, retryable: false })
     const status = await this.#writeStatus(pass, {
       phase: 'failed',
       message,

@@ -4,7 +4,10 @@ import { extractRetryNotBefore } from '../../shared/errors/extractRetryNotBefore
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { sourceFailureSchema } from '../../shared/errors/sourceFailure.ts'
 import { EvidenceUnavailableError, WorkspaceSaveError } from '../../shared/errors/storageErrors.ts'
+import type { RoutineProblem } from '../../shared/records/routineProgress.ts'
 import { sourceAccessSchema } from '../../shared/records/sources.ts'
+import type { CaptureReceipt } from '../../shared/records/taskCapture.ts'
+import { routineProblem, routineProblemForFailure } from '../../shared/routines/routineProblem.ts'
 
 /** What a receipt tells of a failure. */
 export function describeCaptureFailure(failure: unknown) {
@@ -18,6 +21,19 @@ export function describeCaptureFailure(failure: unknown) {
     ...(cause && { cause }),
     ...(sourceAccess && { sourceAccess }),
   }
+}
+
+type Failed = Partial<Pick<CaptureReceipt, 'cause' | 'sourceAccess' | 'errorCode'>>
+
+/** What the user reads of a failure. Its cause knows more than its code: whether to sign in, say. */
+export function captureProblem(
+  { cause: failure, sourceAccess, errorCode }: Failed,
+  { providerId, retryable }: { providerId: string; retryable: boolean },
+): RoutineProblem {
+  if (!failure) return routineProblemForFailure('task-capture', errorCode, retryable, providerId)
+  const detail = { failure, sourceAccess }
+  const error = new ProductError('runtime-unavailable', 'The source could not be read.', detail)
+  return routineProblem('task-capture', error, { providerId, retryable })
 }
 
 function captureFailureCode(failure: unknown) {

@@ -71,6 +71,8 @@ export async function gatherEvidence(
   }
   if (key) {
     await saveSnapshot(pass, key)
+    // The snapshot holds what the runs have read.
+    if (pass.acquisitionKey) await pass.acquisitionStages!.remove(pass.acquisitionKey)
     pass.acquisitionKey = key
   }
   return undefined

@@ -18,17 +18,13 @@ import {
 } from '../../../shared/records/taskCapture.ts'
 import { allowsAutomaticRetry } from '../../../shared/routines/allowsAutomaticRetry.ts'
 import { readAccessProblem } from '../../../shared/routines/problemForFailureCode.ts'
-import {
-  routineProblem,
-  routineProblemForFailure,
-} from '../../../shared/routines/routineProblem.ts'
+import { captureProblem } from '../captureFailure.ts'
 import { uncertain } from '../evidence/SavedProgress.ts'
 import { jsonDigest } from '../staging/jsonDigest.ts'
 import { TaskCaptureContinuation } from '../TaskCaptureContinuation.ts'
 import type { CapturePassResult, TaskCaptureService } from '../TaskCaptureService.ts'
 import { captureAnalysisTarget, captureSourceTarget } from './captureTargets.ts'
 
-const routineId = 'task-capture'
 const counted = ['observedReads', 'proposed', 'automaticallyAdded', 'reviewQueued'] as const
 const willContinue = 'Task Capture will continue.'
 
@@ -87,7 +83,7 @@ function yieldTurn(
       completedTargetIds: [],
       counts: {},
       // Without it, turns that only read on would seem to have done nothing.
-      sourceScopes: { [routineId]: jsonDigest(reached) },
+      sourceScopes: { 'task-capture': jsonDigest(reached) },
       batch: (continuation?.batch ?? 0) + 1,
     },
     effectiveProfile: configuration?.effective ?? null,
@@ -213,13 +209,9 @@ function completedTargets(receipt: CaptureReceipt, range: RoutineHistoryRange) {
 }
 
 /** Why the pass as a whole has ended without its result. */
-function problemOfReceipt(
-  { cause, sourceAccess, errorCode, retryNotBefore }: CaptureReceipt,
-  providerId: string,
-): RoutineProblem {
-  const problem = sourceAccess
-    ? problemOfFailure({ failure: cause, sourceAccess }, providerId)
-    : routineProblemForFailure(routineId, errorCode, true, providerId)
+function problemOfReceipt(receipt: CaptureReceipt, providerId: string): RoutineProblem {
+  const problem = captureProblem(receipt, { providerId, retryable: true })
+  const { cause, retryNotBefore } = receipt
   return {
     ...problem,
     automaticRetry: allowsAutomaticRetry(problem),
@@ -232,8 +224,8 @@ function problemOfSource(
   { access, resource, failure, deferredFrom }: SourceAccessFailure,
   providerId: string,
 ): RoutineProblem {
-  const sourceAccess = access ?? undefined
-  const problem = problemOfFailure({ failure, sourceAccess }, providerId)
+  const read = { cause: failure, ...(access && { sourceAccess: access }) }
+  const problem = captureProblem(read, { providerId, retryable: true })
   const isDenied = failure.code === 'permission' || failure.code === 'authentication'
   return {
     ...problem,
@@ -248,9 +240,4 @@ function problemOfSource(
     cause: failure,
     ...(deferredFrom && { deferredFrom }),
   }
-}
-
-function problemOfFailure(detail: Record<string, unknown>, providerId: string) {
-  const failure = new ProductError('runtime-unavailable', 'The source could not be read.', detail)
-  return routineProblem(routineId, failure, { retryable: true, providerId })
 }
