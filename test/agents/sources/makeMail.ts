@@ -72,7 +72,9 @@ export function makeMail({ threads, days = 7, longest = 4, hasHostile }: Wanted)
       subject: reply === 0 ? subject : `Re: ${subject}`,
       text: `Answer ${reply} about ${subject}`,
       ...(reply === 0 && forms[index % forms.length]!(subject)),
-      threadId: `${subject}`,
+      threadId: subject,
+      // As Gmail names its threads.
+      ...(reply === 0 && { id: subject }),
       unread: index % 3 === 0,
     }))
   })

@@ -49,7 +49,7 @@ export class AccountTurn {
   /** Why the mailbox was not even asked. */
   deferral: RoutineProblem | null = null
   observation: SourceObservation | null = null
-  /** Whoever judges the threads now would have to do it again. */
+  /** A list of single mails goes on: the threads may get others from it. */
   threadsMayGrow = false
   hasMore = false
   classified = 0

@@ -59,6 +59,7 @@ export interface AccountWork {
   isWhole: boolean
   /** The targets that are about this mailbox. */
   targetIds: readonly string[]
+  /** Among the mailboxes with which the check began. */
   position: number
   count: number
 }

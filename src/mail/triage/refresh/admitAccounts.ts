@@ -41,9 +41,12 @@ export async function admitAccounts(
     return { account, identity, isWhole, targetIds: own }
   })
   const wanted = found.filter(({ isWhole, targetIds }) => isWhole || targetIds.length > 0)
-  const isAdmitted = await admission(request, wanted, { state, owners })
-  const works = wanted.filter(isAdmitted)
-  const place = ({ targetIds: own }: (typeof works)[number]) =>
+  const scope = await accountsOfCheck(request, wanted, { state, owners })
+  const works = wanted.flatMap((work): AccountWork[] => {
+    const position = scope.findIndex((each) => isSameAccount(each, work))
+    return position < 0 ? [] : [{ ...work, position, count: scope.length }]
+  })
+  const place = ({ targetIds: own }: AccountWork) =>
     Math.min(...own.map((id) => targetIds.indexOf(id)), targetIds.length)
   works.sort((a, b) => place(a) - place(b))
 
@@ -56,7 +59,7 @@ export async function admitAccounts(
   return {
     accounts: listed,
     state,
-    works: works.map((work, position) => ({ ...work, position, count: works.length })),
+    works,
     completed: [...completed.keys()],
     failed: new Map(failed),
   }
@@ -65,19 +68,19 @@ export async function admitAccounts(
 type Wanted = Omit<AccountWork, 'position' | 'count'>
 
 /** Fixes the accounts of a check at its first turn, so that later ones and retries read the same. */
-async function admission(
+async function accountsOfCheck(
   request: RefreshRequest,
   wanted: readonly Wanted[],
   { state, owners }: { state: MailSourceAccess['state']; owners: TargetOwners },
-): Promise<(work: Wanted) => boolean> {
+): Promise<readonly ScopeAccount[]> {
   const { execution, targetIds, historyRange, maximumThreads = null, runProfile } = request
   const { sourceOperation, acquisitionScopes } = execution
-  if (!sourceOperation || !acquisitionScopes) return () => true
+  const present = wanted.map(({ account, identity }) => scopeAccount(account, identity))
+  if (!sourceOperation || !acquisitionScopes) return present
   const { providerId, connectionId = '', accountScope = '' } = runProfile
   const profile = [providerId, connectionId, accountScope]
   const scopeOf = ['mail-discovery-v1', historyRange, maximumThreads, profile]
   const key = sha256Hex(JSON.stringify(scopeOf))
-  const present = wanted.map(({ account, identity }) => scopeAccount(account, identity))
   const missing = owners.missingAccounts(targetIds, wanted)
   const accounts = [...present, ...missing]
   const known = new Set(wanted.flatMap(({ targetIds }) => targetIds))
@@ -99,14 +102,15 @@ async function admission(
     const message = 'Admitted email discovery could not be verified.'
     throw new ProductError('uncertain-outcome', message)
   }
-  const readable = [...admitted.accounts, ...(admitted.resolvedAccounts ?? [])]
-  return ({ account, identity }) =>
-    readable.some(
-      (each) =>
-        each.accountId === account.accountId &&
-        each.provider === account.provider &&
-        each.identityKey === identity,
-    )
+  return [...admitted.accounts, ...(admitted.resolvedAccounts ?? [])]
+}
+
+function isSameAccount(admitted: ScopeAccount, { account, identity }: Wanted) {
+  return (
+    admitted.accountId === account.accountId &&
+    admitted.provider === account.provider &&
+    admitted.identityKey === identity
+  )
 }
 
 type ScopeAccount = Extract<AcquisitionScope, { resource: 'mail' }>['accounts'][number]

@@ -9,7 +9,7 @@ import { emailCollectionScope, historyKey } from '../state/mailCollection.ts'
 import { accountStateOf } from '../state/recoveryItems.ts'
 import type { AccountTurn } from './AccountTurn.ts'
 import type { AccountWork } from './RefreshRequest.ts'
-import { saveScannedThreads, unfinishedScan } from './saveScan.ts'
+import { saveScannedThreads, searchIncomplete, unfinishedScan } from './saveScan.ts'
 
 const hourMs = 60 * 60_000
 const firstLookMs = 7 * 24 * hourMs
@@ -65,7 +65,8 @@ export async function collectMail(
     onCheckpoint: save,
   })
   const asked = { isSearch: isSearch && result.discoveryPerformed !== false, cursor }
-  turn.threadsMayGrow = result.threadsMayGrow === true
+  // One page is all that a check with a limit looks at.
+  turn.threadsMayGrow = result.threadsMayGrow === true && maximumThreads === undefined
   await save(withoutIdleTurns(result, { ...asked, pending: pendingTargets.length }))
 }
 
@@ -197,6 +198,10 @@ function withoutIdleTurns(
     ? !scanComplete && cursor !== null && cursor === asked.cursor
     : [...readMessageIds, ...retiredTargets].length === 0 && unfinishedReads.length >= asked.pending
   if (!isIdle) return result
+  // Pages that lead in a circle, without any failure: the next check begins anew.
+  if (asked.isSearch && !result.failures?.length) {
+    return { ...result, cursor: null, failures: [searchIncomplete] }
+  }
   const settle = ({ issue, ...failure }: SourceFailure): SourceFailure =>
     issue && issue !== 'batch-incomplete' ? { ...failure, issue } : failure
   return {

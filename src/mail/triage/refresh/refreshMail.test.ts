@@ -13,6 +13,7 @@ import { RetryAllowance } from '../../../runtime/stages/RetryAllowance.ts'
 import type { SourceFailure } from '../../../shared/errors/sourceFailure.ts'
 import { mailAccountIdentity } from '../../../shared/node/mail/mailThreadIdentity.ts'
 import { sha256Hex } from '../../../shared/node/sha256Hex.ts'
+import type { AcquisitionScope } from '../../../shared/node/supervision/acquisitionScope.ts'
 import type { MailThread } from '../../../shared/records/emailTriage.ts'
 import type { RoutineContinuation } from '../../../shared/records/routineProgress.ts'
 import { defaultRunProfile } from '../../../shared/records/runProfiles.ts'
@@ -34,6 +35,7 @@ async function openTriage() {
   const scans: MailScanRequest[] = []
   const judged: string[][] = []
   const play = {
+    accounts: [mailAccount],
     found: {} as Partial<MailScanResult>,
     memory: 'as it was',
     freshStart: null as string | null,
@@ -47,7 +49,7 @@ async function openTriage() {
     changed() {},
     freshStart: async () => play.freshStart,
     source: {
-      access: async () => ({ accounts: [mailAccount], state: 'ready' }),
+      access: async () => ({ accounts: play.accounts, state: 'ready' }),
       async scan(request: MailScanRequest): Promise<MailScanResult> {
         scans.push(request)
         const { threads = [] } = play.found
@@ -91,6 +93,11 @@ async function openTriage() {
     const sourceOperation = sha256Hex(`check ${++checks}`)
     const results: RefreshResult[] = []
     const failed = new Set<string>()
+    let scope: AcquisitionScope | undefined
+    const acquisitionScopes = {
+      capture: async (_key: string, found: AcquisitionScope) => (scope ??= found),
+      resolveMail: async () => scope!,
+    } as never
     let targetIds = given
     do {
       const now = () => clock.now()
@@ -101,7 +108,13 @@ async function openTriage() {
         historyRange: null,
         targetIds,
         failedTargetIds: [...failed],
-        execution: { now, deadlineAt, retries: new RetryAllowance(), sourceOperation },
+        execution: {
+          now,
+          deadlineAt,
+          retries: new RetryAllowance(),
+          sourceOperation,
+          acquisitionScopes,
+        },
         ...changes,
       })
       results.push(result)
@@ -219,7 +232,19 @@ test('a check with a limit looks at one page, and leaves the rest to the next on
   ])
 })
 
-test('threads that may still grow are judged after the last page, and each page counts as progress', async () => {
+test('mailboxes take turns, and share the limit of a check', async () => {
+  const { scans, play, check } = await openTriage()
+  play.accounts = ['first', 'second', 'third'].map((accountId) => ({ ...mailAccount, accountId }))
+  await check({ maximumThreads: 100 })
+  expect(scans.map(({ maximumThreads }) => maximumThreads)).toEqual([34, 33, 33])
+  scans.length = 0
+  play.found = { scanComplete: false, complete: false, cursor: 'page 2' }
+  await check()
+  const order = scans.map(({ account }) => account.accountId)
+  expect(order.slice(0, 6)).toEqual(['first', 'second', 'third', 'first', 'second', 'third'])
+})
+
+test('of threads that may still grow only the first are judged before the last page, and each page counts as progress', async () => {
   const { context, clock, judged, play } = await openTriage()
   const now = () => clock.now()
   const execution = { now, deadlineAt: now().getTime() + hour, retries: new RetryAllowance() }
@@ -244,13 +269,13 @@ test('threads that may still grow are judged after the last page, and each page 
     play.found = { ...goesOn, cursor }
     reached.push((await turn(reached.at(-1))).continuation!)
   }
-  expect(judged).toEqual([])
+  expect(judged.flat()).toHaveLength(15)
   // A run that seems to stand still rests for half a minute.
   const places = reached.map((each) => JSON.stringify({ ...each, batch: 0 }))
   expect(new Set(places).size).toBe(3)
   play.found = { threads: mails(20) }
   await turn(reached.at(-1))
-  expect(judged.flat()).toHaveLength(15)
+  expect(new Set(judged.flat()).size).toBe(20)
 })
 
 test('mail that is gone takes its judgment along, but never a draft', async () => {

@@ -38,7 +38,8 @@ export async function refreshMail(
   const observations: SourceObservation[] = done.observation ? [done.observation] : []
   return {
     ...result,
-    remainingTargetIds: [...done.remainingTargetIds, ...result.remainingTargetIds],
+    // The mailboxes take turns: a large one would keep the others off the list for long.
+    remainingTargetIds: [...result.remainingTargetIds, ...done.remainingTargetIds],
     completedTargetIds: [...completed, ...done.completedTargetIds],
     classified: done.classified,
     sourceObservations: observations,

@@ -23,10 +23,7 @@ interface Sent {
 
 /** Has a batch of threads judged. Answers the failure after which the AI takes no questions at all. */
 export async function reviewThreads(turn: AccountTurn): Promise<SourceFailure | undefined> {
-  if (turn.threadsMayGrow) {
-    turn.hasMore = true
-    return undefined
-  }
+  turn.hasMore ||= turn.threadsMayGrow
   const limit = turn.account.reviewBatchLimit ?? fullBatch
   const due = await findDue(turn, limit)
   if (due.length === 0) return undefined
@@ -69,7 +66,7 @@ async function findDue(turn: AccountTurn, limit: number) {
   const { context, work, failedIds, isWhole, wasSearched, account, opened } = turn
   const { store, clock } = context
   const heads = isWhole
-    ? await store.reviewable(work.identity)
+    ? await withoutGrowing(turn, await store.reviewable(work.identity))
     : [...(await store.headsOfReviews(work.targetIds)).values()]
   // Their texts come in one of the next turns.
   const unread = new Set(
@@ -86,6 +83,21 @@ async function findDue(turn: AccountTurn, limit: number) {
       judgedSince: wasSearched ? account.lastCompletedAt : null,
     },
   )
+}
+
+/**
+ * While a list of single mails goes on, most threads would soon have to be judged again. Gmail lists the
+ * newest mails first: a thread whose first one is there has no others.
+ */
+async function withoutGrowing(
+  { threadsMayGrow, work, context }: AccountTurn,
+  heads: readonly ThreadHead[],
+) {
+  if (!threadsMayGrow) return heads
+  const isGmail = work.account.provider === 'gmail'
+  const whole = heads.filter(({ hasFirstMessage }) => isGmail && hasFirstMessage)
+  // Until the user sees anything of the mailbox, it may be judged twice.
+  return whole.length > 0 || (await context.store.hasListed(work.identity)) ? whole : heads
 }
 
 async function prepare({ context }: AccountTurn, heads: readonly ThreadHead[]): Promise<Sent[]> {

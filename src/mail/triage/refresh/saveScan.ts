@@ -85,5 +85,5 @@ export function unfinishedScan(
   return [...new Map([...reads, ...scans].map((item) => [item.id, item])).values()]
 }
 
-const searchIncomplete: SourceFailure = { stage: 'scan', code: 'incomplete', count: 1 }
+export const searchIncomplete: SourceFailure = { stage: 'scan', code: 'incomplete', count: 1 }
 const searchGoesOn: SourceFailure = { ...searchIncomplete, issue: 'batch-incomplete' }

@@ -146,6 +146,11 @@ export class EmailTriageStore {
     return this.#inOrder(({ threads }) => threads.senders(accountIdentities, addresses))
   }
 
+  /** Whether any thread of a mailbox was found to matter. */
+  hasListed(accountIdentity: string) {
+    return this.#inOrder(({ threads }) => threads.hasListed(accountIdentity))
+  }
+
   /** How many threads of a mailbox have no judgment of what they are now. */
   countWaiting(accountIdentity: string) {
     return this.#inOrder(({ threads }) => threads.countWaiting([accountIdentity]))

@@ -1,3 +1,4 @@
+import { usesMessageIdAsThreadId } from '../../../shared/node/mail/mailThreadIdentity.ts'
 import type { EmailTriageRecord, TriageDisposition } from '../../../shared/records/emailTriage.ts'
 import { threadKeywords } from '../judging/threadKeywords.ts'
 
@@ -11,6 +12,8 @@ export interface ThreadHead {
   classifiedRevision: string | null
   classifiedAt: string | null
   contextRevision: string
+  /** Gmail names a thread after the message with which it began. */
+  hasFirstMessage: boolean
   /** By which memories are chosen for it. */
   keywords: string[]
 }
@@ -27,6 +30,7 @@ export function headOf(record: EmailTriageRecord): ThreadHead {
     classifiedRevision,
     classifiedAt,
     contextRevision,
+    hasFirstMessage: usesMessageIdAsThreadId(thread),
     keywords: threadKeywords([thread]),
   }
 }

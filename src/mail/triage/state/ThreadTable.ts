@@ -144,6 +144,15 @@ export class ThreadTable {
     )
   }
 
+  hasListed(account: string) {
+    const found = this.#values<string>(
+      `SELECT thread_id FROM threads WHERE account = @account
+        AND disposition IN ('needs-attention', 'worth-knowing') LIMIT 1`,
+      { account },
+    )
+    return found.length > 0
+  }
+
   /** The writers of newest mails who have one of these addresses; the latest come last. */
   senders(accounts: readonly string[], addresses: readonly string[]) {
     const from = "listed ->> '$.thread.messages[0].from"

@@ -48,7 +48,7 @@ export function isLikelySameMailThread(known: MailThread, thread: MailThread) {
   )
 }
 
-function usesMessageIdAsThreadId({ providerThreadId, messages }: MailThread) {
+export function usesMessageIdAsThreadId({ providerThreadId, messages }: MailThread) {
   return messages.some(({ messageId }) => messageId === providerThreadId)
 }
 
