@@ -150,7 +150,7 @@ test('a backup is made and restored, and a damaged one is refused', async () => 
 
   // The one before is still there, and what was not saved belongs to both.
   await button('Open earlier workspace').click()
-  await page.getByText(/^You work in .* again\.$/).waitFor()
+  await page.getByText(/^You now work in .*\.$/).waitFor()
   expect(await titles()).toContain('After the backup')
   await browse()
   await page.getByRole('button', { name: /Before the backup.*Unsaved draft/ }).waitFor()

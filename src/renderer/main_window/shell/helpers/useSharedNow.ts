@@ -6,7 +6,10 @@ let now = Date.now()
 
 const clock = shareSource(() => {
   advance()
-  const timer = setInterval(advance, tick)
+  // Looks more often than it tells: after a sleep nobody should read what is long over.
+  const timer = setInterval(() => {
+    if (Math.abs(Date.now() - now) >= tick) advance()
+  }, 5000)
   window.addEventListener('focus', advance)
   return () => {
     clearInterval(timer)

@@ -11,7 +11,7 @@ import { useBackup } from './useBackup.ts'
 export function BackupSettings() {
   const backup = useBackup()
   const { isRunning, progress, result, cancel, createBackup, restore, exportMemory } = backup
-  const earlier = result?.earlierWorkspace
+  const other = result?.other
   return (
     <SettingsSection
       title="Data & backup"
@@ -51,9 +51,9 @@ export function BackupSettings() {
           <Notice
             tone="good"
             action={
-              earlier && (
-                <Button small onClick={() => backup.returnTo(earlier)}>
-                  Open earlier workspace
+              other && (
+                <Button small onClick={() => backup.open(other.folder)}>
+                  Open {other.name} workspace
                 </Button>
               )
             }

@@ -8,8 +8,8 @@ import { useAppStore } from '../state/AppStore.ts'
 
 interface BackupResult {
   text: string
-  /** Where the user worked before a restored copy took its place. */
-  earlierWorkspace?: string
+  /** The workspace in which the user may want to go on instead. */
+  other?: { name: 'earlier' | 'restored'; folder: string }
 }
 
 /** Copies the workspace in one direction or the other, one operation at a time. */
@@ -95,17 +95,19 @@ export function useBackup() {
         const { routinesFrom } = await BridgeClient.restoreFullBackup(id, source, destination)
         const text = `Full workspace backup restored into the selected empty folder.${tellRoutines(routinesFrom)}`
         const { path } = await BridgeClient.currentWorkspace()
-        if (!before || !path || path === before) return { text }
+        // That of another workspace, as on a new computer, waits to be opened.
+        if (path === before) return { text, other: { name: 'restored', folder: destination } }
+        if (!before || !path) return { text }
         return {
           text: `${text} You now work in “${path}”. Your workspace as it was is still in “${before}”.`,
-          earlierWorkspace: before,
+          other: { name: 'earlier', folder: before },
         }
       })
     },
-    returnTo: (folder: string) =>
+    open: (folder: string) =>
       run(async () => {
         await openWorkspaceIn(folder)
-        return { text: `You work in “${folder}” again.` }
+        return { text: `You now work in “${folder}”.` }
       }),
   }
 }
