@@ -1,33 +1,46 @@
 import { expect, test } from 'vitest'
 import { beginDay } from './support/beginDay.ts'
 
-test.each(['anthropic', 'openai'] as const)(
-  'a new user’s first evening, night and day with %s',
-  async (providerId) => {
-    const day = await beginDay(providerId)
-    // In the evening Anna sets Tavrin up and goes to bed; in the morning everything is prepared.
-    await day.setUp()
-    await day.sleepUntil('tomorrow 07:20')
-    expect(await day.brief('Ben Ortiz: two floors or one')).toContain('I lean towards two floors')
+test.each(['Claude', 'ChatGPT'] as const)('a new user’s first days with %s', async (provider) => {
+  const anna = await beginDay(provider)
+  // On Thursday evening Anna sets Tavrin up, and goes to bed.
+  await anna.setUp()
+  await anna.sleepUntil('Friday 07:20')
 
-    // Before the meeting she wonders what she has promised, and to whom.
-    const answer = await day.ask('What did I promise David?')
-    expect(answer).toContain('I will send you two slots by tomorrow.')
-    await day.accept('Confirm the two floors by tomorrow noon')
-    expect(await day.tasks()).toContain('Confirm the two floors by tomorrow noon')
+  // In the morning her day is prepared, and its first meeting reminds her of an old promise.
+  await anna.sees('Ben Ortiz: two floors or one')
+  await anna.press('Open briefing')
+  await anna.sees('I will bring the ground survey to our next meeting.')
+  await anna.ask('What did I promise Ben?')
+  await anna.sees('Without the ground survey he can plan one floor only.')
+  await anna.sees('I will bring the ground survey to our next meeting.')
+  await anna.openDocument('Ground survey.pdf')
 
-    const draft = await day.reply('Re: Odense hall')
-    expect(draft).toMatchObject({ to: [{ address: 'ben@ortiz-architects.example' }] })
-    await day.request('workingPicture.addPriority', {
-      title: 'Odense: two floors',
-      nextAction: 'Call Ben',
-    })
+  await anna.goTo('Today')
+  await anna.goTo('Overview')
+  expect(await anna.draftReply(/^Ben Ortiz/)).toContain('Hello Ben')
+  await anna.doTask('Confirm the two floors by tomorrow noon')
+  await anna.editPriority('Build two floors in Odense')
 
-    // The computer is off in the afternoon, and next used in New York.
-    await day.sleepUntil('tomorrow 21:00', 'America/New_York')
-    await day.complete('Confirm the two floors by tomorrow noon')
-    expect(await day.tasks()).toEqual([])
-    expect(await day.priorities()).toContain('Odense: two floors')
-  },
-  300_000,
-)
+  // The laptop is closed in the afternoon, and opened again in New York.
+  await anna.wakeUp('Friday 15:00', 'America/New_York')
+  await anna.goTo('Today')
+  await anna.sees('Dinner with the museum board')
+  await anna.sees('1:00 PM')
+
+  // The weekly review has found something that only she can know.
+  await anna.sleepUntil('Sunday 09:00')
+  await anna.goTo('Work')
+  await anna.goTo('Needs attention')
+  await anna.sees('The lease was cancelled. Is this project over?')
+  await anna.press('Apply all changes (1)')
+  await anna.sees('No decisions waiting.')
+
+  // On her next computer all is there again.
+  await anna.takeNewComputer()
+  await anna.press('What did I promise Ben?')
+  await anna.openDocument('Ground survey.pdf')
+  await anna.goTo('Memory')
+  await anna.goTo('Priorities')
+  await anna.sees('Build two floors in Odense')
+})

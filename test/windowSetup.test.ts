@@ -10,6 +10,7 @@ import { AnswerTable } from './support/AnswerTable.ts'
 import { dayAnswers } from './support/day/dayAnswers.ts'
 import { findAccessProblems } from './support/findAccessProblems.ts'
 import { makeHome } from './support/makeHome.ts'
+import { openMyDay } from './support/openMyDay.ts'
 import { openWindow, openWorkspaceWindow } from './support/openWindow.ts'
 
 const patience = { timeout: 90_000, interval: 200 }
@@ -60,13 +61,7 @@ test.each([
       await dialog.getByRole('button', { name: 'Save priorities' }).click()
       await dialog.getByRole('heading', { name: 'My own words' }).waitFor()
     }
-    const openDay = dialog.getByRole('button', { name: 'Open my day' })
-    // What has changed a moment before is shown first, and the user presses again.
-    const isOpen = async () => {
-      await openDay.click({ timeout: 1000 }).catch(() => {})
-      return dialog.isVisible()
-    }
-    await expect.poll(isOpen, { interval: 3000 }).toBe(false)
+    await openMyDay(page)
     expect(await invoke('setup.get', {})).toMatchObject({ lifecycle: 'completed' })
     await expect.poll(() => new URL(page.url()).search).toBe('')
   },

@@ -22,7 +22,9 @@ export async function buildAgents(folder) {
   mkdirSync(join(folder, 'world'), { recursive: true })
   for (const name of ['claude', 'codex']) {
     const program = join(folder, `${name}.mjs`)
-    writeProgram(join(folder, name), `exec "${process.execPath}" "${program}" "$@"`)
+    // An agent's SDK takes away what Node.js itself would read, and the clock with it.
+    const clock = `\${TEST_CLOCK:+--require="$TEST_CLOCK"}`
+    writeProgram(join(folder, name), `exec "${process.execPath}" ${clock} "${program}" "$@"`)
   }
   // The program with which a Linux desktop opens links: here it notes them.
   mkdirSync(join(folder, 'bin'), { recursive: true })

@@ -1,109 +1,226 @@
-import { expect, onTestFinished, vi } from 'vitest'
+import { cp, mkdir, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
+import { Temporal } from 'temporal-polyfill'
+import { expect } from 'vitest'
+import type { LibraryPage } from '../../src/shared/records/library.ts'
+import type { RoutineId } from '../../src/shared/records/routines.ts'
 import type { Model } from '../agents/model/Model.ts'
 import { load } from '../agents/model/steps.ts'
-import { settleTime } from '../agents/sources/times.ts'
+import { changeMailbox } from '../agents/sources/mailbox.ts'
+import { startAgents } from '../agents/startAgents.ts'
+import { notes } from '../agents/story/notes.ts'
+import { oldPromise } from '../agents/story/oldPromise.ts'
+import { ben } from '../agents/story/people.ts'
 import { tellStory } from '../agents/story/story.ts'
-import { startAiShell } from './startAiShell.ts'
+import { asksForReview, judgeDocuments, setFields } from './judgeDocuments.ts'
+import { openMyDay } from './openMyDay.ts'
+import { pressInDialog } from './pressInDialog.ts'
+import { startComputer } from './startComputer.ts'
 
-const patience = { timeout: 60_000, interval: 200 }
-const none = undefined as never
+const mailbox = { service: 'gmail', address: 'anna.berg@birkholm.example' } as const
 
-/** The whole application over the story's mail and meetings, with a clock that moves. */
-export async function beginDay(providerId: 'anthropic' | 'openai') {
-  const first = await startAiShell(tellStory({ threadsADay: 1 }))
-  const { agents } = first
-  onTestFinished(() => void vi.useRealTimers())
-  let application: Pick<typeof first, 'request' | 'shell' | 'events' | 'quit'> = first
-  const request: typeof first.request = (...asked) => application.request(...asked)
-  const runProfile = { providerId, modelId: null, reasoningOptionId: null }
-  const localDate = () => new Date().toLocaleDateString('sv', { timeZone: 'Europe/Berlin' })
-  agents.when('What did I promise', async (model) => JSON.stringify(await findMail(model, 'david')))
+/** What a night brings. */
+const nightly: RoutineId[] = [
+  'daily-briefing',
+  'email-triage',
+  'memory-tidy-daily',
+  'task-capture',
+  'working-picture',
+]
 
-  const untilSetup = (expected: object) =>
-    vi.waitFor(
-      async () => expect(await request('setup.get', none)).toMatchObject(expected),
-      patience,
-    )
-  const findThread = (subject: string) =>
-    vi.waitFor(async () => {
-      const { items } = await request('email.triage.get', {})
-      const thread = items.find((each) => each.thread.subject === subject)?.thread
-      expect(thread).toBeDefined()
-      return thread!
-    }, patience)
-  const openTasks = async () => (await request('obligations.week', {})).open
-  const priorities = async () => (await request('workingPicture.get', {}))?.priorities ?? []
+/** In 2030, so that each run of the test has the same week. */
+const dates = { Thursday: '2030-05-09', Friday: '2030-05-10', Sunday: '2030-05-12' }
+type Time = `${keyof typeof dates} ${number}:${number}`
+
+function timeOf(time: Time, timezone: string) {
+  const [day, hour] = time.split(' ') as [keyof typeof dates, string]
+  const local = Temporal.PlainDateTime.from(`${dates[day]}T${hour}`)
+  return new Date(local.toZonedDateTime(timezone).epochMilliseconds)
+}
+
+/** Anna Berg has a new laptop with the application, and does all in its window. */
+export async function beginDay(provider: 'Claude' | 'ChatGPT') {
+  const agents = await startAgents(tellStory({ threadsADay: 1, odd: [oldPromise.mail] }))
+  agents.when('What did I promise Ben?', (model) => findPromise(model))
+  agents.when(asksForReview, askAboutShowroom)
+  let timezone = 'Europe/Berlin'
+  let computer = await startComputer(agents, timeOf('Thursday 19:00', timezone), timezone)
+  let { page } = computer
+
+  const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
+  const panel = (name: string) => page.getByRole('region', { name, exact: true })
+  const goTo = async (place: string) => {
+    const tab = page.getByRole('tab', { name: place })
+    await page.getByRole('link', { name: place, exact: true }).or(tab).click()
+  }
+  const sees = (text: string) => page.getByText(text).filter({ visible: true }).first().waitFor()
+  const introduce = async () => {
+    await page.getByLabel('Your name').fill('Anna Berg')
+    await page.getByRole('checkbox').check()
+    await button('Continue').click()
+    await page.getByRole('heading', { name: /^Connect your/ }).waitFor()
+  }
+  const chooseFolder = async (name: string) => {
+    await pressInDialog(page, 'option', name)
+    await pressInDialog(page, 'button', 'Choose folder')
+  }
+  const openBackups = async () => {
+    await goTo('Settings')
+    await page.locator('summary', { hasText: 'Data & backup' }).click()
+  }
+
   return {
-    request,
-    priorities: async () => (await priorities()).map(({ title }) => title),
-    tasks: async () => (await openTasks()).map(({ text }) => text),
+    sees,
+    goTo,
 
+    /** With the notes and papers that she has. */
     async setUp() {
-      const chosen = { conversationOverride: null, backgroundOverride: null, routineOverrides: [] }
-      await request('settings.aiDefaults.apply', { defaultProfile: runProfile, ...chosen })
-      const { accounts } = await request('connectors.catalog', { refresh: true, providerId })
-      const own = accounts.filter(({ runtimeProviderId }) => runtimeProviderId === providerId)
-      const selectedExternalAccountIds = own.map(({ externalAccountId }) => externalAccountId)
-      await vi.waitFor(
-        () => request('setup.learning.start', { selectedExternalAccountIds }),
-        patience,
+      const documents = join(computer.home, 'Documents')
+      await writeAll(join(documents, 'Papers'), oldPromise.papers)
+      await introduce()
+      await writeAll(join(documents, 'Tavrin/vault'), { ...notes(), ...oldPromise.notes })
+      await page.getByRole('combobox', { name: 'AI provider' }).click()
+      await page.getByRole('option', { name: provider }).click()
+      await sees(`${provider} connected`)
+      await sees(`Unassigned · ${provider}`)
+      await button('Add files or folders').click()
+      await page.getByRole('menuitem', { name: 'Choose folders' }).click()
+      await chooseFolder('Papers')
+      await sees('1 selected source')
+      await button('Get started').click()
+      await page.getByRole('heading', { name: 'Here’s what I found' }).waitFor()
+      await openMyDay(page)
+    },
+
+    /** An hour before she comes back, the application has done what is due. */
+    async sleepUntil(time: Time, due = nightly) {
+      const { clock, invoke, setInUse } = computer
+      const back = timeOf(time, timezone)
+      const night = new Date(back.getTime() - 3_600_000)
+      await setInUse(false)
+      // Somebody is up before her.
+      changeMailbox(agents.world, mailbox, (messages) =>
+        messages.push({
+          ...{ at: night.toISOString(), from: ben, subject: 'Re: Odense hall', unread: true },
+          text: 'Anna, the engineers ask me again. Could you confirm the two floors? Ben',
+        }),
       )
-      await untilSetup({ lifecycle: 'ready' })
-      const { handoff } = await request('setup.handoff', none)
-      await request('setup.acknowledge', { token: handoff!.token })
+      await clock.set(night)
+      const missing = async () => {
+        const [{ latestResults }, { running, queued }] = await Promise.all([
+          invoke('routines.overview', {}),
+          invoke('routines.queue', {}),
+        ])
+        const done = latestResults
+          .filter(({ completedAt }) => completedAt && Date.parse(completedAt) >= night.getTime())
+          .flatMap(({ routineIds, state }) => (state === 'completed' ? routineIds : []))
+        const left = [...running, ...queued.map(({ occurrence }) => occurrence)]
+        return [...due.filter((id) => !done.includes(id)), ...left.flatMap((one) => one.routineIds)]
+      }
+      await expect.poll(missing, { interval: 500 }).toEqual([])
+      await clock.set(back)
+      await setInUse(true)
     },
 
-    /** Tavrin ends with the computer, and begins again at this time. */
-    async sleepUntil(time: string, timezone?: string) {
-      await application.quit()
-      const now = Date.parse(settleTime(time.replace('tomorrow', 'today+1')))
-      vi.useFakeTimers({ toFake: ['Date'], now, shouldAdvanceTime: true })
-      application = await first.startAgain()
-      await vi.waitFor(() => expect(application.shell.workspace.isOpen).toBe(true), patience)
-      if (timezone) await request('workspace.timezone.update', { preference: timezone })
+    /** The laptop was closed meanwhile, and nothing has happened. */
+    async wakeUp(time: Time, place: string) {
+      timezone = place
+      await computer.clock.set(timeOf(time, timezone), timezone)
     },
 
-    /** What was prepared for one of today's meetings. */
-    brief: (title: string) =>
-      vi.waitFor(async () => {
-        const { snapshot } = await request('briefing.get', { localDate: localDate() })
-        const meeting = snapshot?.meetings.find((each) => each.title === title)
-        expect(meeting?.preparation?.status).toBe('ready')
-        return meeting!.briefMarkdown
-      }, patience),
+    press: (name: string) => page.getByRole('button', { name }).first().click(),
 
-    async ask(prompt: string) {
-      const { runId } = await request('runtime.start', { prompt, runProfile })
-      return vi.waitFor(() => {
-        const said = application.events.flatMap(({ channel, payload }) =>
-          channel === 'runtime.event' && payload.event.runId === runId ? [payload.event] : [],
-        )
-        expect(said.at(-1)?.type).toBe('completed')
-        return said.map((event) => ('text' in event ? event.text : '')).join('')
-      }, patience)
+    async ask(question: string) {
+      await page.getByRole('button', { name: 'Ask Tavrin' }).click()
+      await page.getByPlaceholder('Ask Tavrin anything').fill(question)
+      await page.keyboard.press('Enter')
     },
 
-    /** Makes a task of a suggestion. */
-    accept: (text: string) =>
-      vi.waitFor(async () => {
-        const { items } = await request('obligations.review.all', {})
-        const suggestion = items.find(({ draft }) => draft.text === text)
-        expect(suggestion).toBeDefined()
-        const candidateIds = [suggestion!.candidateId]
-        await request('obligations.review.all.resolve', { candidateIds, disposition: 'accept' })
-      }, patience),
-
-    async complete(text: string) {
-      const task = (await openTasks()).find((each) => each.text === text)!
-      const { obligationId, revision: expectedRevision } = task
-      await request('obligations.complete', { obligationId, expectedRevision })
+    /** What an answer names. */
+    async openDocument(name: string) {
+      await page.getByRole('log').getByText(name).click()
+      await page.getByRole('img', { name: 'Page 1 of 1' }).waitFor()
     },
 
-    async reply(subject: string) {
-      const thread = await findThread(subject)
-      return request('email.draft.generate', { threadId: thread.threadId, mode: 'reply' })
+    async draftReply(to: RegExp) {
+      await panel('Email').getByRole('button', { name: to }).click()
+      await button('Prepare reply').click()
+      await sees('Saved locally')
+      const reply = await page.getByRole('textbox', { name: 'Reply text' }).inputValue()
+      await page.keyboard.press('Escape')
+      return reply
+    },
+
+    /** First it is only a suggestion. */
+    async doTask(text: string) {
+      await button(`Add ${text}`).click()
+      // The list stands still under the pointer.
+      await page.mouse.move(700, 10)
+      await button(`Complete ${text}`).click()
+      await button(`Reopen ${text}`).waitFor()
+    },
+
+    async editPriority(text: string) {
+      await goTo('Memory')
+      await goTo('Priorities')
+      const saved = page.getByRole('heading', { name: text })
+      const refused = page.getByText('Your priorities changed.')
+      // A routine may have prepared others meanwhile: then she looks at those first.
+      for (;;) {
+        await button('Edit priorities').click()
+        await page.getByRole('textbox', { name: 'Priority 1' }).fill(text)
+        await button('Save priorities').click()
+        await saved.or(refused).waitFor()
+        if (await saved.isVisible()) return
+        await button('Cancel edit').click()
+      }
+    },
+
+    /** Only a full backup comes along. */
+    async takeNewComputer() {
+      await openBackups()
+      await button('Create full backup').click()
+      await pressInDialog(page, 'button', 'Save')
+      await sees('Full backup completed')
+      const { home, clock, quit } = computer
+      await quit()
+      const backup = `Tavrin Backup ${dates.Sunday}`
+      computer = await startComputer(agents, clock.now(), timezone)
+      page = computer.page
+      await cp(join(home, 'Documents', backup), join(computer.home, 'Documents', backup), {
+        recursive: true,
+      })
+      await introduce()
+      await button('Save and leave').click()
+      await openBackups()
+      await button('Restore backup').click()
+      await chooseFolder(backup)
+      await pressInDialog(page, 'button', 'Save')
+      await button('Open restored workspace').click()
+      await button('Open restored workspace').waitFor({ state: 'hidden' })
     },
   }
+}
+
+async function writeAll(folder: string, files: Record<string, string | Uint8Array>) {
+  for (const [path, content] of Object.entries(files)) {
+    await mkdir(dirname(join(folder, path)), { recursive: true })
+    await writeFile(join(folder, path), content)
+  }
+}
+
+/** Looks in the mail, the notes and the papers, and says what it has read there. */
+async function findPromise(model: Model) {
+  const words = 'ground survey'
+  const mail = JSON.stringify(await findMail(model, words))
+  const found = await model.use<{ preview: string }[]>('memory_search', { text: words })
+  const { items } = await model.use<LibraryPage>('library_search', { text: words })
+  const papers = items.map(({ itemId, displayName }) => `[[library:${itemId}|${displayName}]]`)
+  return [
+    /I will bring [^.]*\./.exec(mail),
+    ...found.map(({ preview }) => preview),
+    ...papers,
+  ].join('\n\n')
 }
 
 async function findMail(model: Model, words: string) {
@@ -116,4 +233,17 @@ async function findMail(model: Model, words: string) {
     model.use<{ message_ids: string[] }>('connector_tool_call', { toolName, input })
   const found = await call('mcp__codex_gmail__search_email_ids', { query: words })
   return call('mcp__codex_gmail__batch_read_email', found)
+}
+
+/** Anna's notes say that its lease was cancelled, and call the project active. */
+function askAboutShowroom({ prompt }: Pick<Model, 'prompt'>) {
+  return judgeDocuments(prompt, (document) =>
+    document.title === 'Showroom in Malmö'
+      ? {
+          judgment: 'unresolved',
+          recommendation: 'The lease was cancelled. Is this project over?',
+          operations: [setFields(document, { status: 'closed' })],
+        }
+      : undefined,
+  )
 }
