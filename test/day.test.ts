@@ -7,10 +7,10 @@ test.each(['Claude', 'ChatGPT'] as const)('a new user’s first days with %s', a
   await anna.setUp()
   await anna.sleepUntil('Friday 07:20')
 
-  // In the morning her day is prepared, and its first meeting reminds her of an old promise.
+  // In the morning her day is prepared. Before its first meeting she wonders what she has promised.
   await anna.sees('Ben Ortiz: two floors or one')
   await anna.press('Open briefing')
-  await anna.sees('I will bring the ground survey to our next meeting.')
+  await anna.sees('What was said last')
   await anna.ask('What did I promise Ben?')
   await anna.sees('Without the ground survey he can plan one floor only.')
   await anna.sees('I will bring the ground survey to our next meeting.')
