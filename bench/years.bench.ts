@@ -156,7 +156,7 @@ async function measureWork() {
 }
 
 async function measureRest() {
-  const { quit } = await open(years)
+  const { quit } = await open(years, { isWatched: false })
   // Until the search index is built and the last garbage of the start has been collected.
   await wait(120_000)
   const ids = findProcesses(join(years, 'data'))
@@ -175,9 +175,13 @@ async function measureRest() {
   report('Processor time in a minute at rest, against 1 % of a core', sum(times), 600, 1)
 }
 
-async function open(home: string) {
+/** Watching the main process takes a fifth of a processor, so nobody does that at rest. */
+async function open(home: string, { isWatched = true } = {}) {
   const watched = `--require=${join(process.cwd(), 'bench/programs/notePauses.cjs')}`
-  const environment = { ...agents.environment, NODE_OPTIONS: watched, PAUSES: pauses }
+  const environment = {
+    ...agents.environment,
+    ...(isWatched && { NODE_OPTIONS: watched, PAUSES: pauses }),
+  }
   const { claude, codex } = agents
   const chosen = { claude, codex, environment }
   const window = await startWindow(home, { isTrial: true, agents: chosen })
