@@ -21,7 +21,7 @@ test('a memory is written, found from anywhere and moved to the trash', async ()
     (await readdir(join(path, 'vault/Notes'))).filter((name) => name.endsWith('.md'))
   expect(await documents()).toHaveLength(1)
 
-  await page.getByRole('link', { name: 'Settings' }).click()
+  await page.getByRole('navigation').getByRole('link', { name: 'Settings' }).click()
   await page.keyboard.press('Control+k')
   await page.keyboard.type('renegot')
   await page.getByRole('dialog').getByText('Lease terms').waitFor()

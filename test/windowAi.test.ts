@@ -41,7 +41,7 @@ test.each([
     const dialog = page.getByRole('dialog')
     const startSignIn = dialog.getByRole('button', { name: connect })
 
-    await page.getByRole('link', { name: 'Settings' }).click()
+    await page.getByRole('navigation').getByRole('link', { name: 'Settings' }).click()
     await page.locator('summary', { hasText: 'Claude · Automatic' }).click()
     if (agent === 'claude') await button('Connect Claude').click()
     else {
@@ -74,7 +74,7 @@ test.each([
     await dialog.getByText('Current limits').waitFor()
     await page.keyboard.press('Escape')
 
-    await page.getByRole('link', { name: 'Settings' }).click()
+    await page.getByRole('navigation').getByRole('link', { name: 'Settings' }).click()
     await page.locator('summary', { hasText: `${provider} · ` }).click()
     await button('Sign out').click()
     await button(`Connect ${provider}`).click()
@@ -113,7 +113,7 @@ test('all work moves to another AI, and a model that is gone is replaced', async
   await page.keyboard.press('Escape')
   await page.getByRole('button', { name: 'ChatGPT · Automatic' }).waitFor()
 
-  await page.getByRole('link', { name: 'Settings' }).click()
+  await page.getByRole('navigation').getByRole('link', { name: 'Settings' }).click()
   await page.locator('summary', { hasText: 'Claude · Automatic' }).click()
   await page.getByRole('combobox', { name: 'Default AI provider' }).click()
   await page.getByRole('option', { name: 'ChatGPT' }).click()

@@ -7,7 +7,7 @@ import { openWorkspaceWindow } from './support/openWindow.ts'
 test('the user decides which account is used, and for what', async () => {
   const agents = await startAgents()
   const { page, invoke } = await openWorkspaceWindow(await makeHome(), { agents })
-  await page.getByRole('link', { name: 'Settings' }).click()
+  await page.getByRole('navigation').getByRole('link', { name: 'Settings' }).click()
   await page.locator('summary', { hasText: 'Tools & connectors' }).click()
   const card = page.getByRole('region', { name: /^Google Workspace/ })
   await card.getByText('anna.berg@birkholm.example').waitFor()

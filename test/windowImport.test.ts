@@ -16,7 +16,7 @@ import { startKeyStore } from './support/startKeyStore.ts'
 import { startSessionBus } from './support/startSessionBus.ts'
 
 async function openImport(page: Page) {
-  await page.getByRole('link', { name: 'Settings' }).click()
+  await page.getByRole('navigation').getByRole('link', { name: 'Settings' }).click()
   await page.locator('summary', { hasText: 'Conversation history' }).click()
   await page.getByRole('button', { name: 'Import conversations' }).click()
 }

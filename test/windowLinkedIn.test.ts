@@ -16,7 +16,7 @@ test('the settings switch both reviews on, and their panels come with them', asy
   const { page } = await openWorkspaceWindow(await makeHome(), { agents })
   const button = (name: string) => page.getByRole('button', { name, exact: true })
   const enable = (name: string) => page.getByRole('switch', { name, exact: true }).check()
-  await page.getByRole('link', { name: 'Settings' }).click()
+  await page.getByRole('navigation').getByRole('link', { name: 'Settings' }).click()
   await page.getByText('Tools & connectors').click()
   await page.getByText('LinkedIn Messages', { exact: true }).click()
   await button('Browser settings').click()
@@ -88,7 +88,7 @@ test('settings that were refused because a review went on are saved at the next 
     },
   })
   const { page } = await openWorkspaceWindow(await makeHome(), { table })
-  await page.getByRole('link', { name: 'Settings' }).click()
+  await page.getByRole('navigation').getByRole('link', { name: 'Settings' }).click()
   await page.getByText('Tools & connectors').click()
   await page.getByText('LinkedIn Diriruz Odero', { exact: true }).click()
   await page.getByLabel('Track posts published in the last').press('Enter')

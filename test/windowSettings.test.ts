@@ -45,7 +45,7 @@ test('settings apply when they are changed, and hold after a restart', async () 
   await open('Communication & personality')
   await button(/Straight talk/).click()
   await page.getByRole('link', { name: 'Memory', exact: true }).click()
-  await page.getByRole('link', { name: 'Settings' }).click()
+  await page.getByRole('navigation').getByRole('link', { name: 'Settings' }).click()
   await page.getByText('Unsaved changes').waitFor()
   await open('Communication & personality')
   await button('Save changes').click()
@@ -78,7 +78,7 @@ test('settings apply when they are changed, and hold after a restart', async () 
   await quit()
 
   const { page: next } = await openWindow(home)
-  await next.getByRole('link', { name: 'Settings' }).click()
+  await next.getByRole('navigation').getByRole('link', { name: 'Settings' }).click()
   await next.getByText('Agentic Mission Control · dark').waitFor()
   await next.getByText('Straight talk · brief · professional').waitFor()
   await next.getByText('Western European Time', { exact: true }).waitFor()
@@ -107,7 +107,7 @@ test('a backup is made and restored, and a damaged one is refused', async () => 
     await page.getByRole('link', { name: 'Browse' }).click()
   }
   const openBackups = async () => {
-    await page.getByRole('link', { name: 'Settings' }).click()
+    await page.getByRole('navigation').getByRole('link', { name: 'Settings' }).click()
     await page.locator('summary', { hasText: 'Data & backup' }).click()
   }
 
@@ -202,7 +202,7 @@ test('a style is tried before it is saved, and given up when the page is left', 
     await button('Try this style').click()
     await expect.poll(() => asked.length).toBe(length + 1)
   }
-  await page.getByRole('link', { name: 'Settings' }).click()
+  await page.getByRole('navigation').getByRole('link', { name: 'Settings' }).click()
   await page.locator('summary', { hasText: 'Communication & personality' }).click()
   await button(/Straight talk/).click()
   await ask()

@@ -45,10 +45,10 @@ export function SettingsPage(appearance: AppearanceControls) {
       <Group title="Tasks & memory">
         <TasksSection />
         <MemorySection settings={policySettings} />
+        <ConversationHistorySection />
       </Group>
       <Group title="Preferences & data">
         <AppearanceSection {...appearance} />
-        <ConversationHistorySection />
         <BackupSettings />
       </Group>
       <Group title="System & support">
