@@ -1,7 +1,7 @@
 import type { SourceFailure } from '../../shared/errors/sourceFailure.ts'
 import type { MailMessage } from '../../shared/records/emailTriage.ts'
 import { groupMailThreads } from '../threads/groupMailThreads.ts'
-import { sameProviderId, sameResourceUri } from '../threads/readTargets.ts'
+import { messageUri, sameProviderId, sameResourceUri } from '../threads/readTargets.ts'
 import type { ConnectorRuns, MailRunResult } from './ConnectorRuns.ts'
 import { searchOutlook } from './claudeMailTools.ts'
 import type { ReadingRequest } from './MailReading.ts'
@@ -84,7 +84,7 @@ function lostMessages({ targets, known }: ReadingRequest, { readFailures }: Mail
     .flatMap(({ thread }) => thread.messages)
     .filter(({ messageId }) => wanted.some((id) => sameProviderId(id, messageId)))
     .filter(({ messageId, resourceUri }) => {
-      const uri = resourceUri ?? `mail:///messages/${encodeURIComponent(messageId)}`
+      const uri = resourceUri ?? messageUri(messageId)
       return gone.some(({ input }) => sameResourceUri(`${input.uri}`, uri))
     })
 }

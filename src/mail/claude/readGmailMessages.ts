@@ -22,7 +22,9 @@ export async function readGmailMessages(
   const messageIds = [...new Set(wanted.flatMap((target) => target.messageIds))]
   const prompt = lines(
     mailReadPreamble,
-    `Read only the supplied messages of ${account.address}, received and sent, with the planned get_message calls. Do not rescan the inbox, and never substitute a thread ID for a message ID.`,
+    threads.partial.size > 0
+      ? `The Gmail thread-read endpoint failed. Read each of the verified messageIds below exactly once with get_message for ${account.address}, including received and sent messages. These IDs came from this account's observed mail; never substitute a thread ID for a message ID. Do not search, retry get_thread, switch accounts, or request broader permissions. Do not transcribe mail.`
+      : `Read only the supplied messages of ${account.address}, received and sent, with the planned get_message calls. Do not rescan the inbox, and never substitute a thread ID for a message ID.`,
     answerWhenComplete,
   )
   const plan = messageIds.map((messageId) => ({ toolName: getMessage, input: { messageId } }))

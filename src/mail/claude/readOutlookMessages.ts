@@ -5,6 +5,7 @@ import { narrowToMessages } from '../threads/planReadTargets.ts'
 import {
   makeReadTarget,
   messageIdOfUri,
+  messageUri,
   sameProviderId,
   sameResourceUri,
 } from '../threads/readTargets.ts'
@@ -25,18 +26,23 @@ export async function readOutlookMessages(
     `Read only the supplied messages of ${account.address}, received and sent, with the planned read_resource calls. Do not rescan the inbox. An explicit null body is a terminal unavailable-body result, not a reason to repeat the lookup.`,
     answerWhenComplete,
   )
-  const read = (uris: readonly string[]) =>
-    runs.readPlanned(
-      { ...request, prompt },
-      [...new Set(uris)].map((uri) => ({ toolName: readResource, input: { uri } })),
-    )
-  const first = await read(targets.flatMap(resourceUrisOf))
+  const plan = (uris: readonly string[]) =>
+    [...new Set(uris)].map((uri) => ({ toolName: readResource, input: { uri } }))
+  const first = await runs.readPlanned(
+    { ...request, prompt },
+    plan(targets.flatMap(resourceUrisOf)),
+  )
   const moved = first.failure
     ? { replacements: [], retiredIds: [], failure: undefined }
     : await findMovedMessages(runs, request, first)
   const { replacements } = moved
   const second =
-    replacements.length > 0 ? await read(replacements.map(({ uri }) => uri)) : undefined
+    replacements.length > 0
+      ? await runs.readPlanned(
+          { ...request, prompt: movedPrompt, retryAttempt: true },
+          plan(replacements.map(({ uri }) => uri)),
+        )
+      : undefined
 
   const observed = [...first.observed, ...(second?.observed ?? [])]
   const readFailures = [...first.readFailures, ...(second?.readFailures ?? [])]
@@ -77,9 +83,11 @@ export async function readOutlookMessages(
   }
 }
 
-export function messageUri(messageId: string) {
-  return `mail:///messages/${encodeURIComponent(messageId)}`
-}
+const movedPrompt = lines(
+  mailReadPreamble,
+  'Outlook returned replacement resource URIs for the exact saved messages below. Call read_resource once for every supplied resourceUri. Do not search, construct another URI, switch accounts, or stop after discovering the tool. These replacements were matched by exact account, sender, subject, and timestamp. Fetch substantive content when available. Do not transcribe mail.',
+  answerWhenComplete,
+)
 
 /** As the connector gave them, which may name another mailbox; else made from the ids. */
 function resourceUrisOf({ messageIds, resourceUris = [] }: MailReadTarget) {

@@ -22,6 +22,11 @@ export function messageIdOfUri(uri: string) {
   return /^mail:\/\/\/messages?\/([^?#]+)/i.exec(decode(uri))?.[1]
 }
 
+/** The address that the connector documents for a message. */
+export function messageUri(messageId: string) {
+  return `mail:///messages/${encodeURIComponent(messageId)}`
+}
+
 /** Whether the target is a thread, or one of its messages. */
 export function targetMatchesThread(target: MailReadTarget, thread: Thread) {
   const { providerThreadId, messageIds, resourceUris = [], internetMessageIds = [] } = target
