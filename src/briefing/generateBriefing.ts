@@ -118,7 +118,11 @@ class Briefing {
       ? joinReasons([result.partialReason, unprovenReason])
       : result.partialReason
     const snapshot = buildBriefingSnapshot({
-      ...{ ...this.#frame(meetings), meetings, evidence, partialReason, now: clock.now() },
+      ...this.#frame(meetings),
+      meetings,
+      evidence,
+      partialReason,
+      now: clock.now(),
       calendarReadObserved: result.calendarReadObserved,
       calendarCoverageComplete: result.calendarWork.complete,
     })
@@ -128,7 +132,11 @@ class Briefing {
     await assertCurrent(request)
     const { effectiveProfile, fallbackReason, runtimeProblem, calendarWork } = result
     return {
-      ...{ snapshot, effectiveProfile, fallbackReason, partialReason, calendarWork },
+      snapshot,
+      effectiveProfile,
+      fallbackReason,
+      partialReason,
+      calendarWork,
       ...(runtimeProblem && { runtimeProblem }),
       analysisRetryRequired:
         result.analysisRetryRequired ||
@@ -185,7 +193,11 @@ class Briefing {
     const now = this.#needs.clock.now()
     const frame = this.#frame(meetings)
     const snapshot = buildBriefingSnapshot({
-      ...{ ...frame, ...draft, now, partialReason: null, isDraft: true },
+      ...frame,
+      ...draft,
+      now,
+      partialReason: null,
+      isDraft: true,
     })
     await this.#needs.store.writeDraft(snapshot, this.#guard)
   }
@@ -198,7 +210,10 @@ class Briefing {
       ? localSourceCutoff({ meetings, previous: this.#previous, now })
       : undefined
     return {
-      ...{ localDate, timezone, profile, coverage },
+      localDate,
+      timezone,
+      profile,
+      coverage,
       ...(cutoff && { sourceCutoff: cutoff }),
     }
   }
@@ -222,7 +237,9 @@ class Briefing {
       throw new ProductError('validation-failed', message)
     }
     return {
-      ...{ meetings: kept, evidence: [...proven.values()], hasLost: lost.length > 0 },
+      meetings: kept,
+      evidence: [...proven.values()],
+      hasLost: lost.length > 0,
       // A brief does without a mail or a page, but not without its meeting.
       mustRetry:
         kept.length < meetings.length || lost.some((kind) => kind !== 'mail' && kind !== 'public'),

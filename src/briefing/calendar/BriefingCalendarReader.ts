@@ -113,7 +113,11 @@ export class BriefingCalendarReader {
     const keys = asked.map(({ accountId }) => sha256Hex(accountId))
     const collection = [localDate, request.timezone, runProfile, expected.toSorted()]
     const refresh: CalendarRefreshRequest = {
-      ...{ range: dayRange(localDate), runProfile, signal, execution, accountKeys: keys },
+      range: dayRange(localDate),
+      runProfile,
+      signal,
+      execution,
+      accountKeys: keys,
       collectionOperation: sha256Hex(
         JSON.stringify(['briefing-calendar-v1', execution.sourceOperation ?? null, ...collection]),
       ),
@@ -230,7 +234,9 @@ class Progress {
   /** `reads`: 0 for an account that was not asked. */
   fail(accountId: string, problem: RoutineProblem, reads: 0 | 1 = 1) {
     this.#settle(accountId, {
-      ...{ problem, outcome: 'failed', observedAt: this.#now() },
+      problem,
+      outcome: 'failed',
+      observedAt: this.#now(),
       counts: { sourceAccounts: reads },
     })
   }
@@ -239,12 +245,17 @@ class Progress {
     const { localDate, timezone, runProfile } = this.#request
     const observedAt = refreshedAt!
     this.#settle(accountId, {
-      ...{ observedAt, problem: null },
+      observedAt,
+      problem: null,
       outcome: 'completed',
       counts: { sourceAccounts: 1 },
     })
     this.#revisions[this.#target(accountId)] = calendarEvidenceRevision({
-      ...{ accountId, identityKey, observedAt, timezone, runProfile },
+      accountId,
+      identityKey,
+      observedAt,
+      timezone,
+      runProfile,
       range: dayRange(localDate),
       events: day.events.filter((event) => event.accountId === accountId),
     })
@@ -315,8 +326,11 @@ function scopeOf(request: CalendarRequest, accounts: readonly Account[]) {
     .sort()
   return sha256Hex(
     JSON.stringify([
-      ...[localDate, timezone, runProfile],
-      ...[identifyAccounts(externalAccounts), identities],
+      localDate,
+      timezone,
+      runProfile,
+      identifyAccounts(externalAccounts),
+      identities,
     ]),
   )
 }

@@ -4,6 +4,7 @@ import { openMemory } from '../../../test/support/openMemory.ts'
 import { TestClock } from '../../../test/support/TestClock.ts'
 import { classifyTool } from '../../runtime/connectors/classifyTool.ts'
 import type { ConnectorRead } from '../../runtime/policy/connectorPorts.ts'
+import type { SourceFailureCode } from '../../shared/errors/sourceFailure.ts'
 import type { BriefingEvidence } from '../../shared/records/briefing.ts'
 import type { RunMode } from '../../shared/records/runProfiles.ts'
 import type { ObligationView } from '../../shared/records/tasks.ts'
@@ -219,14 +220,21 @@ test('public facts are looked up again, and kept for the next meeting with the s
   expect((await collect()).evidence.filter(({ kind }) => kind === 'public')).toEqual([])
 })
 
-test('a connector that has failed twice rests for a minute, for the briefing alone', () => {
+test('a connector that has failed twice rests for a minute, for the briefing alone', async () => {
   let scope: string | undefined = 'morning'
   const cooldown = new ConnectorCooldown({ clock, scopeOf: () => scope })
   const read = readOf(gmail)
-  cooldown.readFailed(read)
+  const fail = (code: SourceFailureCode) => cooldown.readFailed(read, { code })
+  fail('unavailable')
   expect(cooldown.admitRead(read)).toBe(true)
-  cooldown.readFailed(read)
+  fail('unavailable')
   expect(cooldown.admitRead(read)).toBe(false)
+  await clock.advance(59_000)
+  expect(cooldown.admitRead(read)).toBe(false)
+  fail('run-limit')
+  await clock.advance(1000)
+  expect(cooldown.admitRead(read)).toBe(true)
+  fail('unavailable')
   expect(cooldown.admitRead(readOf(gmail, {}, 'account-identity'))).toBe(true)
   scope = undefined
   expect(cooldown.admitRead(read)).toBe(true)

@@ -1,5 +1,6 @@
 import type { ConnectorRead, ReadWatcher } from '../../runtime/policy/connectorPorts.ts'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import type { SourceFailure } from '../../shared/errors/sourceFailure.ts'
 import type { SystemClock } from '../../shared/SystemClock.ts'
 
 interface Needs {
@@ -38,9 +39,10 @@ export class ConnectorCooldown implements ReadWatcher {
     this.#failures.delete(this.#keyOf(read) ?? '')
   }
 
-  readFailed(read: ConnectorRead) {
+  readFailed(read: ConnectorRead, { code }: Pick<SourceFailure, 'code'>) {
     const key = this.#keyOf(read)
-    if (key === undefined) return
+    // A read that was refused has not asked the connector: counted, it would keep it at rest for ever.
+    if (key === undefined || code === 'run-limit') return
     const { count = 0 } = this.#failures.get(key) ?? {}
     if (count === 1) {
       diagnostics.emit('briefing.connector-cooldown', {

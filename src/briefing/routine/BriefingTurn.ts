@@ -83,7 +83,11 @@ export class BriefingTurn {
     }
     try {
       const result = await this.#needs.service.generate({
-        ...{ localDate: date, runProfile, rebuild, signal, attempt: { occurrenceId } },
+        localDate: date,
+        runProfile,
+        rebuild,
+        signal,
+        attempt: { occurrenceId },
         execution: turn,
         calendarRecovery: {
           ...(scope && { scope }),
@@ -194,7 +198,10 @@ export class BriefingTurn {
     const completed = processed + added
     const message = `${completed} of ${plural(total, 'day')} processed`
     this.#request.onProgress({
-      ...{ phase, completed, total, currentStep },
+      phase,
+      completed,
+      total,
+      currentStep,
       message: note ? `${message} · ${note}` : message,
     })
   }
@@ -208,26 +215,40 @@ export class BriefingTurn {
     const completed = [...progress.datesIn('completed'), ...progress.calendarTargets('completed')]
     const { total, processed, reused, rebuilt, prepared, stages, revisions } = progress
     const counts = {
-      ...{ dates: total, completed: completed.length, processed },
-      ...{ reused, rebuilt, prepared, stages },
+      dates: total,
+      completed: completed.length,
+      processed,
+      reused,
+      rebuilt,
+      prepared,
+      stages,
     }
     diagnostics.emit('routine.continuing', {
-      ...{ routineId: 'daily-briefing', count: dates.length },
+      routineId: 'daily-briefing',
+      count: dates.length,
       completedTargets: completed.length,
     })
     return {
-      ...{ outcome: 'yielded', summary: 'Briefing progress saved.', problem: null, counts },
-      ...{ completedTargetIds: completed, failedTargetIds: [] },
+      outcome: 'yielded',
+      summary: 'Briefing progress saved.',
+      problem: null,
+      counts,
+      completedTargetIds: completed,
+      failedTargetIds: [],
       ...this.#used,
       outputReferences: progress.datesWithBriefing(),
       outputRevisions: revisions,
       continuation: {
-        ...{ targetIds: dates, completedTargetIds: completed, failedTargetIds: failed, counts },
+        targetIds: dates,
+        completedTargetIds: completed,
+        failedTargetIds: failed,
+        counts,
         // A date that goes on isn't settled, whatever an earlier turn has said.
         targetOutcomes: [...progress.outcomes.values()].filter(
           ({ targetId }) => !dates.includes(targetId),
         ),
-        ...{ outputRevisions: revisions, sourceScopes: progress.scopes },
+        outputRevisions: revisions,
+        sourceScopes: progress.scopes,
         batch: (this.#request.continuation?.batch ?? 1) + 1,
       },
     }

@@ -49,10 +49,14 @@ export function concludeBriefings(
         : summaryOfUnfinished(completed.length, failedTargetIds),
     problem: outcome === 'completed' ? null : problemOf(progress, failedTargetIds, fallbackProblem),
     counts: {
-      ...{ dates: progress.total, completed: completed.length },
-      ...{ blocked: stillBlocked.length, failed: stillFailed.length },
-      ...{ limitedCoverage: limited.size, expired: expired.length },
-      ...{ reused: progress.reused, rebuilt: progress.rebuilt },
+      dates: progress.total,
+      completed: completed.length,
+      blocked: stillBlocked.length,
+      failed: stillFailed.length,
+      limitedCoverage: limited.size,
+      expired: expired.length,
+      reused: progress.reused,
+      rebuilt: progress.rebuilt,
     },
     failedTargetIds,
     completedTargetIds: [

@@ -1,5 +1,6 @@
 import { runRoutineStage } from '../../runtime/stages/runRoutineStage.ts'
 import { AgentRunBudgets, remainingTime } from '../../runtime/stages/stageBudgets.ts'
+import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import { admitAccounts } from './admitAccounts.ts'
 import { assertCurrent } from './assertCurrent.ts'
@@ -38,7 +39,10 @@ export async function performRefresh(context: RefreshContext): Promise<CalendarR
   onProgress?.(done, total)
   const outcomes = await Promise.all(
     accounts.map(async (account) => {
-      const outcome = await refreshAccount(context, account)
+      // Of two calendars, the log would else not tell which one has failed.
+      const outcome = await diagnostics.withAccount(account.accountId, () =>
+        refreshAccount(context, account),
+      )
       onProgress?.(++done, total)
       return outcome
     }),
