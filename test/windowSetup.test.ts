@@ -122,7 +122,9 @@ test('what fails on the way is told where the user looks, and nothing starts by 
   const reference = { kind: 'task' as const, id: task.obligationId, revision: task.revision }
   answers['setup.tasks'] = [{ reference, text: task.text, sources: [] }]
   change({
-    ...{ lifecycle: 'ready', initialAnchor: now, dismissedAt: null },
+    lifecycle: 'ready',
+    initialAnchor: now,
+    dismissedAt: null,
     firstResult: { kind: 'working-picture', noteId: 'priorities', localDate, revision },
     taskPreparation: { status: 'ready', references: [reference], problem: null },
   })
@@ -142,4 +144,10 @@ test('what fails on the way is told where the user looks, and nothing starts by 
   await dialog.getByRole('button', { name: 'Try again' }).click()
   await dialog.waitFor({ state: 'hidden' })
   await expect.poll(() => new URL(page.url()).search, patience).toBe('')
+
+  answers['setup.get'] = () => {
+    throw new ProductError('runtime-unavailable', 'This part of the workspace is not ready.')
+  }
+  await reload()
+  await page.getByRole('alert').getByText('This part of the workspace is not ready.').waitFor()
 }, 180_000)
