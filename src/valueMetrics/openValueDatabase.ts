@@ -1,4 +1,6 @@
 import { chmodSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { makeFolderSync } from '../shared/node/storage/makeFolder.ts'
 import { openDatabase, readWhole } from '../shared/node/storage/openDatabase.ts'
 
 const tables = `
@@ -65,6 +67,7 @@ const tables = `
 
 /** The ledger of saved time. Its first opening is the beginning of the count. */
 export function openValueDatabase(file: string, now: Date) {
+  makeFolderSync(dirname(file), 0o700)
   const database = openDatabase(file, tables, readWhole)
   try {
     database.pragma('foreign_keys = ON')

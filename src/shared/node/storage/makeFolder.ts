@@ -14,10 +14,10 @@ export async function makeFolder(path: string, mode?: number) {
 }
 
 /** The same for a process that can do nothing else before. */
-export function makeFolderSync(path: string) {
+export function makeFolderSync(path: string, mode?: number) {
   const workspace = workspaceOf(path)
   if (workspace !== undefined) accessSync(workspace)
-  mkdirSync(path, { recursive: true })
+  mkdirSync(path, { recursive: true, mode })
 }
 
 /** Of a path in a workspace's own folder. */
