@@ -16,6 +16,6 @@ export function prioritiesPrompt({ localDate, timezone, evidence }: Question) {
     "The user's stated priorities are user instructions, but a restated instruction alone is not a source-derived finding. Do not write a questionnaire, and do not ask the user to describe responsibilities or relationships.",
     'When only sources are supplied, return empty priorities if no specific useful finding is supported; missingContext should be null. Do not ask the user to invent responsibilities or priorities for setup. Do not diagnose source access or processing status: the application presents those facts. Respect explicit user corrections.',
   ]
-  const material = `<evidence>${escapeOutsideText(JSON.stringify(evidence))}</evidence>`
-  return `${lines.join('\n')}\n${material}`
+  const material = escapeOutsideText(JSON.stringify(evidence))
+  return [...lines, '<evidence>', material, '</evidence>'].join('\n')
 }

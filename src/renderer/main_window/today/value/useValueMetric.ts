@@ -16,7 +16,8 @@ export function useValueMetric(metricId: string, period: ValuePeriod) {
   // Days and weeks are those of the workspace.
   const revision = useWorkspaceTimezone()?.effectiveTimezone
   const { value, failure, changed, refresh } = useRefreshed(...valueReading(metricId, period), {
-    ...{ stateIntervalMs: 60_000, revision },
+    stateIntervalMs: 60_000,
+    revision,
   })
   useEffect(
     () =>

@@ -108,8 +108,10 @@ export function SetupPreparationDialog({ journey }: { journey: SetupJourney }) {
             />
           )}
           {found && <ReadyTasks tasks={preparation.matchedTasks} />}
-          {!found && !isPreparing && <Review {...parts} {...{ isPaused, isGoingOn }} />}
-          {found && !isPaused && <Remaining {...parts} />}
+          {!found && !isPreparing && (
+            <Review {...parts} isPaused={isPaused} isGoingOn={isGoingOn} />
+          )}
+          {found && <Remaining {...parts} isPaused={isPaused} />}
           {!isStarting && (
             <SetupReviewControls
               journey={journey}
@@ -295,12 +297,14 @@ function SourceProgress({ source, busy, onRetry, onNavigate }: SourceProps) {
   )
 }
 
-/** What still goes on behind a result. */
-function Remaining({ journey, preparation, summary }: PartProps) {
+/** What still goes on behind a result, and what doesn't. */
+function Remaining({ journey, preparation, summary, isPaused }: PartProps & { isPaused: boolean }) {
   const lines = [
-    historyDaysInReview(journey) > 0 &&
+    !isPaused &&
+      historyDaysInReview(journey) > 0 &&
       `I’ll continue reviewing your selected ${journey.historyWindowDays} days of history in the background.`,
-    preparation.sources.some(isImporting) &&
+    !isPaused &&
+      preparation.sources.some(isImporting) &&
       'Remaining selected sources will continue importing after you open your day.',
     summary.incomplete && 'Some sources still need attention. Your saved finding is ready to use.',
   ].filter((line) => line !== false)
