@@ -87,7 +87,8 @@ function rangeOf({ request, startedAt }: CapturePass, checkpoint: CaptureCheckpo
   return { from: new Date(first).toISOString(), through: startedAt }
 }
 
-function inStage<T>(
+/** One step of gathering, within its time. */
+export function inStage<T>(
   { signal, execution }: CapturePass,
   stage: 'discovery' | 'read',
   work: (signal: AbortSignal) => Promise<T>,
@@ -119,8 +120,9 @@ async function setupItems(pass: CapturePass, range: CapturePass['range']) {
   })
 }
 
-function localItems({ needs, range, ...pass }: CapturePass) {
-  return inStage(pass as CapturePass, 'read', async (signal) => {
+function localItems(pass: CapturePass) {
+  const { needs, range } = pass
+  return inStage(pass, 'read', async (signal) => {
     const items: CaptureEvidence[] = []
     for (const source of needs.localSources) {
       if (await source.available()) items.push(...(await source.collect({ ...range, signal })))

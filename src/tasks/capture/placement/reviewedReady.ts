@@ -20,6 +20,7 @@ import {
   captureReceiptSummarySchema,
   captureReviewedReadySchema,
 } from '../captureRecords.ts'
+import { inStage } from '../evidence/gatherEvidence.ts'
 import { evidenceSource } from '../evidence/SetupEvidenceProgress.ts'
 import { localEvidenceObservation, observationIdentity } from '../observations.ts'
 import { jsonDigest } from '../staging/jsonDigest.ts'
@@ -171,7 +172,8 @@ export async function loadReviewedReady(
   const isCurrent =
     ready.authority === jsonDigest(pass.authority) &&
     isSameJson(ready.preferences, await needs.tasks.preferences())
-  if (!isCurrent || !(await hasLocalSources(pass, ready))) throw new RoutineProviderRequired()
+  const hasSources = () => inStage(pass, 'read', (signal) => hasLocalSources(pass, ready, signal))
+  if (!isCurrent || !(await hasSources())) throw new RoutineProviderRequired()
   await pass.assertCurrent()
   pass.range = { from: ready.from, through: ready.through }
   return ready
@@ -203,8 +205,9 @@ function fits(
 
 /** Whether the notes and transcripts still say what the tasks quote. */
 async function hasLocalSources(
-  { needs, signal, serializer, ...pass }: CapturePass,
+  { needs, serializer, runId }: CapturePass,
   { localSources, from, through }: CaptureReviewedReady,
+  signal: AbortSignal,
 ) {
   if (localSources.length === 0) return true
   const setup = needs.setupEvidence()
@@ -212,7 +215,7 @@ async function hasLocalSources(
   for (const source of [...needs.localSources, ...(setup ? [setup] : [])]) {
     if (!(await source.available())) continue
     for (const item of await source.collect({ from, through, signal })) {
-      const observation = localEvidenceObservation(item, pass.runId)
+      const observation = localEvidenceObservation(item, runId)
       // Also as the set-up's texts are marked.
       for (const one of [observation, { ...observation, undated: true as const }]) {
         const revision = await serializer.hash(observationIdentity(one))
