@@ -13,7 +13,7 @@ export const connectorNames = {
 }
 
 /** What the user reads of one failed account. */
-export function problemOfFailure(
+function problemOfFailure(
   { code, retryNotBefore }: CalendarAccountFailure,
   providerId: string,
 ): RoutineProblem {

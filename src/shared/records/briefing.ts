@@ -304,7 +304,7 @@ export type BriefingStageCheckpoint = z.infer<typeof briefingStageCheckpointSche
 
 type MeetingPosition = Pick<BriefingMeeting, 'startsAt' | 'endsAt' | 'meetingId'>
 
-export function compareBriefingMeetings(a: MeetingPosition, b: MeetingPosition) {
+function compareBriefingMeetings(a: MeetingPosition, b: MeetingPosition) {
   return (
     compareTimes(a.startsAt, b.startsAt) ||
     compareTimes(a.endsAt, b.endsAt) ||

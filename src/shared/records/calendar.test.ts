@@ -3,9 +3,9 @@ import {
   type CalendarEvent,
   calendarEventSchema,
   calendarRangeSchema,
-  eventOverlapsRange,
   localDateOfInstant,
   monthGridRange,
+  overlapsRange,
 } from './calendar.ts'
 import { dashboardDateContextSchema } from './dashboardDate.ts'
 
@@ -91,7 +91,7 @@ describe('an event overlaps the days it touches', () => {
     const touched = month
       .slice(0, -1)
       .filter((from, index) =>
-        eventOverlapsRange(event, { from, to: month[index + 1]! }, 'Europe/Berlin'),
+        overlapsRange({ from, to: month[index + 1]! }, 'Europe/Berlin')(event),
       )
     expect(touched).toEqual(days)
   })

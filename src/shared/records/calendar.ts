@@ -225,11 +225,7 @@ export function localDateOfInstant(instant: string, timeZone: string) {
   return Temporal.Instant.from(instant).toZonedDateTimeISO(timeZone).toPlainDate().toString()
 }
 
-export function eventOverlapsRange(event: CalendarEvent, range: CalendarRange, timeZone: string) {
-  return overlapsRange(range, timeZone)(event)
-}
-
-/** For many events: the midnights of the range are looked up once. */
+/** Answers which events touch a range, for many of them: its midnights are looked up once. */
 export function overlapsRange(range: CalendarRange, timeZone: string) {
   const from = localMidnight(range.from, timeZone)
   const to = localMidnight(range.to, timeZone)

@@ -1,7 +1,7 @@
 import {
   type CalendarEvent,
   type CalendarRange,
-  eventOverlapsRange,
+  overlapsRange,
 } from '../../../src/shared/records/calendar.ts'
 import {
   type Calendar,
@@ -70,7 +70,7 @@ export const calendarAnswers: Answers = {
     range,
     timezone,
     today: at('today'),
-    events: events.filter((event) => eventOverlapsRange(event, range, timezone)),
+    events: events.filter(overlapsRange(range, timezone)),
     accounts: accounts.map((account) => ({
       ...account,
       freshness: 'current' as const,

@@ -66,7 +66,7 @@ export function minuteOnDate(time: string, date: string, timeZone: string) {
   return Number(hours) * 60 + Number(minutes) + seconds / 60
 }
 
-export function isOnDate(event: CalendarEvent, date: string, timeZone: string) {
+function isOnDate(event: CalendarEvent, date: string, timeZone: string) {
   const { first, last } = eventDaySpan(event, timeZone)
   return first <= date && last >= date
 }

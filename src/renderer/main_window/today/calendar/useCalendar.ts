@@ -94,7 +94,7 @@ function waitingText(run: RoutineOccurrence | null, isAsked: boolean) {
 class LinkGone extends Error {}
 
 /** The latest run that covered the range; one without dates covers all. */
-export function latestCalendarRefresh(runs: readonly RoutineOccurrence[], range: CalendarRange) {
+function latestCalendarRefresh(runs: readonly RoutineOccurrence[], range: CalendarRange) {
   const covers = ({ targetIds }: RoutineOccurrence) => {
     const [from, through] = calendarRangeOf(targetIds)
     return (

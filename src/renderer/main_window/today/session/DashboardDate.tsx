@@ -24,7 +24,8 @@ export function DashboardDateProvider({ children }: { children: ReactNode }) {
   const timezone = useWorkspaceTimezone()?.effectiveTimezone
   const { value: context = null, refresh } = useRefreshed(...dateReading, {
     // Work that begins and ends doesn't change the day.
-    ...{ stateIntervalMs: 60_000, revision: timezone },
+    stateIntervalMs: 60_000,
+    revision: timezone,
   })
   useRefreshAtMidnight(context?.nextDateBoundaryAt, refresh)
 
