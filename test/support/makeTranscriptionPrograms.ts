@@ -11,9 +11,10 @@ interface Recogniser {
   endless?: boolean
 }
 
-/** Keeps the sound as it is. */
+/** Keeps the sound as it is, and complains of it as of a damaged film. */
 const converter = `
 const { argv } = process
+process.stderr.write('Error while decoding.\\n'.repeat(100_000))
 require('fs').copyFileSync(argv[argv.indexOf('-i') + 1], argv.at(-1))`
 
 /** Writes the JSON of the real one, for a file that holds anything. */

@@ -27,8 +27,15 @@ export class LibraryPreviewResolver {
         'This document changed after the preview was created. Open the current version instead.'
       throw new ProductError('conflict', message)
     }
-    const described = { displayName, relativePath, mediaType, contentKind }
-    const reference: LibraryReference = { itemId, revision, ...described, locator: null }
+    const reference: LibraryReference = {
+      itemId,
+      revision,
+      displayName,
+      relativePath,
+      mediaType,
+      contentKind,
+      locator: null,
+    }
     return { reference, absolutePath: await files.absolutePath(itemId) }
   }
 }

@@ -60,6 +60,18 @@ test.each(['the old name goes first', 'the new name comes first'])(
   },
 )
 
+test('a document that is renamed before anybody has read it is still read', async () => {
+  const { library, catalog, files, queued, write } = await openFiles()
+  await write('a.txt', 'text')
+  const { itemId } = (await files.catalogFile('a.txt'))!
+  await rename(join(library, 'a.txt'), join(library, 'b.txt'))
+  await files.markMissing('a.txt')
+  queued.length = 0
+  await files.catalogFile('b.txt')
+  expect(catalog.getByPath('b.txt')).toMatchObject({ itemId })
+  expect(queued).toEqual(['b.txt'])
+})
+
 test('what comes back as it was keeps all that is known of it, and what has changed is read again', async () => {
   const { library, catalog, states, files, queued, write, finish } = await openFiles()
   for (const path of ['a.txt', 'b.txt']) await write(path, `text of ${path}`)

@@ -228,6 +228,8 @@ export class LibraryService {
     }
     this.#needs.catalog.upsert(after)
     await this.mirrorGeneratedSourceMove(before, after)
+    // While it was away, its turn to be read may have passed.
+    if (isUnfinished(after)) this.#needs.onQueued(after)
     return after
   }
 
@@ -266,5 +268,6 @@ function isRecent(time: string | null, now: Date) {
 }
 
 function isUnfinished({ extractionStatus, analysisStatus }: LibraryItem) {
-  return extractionStatus === 'queued' || analysisStatus === 'queued'
+  const isBegun = (status: string) => ['queued', 'extracting', 'analyzing'].includes(status)
+  return isBegun(extractionStatus) || isBegun(analysisStatus)
 }

@@ -41,8 +41,15 @@ export async function undoImport(batchId: string, needs: Needs): Promise<Library
   let completedFiles = 0
   const report = (phase: LibraryImportProgress['phase'], currentPath: string | null = null) =>
     reports.send({
-      ...{ batchId, phase, completedFiles, totalFiles: items.length, currentPath, startedAt },
-      ...{ completedBytes: 0, totalBytes: 0, updatedAt: new Date().toISOString() },
+      batchId,
+      phase,
+      completedFiles,
+      totalFiles: items.length,
+      completedBytes: 0,
+      totalBytes: 0,
+      currentPath,
+      startedAt,
+      updatedAt: new Date().toISOString(),
       detail: 'Moving imported files to the trash.',
     })
   report('undoing')
@@ -101,8 +108,14 @@ async function takeBack(
     'UPDATE import_batches SET state = @state, updated_at = @completedAt WHERE batch_id = @batchId',
     { batchId, completedAt, state: exceptions ? 'partially-undone' : 'undone' },
   )
-  const result = { batchId, importedItems: undone, duplicateItems: 0, copiedBytes: 0, completedAt }
-  return { ...result, exceptionCount: exceptions }
+  return {
+    batchId,
+    importedItems: undone,
+    duplicateItems: 0,
+    exceptionCount: exceptions,
+    copiedBytes: 0,
+    completedAt,
+  }
 }
 
 async function compare(item: LibraryItem, revision: string, batchId: string, needs: Needs) {

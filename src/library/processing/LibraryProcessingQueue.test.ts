@@ -1,4 +1,4 @@
-import { writeFile } from 'node:fs/promises'
+import { rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openLibraryParts } from '../../../test/support/openLibraryParts.ts'
@@ -43,6 +43,23 @@ test('a document that changes meanwhile is read again, and what it said before c
   await expect.poll(() => queue.isRunning()).toBe(false)
   expect(read).toEqual(['Old', 'New'])
   expect((await catalog.read(item!.itemId, 0, 1)).segments).toMatchObject([{ text: 'New' }])
+})
+
+test('a document that is renamed while it is read is no failure, and a retry reads it anew', async () => {
+  const read: string[] = []
+  const { add, root, catalog, queue } = await openLibraryParts(async ({ itemId }, { segments }) => {
+    read.push(segments[0]!.segmentId)
+    if (read.length > 1) return nothingFound
+    await rename(join(root, 'Library/a.txt'), join(root, 'Library/b.txt'))
+    catalog.upsert({ ...catalog.get(itemId)!, relativePath: 'b.txt' })
+    throw new ProductError('validation-failed', 'No such file.')
+  })
+  const [{ itemId } = { itemId: '' }] = await add({ 'a.txt': 'A' })
+  await expect.poll(() => queue.isRunning()).toBe(false)
+  expect(catalog.get(itemId)).toMatchObject({ relativePath: 'b.txt', analysisStatus: 'ready' })
+  await queue.retry(itemId)
+  await expect.poll(() => queue.isRunning()).toBe(false)
+  expect([read.length, new Set(read).size]).toEqual([3, 2])
 })
 
 test('a document that is taken back meanwhile gets no note, and is analysed when it comes again', async () => {

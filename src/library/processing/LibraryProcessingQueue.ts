@@ -122,7 +122,8 @@ export class LibraryProcessingQueue {
     if (!item) throw new ProductError('not-found', 'Library item not found.')
     await runtimeScope?.forget(itemId)
     this.#rest.end()
-    if (!this.#queued.has(itemId)) this.#setStatuses(item, { analysisStatus: 'queued' })
+    if (!this.#queued.has(itemId))
+      this.#setStatuses(item, { extractionStatus: 'queued', analysisStatus: 'queued' })
     this.enqueue(itemId)
   }
 
@@ -211,7 +212,7 @@ export class LibraryProcessingQueue {
     if (!this.#isStopped) await runtimeScope.run(chosen, () => this.#process(itemId))
   }
 
-  async #process(itemId: string) {
+  async #process(itemId: string): Promise<void> {
     const { catalog, notes } = this.#needs
     const item = catalog.get(itemId)
     if (!item || item.missingAt) return
@@ -228,12 +229,13 @@ export class LibraryProcessingQueue {
       return
     }
     const path = await this.#guard.resolve(relativePath, { allowForeignNames: true })
+    const isThere = () =>
+      stat(path).then(
+        (status) => status.isFile(),
+        () => false,
+      )
     // Away with its drive or folder, it isn't to blame, and comes back as it was.
-    const isFile = await stat(path).then(
-      (status) => status.isFile(),
-      () => false,
-    )
-    if (!isFile) return
+    if (!(await isThere())) return
     const input = { item, path, signal: AbortSignal.any([this.#stop.signal]) }
     let content: ExtractedContent | null = null
     try {
@@ -243,6 +245,8 @@ export class LibraryProcessingQueue {
     } catch (failure) {
       if (this.#isStopped || failure instanceof Outdated) return
       if (failure instanceof Parked) return await this.#park(item, content)
+      // Somebody has renamed it meanwhile, or its folder.
+      if (!(await isThere())) return await this.#process(itemId)
       await this.#fail(item, content, failure)
       throw failure
     }
@@ -252,8 +256,9 @@ export class LibraryProcessingQueue {
   async #extract(input: Required<ProcessingInput>) {
     const { catalog, registry } = this.#needs
     const { item } = input
-    const known = await catalog.extractedContent(item.itemId).catch(() => null)
-    if (known?.revision === item.revision) return known
+    const isRead = item.extractionStatus === 'ready'
+    const known = isRead && (await catalog.extractedContent(item.itemId).catch(() => null))
+    if (known && known.revision === item.revision) return known
     this.#setStatuses(item, { extractionStatus: 'extracting' })
     const { mediaType, contentKind } = item
     const reader = registry.deterministic(mediaType, contentKind)
@@ -358,6 +363,8 @@ export class LibraryProcessingQueue {
   async #park(item: LibraryItem, extraction: ExtractedContent | null) {
     const { catalog, notes } = this.#needs
     const waiting = 'awaiting-capability'
+    // What went wrong with its text before no longer holds.
+    if (extraction) catalog.resolveProcessingExceptions(item.itemId, item.revision)
     const parked = this.#setStatuses(item, {
       analysisStatus: waiting,
       ...(!extraction && { extractionStatus: waiting }),

@@ -109,7 +109,13 @@ export class WhisperTranscriber {
     const { converter, recogniser, model } = await verifyMediaPrograms(this.#root)
     const sound = join(folder, 'normalized.wav')
     const transcript = join(folder, 'transcript')
-    const limits = (timeout: number) => ({ timeout, signal, killSignal: 'SIGKILL' as const })
+    const limits = (timeout: number) => ({
+      timeout,
+      signal,
+      killSignal: 'SIGKILL' as const,
+      // The recogniser prints all it hears, and the converter complains of each damaged moment.
+      maxBuffer: Number.POSITIVE_INFINITY,
+    })
     await run(
       converter,
       [
