@@ -7,8 +7,10 @@ import {
   readFile,
   rename,
   rm,
+  stat,
   symlink,
   truncate,
+  utimes,
   writeFile,
 } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
@@ -49,6 +51,8 @@ test('a full backup holds all but derived files, and becomes the same workspace 
   await write({ 'backup-manifest.json': 'of an older backup' })
   await symlink(join(root, 'vault'), join(root, 'Library', 'link'), 'junction')
   await rm(join(root, 'vault', 'People', '.gitkeep'))
+  const written = new Date('2029-01-01')
+  await utimes(join(root, 'vault/Notes/Plan.md'), written, written)
 
   const [backup, restored] = [join(home, 'Backup'), join(home, 'new', 'Restored')]
   await mkdir(backup)
@@ -75,6 +79,8 @@ test('a full backup holds all but derived files, and becomes the same workspace 
   const rebuilt = { '.tav/identities.json': expect.any(String) }
   expect(await readTree(restored)).toMatchObject({ ...entries, ...rebuilt })
   await validateTemplate(restored)
+  // Otherwise all notes would be looked through for tasks again, as if they were new.
+  expect((await stat(join(restored, 'vault/Notes/Plan.md'))).mtime).toEqual(written)
   expect(await readReceipts(restored)).toMatchObject([
     { operation: 'full-workspace-restore', status: 'completed', backupId: manifest.backupId },
   ])

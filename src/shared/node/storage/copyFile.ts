@@ -12,13 +12,22 @@ const read = promisify(fs.read)
 const write = promisify(fs.writeFile)
 const close = promisify(fs.close)
 const fsync = promisify(fs.fsync)
+const futimes = promisify(fs.futimes)
 
 const pieceSize = 1024 * 1024
 
-/** Copies a file into a new one, reading it once, and tells what was written. */
+/**
+ * Copies a file into a new one, reading it once, and tells what was written. The copy has the time of
+ * the file: in a restored workspace, nothing must look as if it had just been changed.
+ */
 export function copyFile(source: string, target: string, signal?: AbortSignal) {
   return withFile(open(source, 'r'), (from) =>
-    withFile(createFile(target), (to) => readPieces(from, (piece) => write(to, piece), signal)),
+    withFile(createFile(target), async (to) => {
+      const { atime, mtime } = await fstat(from)
+      const written = await readPieces(from, (piece) => write(to, piece), signal)
+      await futimes(to, atime, mtime)
+      return written
+    }),
   )
 }
 
