@@ -62,6 +62,11 @@ test('the user leaves setup, takes it up again, and each step is kept and announ
   expect(await new SetupStateStore(workspace).read()).toEqual(resumed)
 })
 
+test('before the start, how much history to read is noted at once: finding the accounts takes long', async () => {
+  await setup.begin()
+  expect(await setup.changeHistoryWindow(90)).toMatchObject({ historyWindowDays: 90, jobs: [] })
+})
+
 test('what changes nothing is neither written nor announced', async () => {
   await setup.begin()
   const before = await stat(file())

@@ -200,7 +200,10 @@ export class SetupJourneyCoordinator {
   }
 
   async changeHistoryWindow(days: SetupHistoryWindow) {
-    const before = await this.#record.read()
+    // The start plans it all, and finding the accounts can take a minute.
+    const before = await this.#record.change((journey) =>
+      journey.initialAnchor ? journey : { ...journey, historyWindowDays: days },
+    )
     if (before.historyWindowDays === days) return before
     const resources = await this.#needs.resources()
     const changed = await this.#record.change((journey) => {
