@@ -17,7 +17,7 @@ import type { ChannelHandler, DesktopWindow } from '../src/platform/Desktop.ts'
 import type { RequestChannel } from '../src/shared/contract/ChannelContract.ts'
 import { ProductError } from '../src/shared/errors/ProductError.ts'
 import { ServiceError } from '../src/shared/errors/ServiceError.ts'
-import { defaultDashboard } from '../src/shared/records/dashboardLayout.ts'
+import { addDashboardPanel, defaultDashboard } from '../src/shared/records/dashboardLayout.ts'
 import { currentPrivacyVersion, currentTermsVersion } from '../src/shared/records/legal.ts'
 import { defaultRunProfile } from '../src/shared/records/runProfiles.ts'
 import type { WorkspaceManifest } from '../src/shared/records/workspaceManifest.ts'
@@ -339,5 +339,16 @@ describe('settings', () => {
     openWorkspace('w2')
     expect(await invoke('dashboard.get')).toEqual(defaultDashboard())
     expect(await invoke('dashboard.context.get')).toMatchObject({ weekEnd: expect.any(String) })
+  })
+
+  test('leave out what is switched off, but nothing for settings that can’t be read', async () => {
+    openWorkspace('w3')
+    const messages = { isEnabled: () => Promise.reject(new Error('damaged')) }
+    const posts = { isEnabled: async () => false }
+    Object.assign(shell.workspace.opening!.services, { linkedIn: { messages, posts } })
+    const expected = addDashboardPanel(defaultDashboard(), 'linkedin-messages')
+    const dashboard = addDashboardPanel(expected, 'linkedin-content-pulse')
+    await invoke('dashboard.save', { dashboard })
+    expect(await invoke('dashboard.get')).toMatchObject({ panels: expected.panels })
   })
 })

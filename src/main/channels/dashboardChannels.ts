@@ -33,7 +33,10 @@ export function registerDashboardChannels(register: RegisterChannel, { settings,
   )
 }
 
-/** The panels of LinkedIn that have nothing to show. Most dashboards have none of them. */
+/**
+ * The panels of LinkedIn that have nothing to show. Most dashboards have none of them. One whose
+ * settings can't be read stays, and says so itself: it must not take the whole dashboard along.
+ */
 async function findSwitchedOff(linkedIn: WorkspaceLinkedIn | undefined, { panels }: Dashboard) {
   const isOff = new Set<string>()
   const services = {
@@ -42,7 +45,7 @@ async function findSwitchedOff(linkedIn: WorkspaceLinkedIn | undefined, { panels
   }
   for (const [panelType, service] of Object.entries(services)) {
     if (!panels.some((panel) => panel.panelType === panelType)) continue
-    if (!(await service?.isEnabled())) isOff.add(panelType)
+    if (!(await service?.isEnabled().catch(() => true))) isOff.add(panelType)
   }
   return isOff
 }
