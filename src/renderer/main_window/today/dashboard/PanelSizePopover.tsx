@@ -87,7 +87,7 @@ export function PanelSizePopover({ name, panelType, breakpoint, item, onResize }
           </Presets>
           <Adjust
             label="Panel width"
-            value={`${Math.round((item.w / columns) * 100)} %`}
+            value={`${Math.round((item.w / columns) * 100)}%`}
             less="Narrower"
             isLeast={item.w <= minWidth[breakpoint]}
             onLess={() => onResize({ step: 'narrower' })}

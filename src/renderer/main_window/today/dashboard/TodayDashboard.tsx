@@ -73,15 +73,15 @@ export function TodayDashboard() {
           </>
         )}
       </TodayHead>
-      {!isCustomizing && <TodaySetupStatus />}
-      <SetupHandoffCheck
-        hasTasksPanel={dashboard.panels.some(({ panelType }) => panelType === 'tasks')}
-      />
       {failure && (
         <Notice tone="danger" action={<Button onClick={() => editor.retry()}>Retry</Button>}>
           {failure}
         </Notice>
       )}
+      {!isCustomizing && <TodaySetupStatus />}
+      <SetupHandoffCheck
+        hasTasksPanel={dashboard.panels.some(({ panelType }) => panelType === 'tasks')}
+      />
       {dashboard.panels.length > 0 ? (
         <DashboardGrid dashboard={dashboard} editor={editor} />
       ) : (

@@ -210,7 +210,7 @@ function Results({ view, account, summary, isActive, onSelect }: ResultProps) {
   }))
   return (
     <>
-      <Figures summary={summary} />
+      <Figures summary={summary} timeZone={timezone} />
       {unplacedPosts > 0 && (
         <p className={styles.note}>
           {unplacedPosts} posts have unverified publication dates and are excluded from window
@@ -248,14 +248,14 @@ function NoPosts({ isActive, isComplete }: { isActive: boolean; isComplete: bool
   )
 }
 
-function Figures({ summary }: { summary: ContentPulseSummary }) {
+function Figures({ summary, timeZone }: { summary: ContentPulseSummary; timeZone: string }) {
   const { followers, top, median, approximate, complete, sampleSize } = summary
   const impressions = (value: number | null) =>
     value === null ? '—' : `${approximate ? '≈ ' : ''}${value.toLocaleString()}`
   return (
     <dl className={styles.figures} aria-label="LinkedIn performance summary">
       <Figure name="Followers" value={formatPulseMetric(followers?.followers ?? null)}>
-        {followerChange(summary)}
+        {followerChange(summary, timeZone)}
       </Figure>
       <Figure name={complete ? 'Top post' : 'Top post reviewed'} value={impressions(top)}>
         Impressions
@@ -277,9 +277,11 @@ function Figure({ name, value, children }: { name: string; value: string; childr
   )
 }
 
-function followerChange({ delta, followers }: ContentPulseSummary) {
+function followerChange({ delta, followers }: ContentPulseSummary, timeZone: string) {
   if (delta) {
-    const [from, through] = [delta.from, delta.through].map((time) => formatTime(time, 'day'))
+    const [from, through] = [delta.from, delta.through].map((time) =>
+      formatTime(time, 'day', timeZone),
+    )
     return `${signedNumber(delta.value)} · ${from}–${through}`
   }
   const reported = followers?.reportedChange

@@ -205,7 +205,7 @@ function Thresholds({ preferences, onChange }: ThresholdProps) {
   const thresholds = preferences.thresholds ?? [0, 0, 0]
   return (
     <>
-      <p>Enter increasing lower bounds. Younger posts remain “Still developing”.</p>
+      <p>Enter increasing lower bounds. Younger posts remain “Still developing.”</p>
       <div className={styles.thresholds}>
         {thresholdLabels.map((label, index) => (
           <TextField

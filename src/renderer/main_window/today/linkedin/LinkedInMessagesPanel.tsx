@@ -239,9 +239,6 @@ function Conversations({ view, isQuiet, showsAll, onOpen }: ListProps) {
             </section>
           ),
       )}
-      {isCaughtUp && isDone && (
-        <StateBox title="You’re caught up">No conversations need your attention.</StateBox>
-      )}
       {others.length > 0 && (
         <Disclosure
           className={styles.others}
@@ -249,6 +246,9 @@ function Conversations({ view, isQuiet, showsAll, onOpen }: ListProps) {
         >
           <ConversationList threads={others} onOpen={onOpen} />
         </Disclosure>
+      )}
+      {isCaughtUp && isDone && (
+        <StateBox title="You’re caught up">No conversations need your attention.</StateBox>
       )}
     </>
   )
