@@ -1,6 +1,6 @@
 import { readdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import {
   type CalendarInput,
   makeCalendarAccount,
@@ -8,6 +8,7 @@ import {
 } from '../../../test/support/openCalendar.ts'
 import { RetryAllowance } from '../../runtime/stages/RetryAllowance.ts'
 import type { AcquisitionScope } from '../../shared/node/supervision/acquisitionScope.ts'
+import { CalendarStateStore } from '../state/CalendarStateStore.ts'
 
 const hour = 60 * 60_000
 const at = (index: number) => new Date(Date.now() + index * 60_000)
@@ -46,6 +47,20 @@ test('a long calendar is read over several turns, and anew once its position has
   const positions = asked.map(({ next_page_token }) => next_page_token ?? '0')
   expect(positions.slice(20, 23)).toEqual(['20', '0', '1'])
   expect(await titles()).toHaveLength(25)
+})
+
+test.each([
+  { name: 'quickly are saved once', seconds: 1, saves: 1 },
+  { name: 'slowly are kept on the way', seconds: 12, saves: 5 },
+])('pages that come $name', async ({ seconds, saves }) => {
+  const { refresh, clock } = await openCalendar(async (input) => {
+    await clock.advance(seconds * 1000)
+    return pages(5)(input)
+  })
+  const update = vi.spyOn(CalendarStateStore.prototype, 'updateAccount')
+  onTestFinished(() => update.mockRestore())
+  expect(await refresh()).toMatchObject({ outcome: 'completed', events: 5 })
+  expect(update).toHaveBeenCalledTimes(saves)
 })
 
 test('a source that wants to be left alone keeps its meetings, and no other source back', async () => {

@@ -27,6 +27,8 @@ interface Options {
 }
 
 const checkpointHoldsMs = 60 * 60_000
+/** What was read within a shorter time is soon read again. */
+const checkpointAfterMs = 10_000
 
 /**
  * Scans an account. One that was unverified may get its address meanwhile, and with it another
@@ -72,7 +74,25 @@ async function scanWithCheckpoints(
   const isUsable = resumed?.scope === scope && ageMs >= 0 && ageMs < checkpointHoldsMs
   const begin = isUsable ? resumed.progress : undefined
   let latest = begin
+  let isSaved = true
   let savedAt: string | undefined
+  let lastMs = clock.now().getTime()
+  const save = async (progress: CalendarScanProgress) => {
+    const updatedAt = clock.now().toISOString()
+    await store.updateAccount(
+      identityKey,
+      (state) => ({
+        ...state,
+        accountId,
+        connectorId,
+        scanCheckpoint: { scope, updatedAt, progress },
+      }),
+      () => assertCurrent({ ...request, signal }),
+    )
+    isSaved = true
+    savedAt = updatedAt
+    lastMs = Date.parse(updatedAt)
+  }
 
   const scan: CalendarScanRequest = {
     account,
@@ -84,19 +104,11 @@ async function scanWithCheckpoints(
     ...(stored?.unreadable && { unreadable: stored.unreadable }),
     async onCheckpoint(progress) {
       if (!(await isListed(context, account))) throw accessChanged()
-      const updatedAt = clock.now().toISOString()
-      await store.updateAccount(
-        identityKey,
-        (state) => ({
-          ...state,
-          accountId,
-          connectorId,
-          scanCheckpoint: { scope, updatedAt, progress },
-        }),
-        () => assertCurrent({ ...request, signal }),
-      )
       latest = progress
-      savedAt = updatedAt
+      isSaved = false
+      // Each save writes the meetings of all accounts, and what is complete is stored right after.
+      const isDue = clock.now().getTime() - lastMs >= checkpointAfterMs
+      if (isDue && !progress.complete) await save(progress)
     },
   }
   const result = await scanWithRecovery(scan, {
@@ -105,14 +117,15 @@ async function scanWithCheckpoints(
     assertCurrent: () => assertCurrent({ ...request, signal }),
     isVerified: async () => (await findVerified(context, account)) !== undefined,
   })
+  if (!isSaved && !result.complete) await save(latest!)
   if (result.continuation) {
     const saved = (await store.read()).accounts[identityKey]?.scanCheckpoint
-    const isSaved =
+    const isKept =
       savedAt !== undefined &&
       saved?.scope === scope &&
       saved.updatedAt === savedAt &&
       latest === result.continuation.checkpoint
-    if (!isSaved || !goesOn(result, { begin, execution, range })) {
+    if (!isKept || !goesOn(result, { begin, execution, range })) {
       const message = 'Calendar continuation has no matching saved checkpoint.'
       throw new RoutineStageError('invalid-output', message)
     }
