@@ -25,41 +25,55 @@ interface Candidate {
   digest: string | null
 }
 
+/** All memories, as they were prepared for choosing. */
+interface Prepared {
+  matches: TextMatches
+  candidates: Candidate[]
+}
+
 interface Choice {
   documentIds: string[]
   /** Another one when the memories have changed that count for the thread. */
   revision: string
 }
 
+const keptMs = 5 * 60_000
 const mostDocuments = 12
 const shownText = 4000
 const importantPath = /preferences|strategy|now\.md|instructions/i
 
-/** Finds what the user's memory says about the people and subjects of a thread. */
+/**
+ * Finds what the user's memory says about the people and subjects of a thread. The texts are kept for
+ * some minutes: thousands of them take more than 100 MB, and a few seconds of each hour to be read anew.
+ */
 export class EmailContextSelector {
   #needs: Needs
   #matches = new TextMatches()
   /** By the id of each memory. */
   #digests = new Map<string, string | null>()
-  #preparing: Promise<Candidate[]> | undefined
+  #preparing: Promise<Prepared> | undefined
+  #forgetting: NodeJS.Timeout | undefined
 
   constructor(needs: Needs) {
     this.#needs = needs
   }
 
   /** Reads what has changed in the memory since the last time. */
-  prepare(): Promise<Candidate[]> {
+  prepare(): Promise<Prepared> {
+    clearTimeout(this.#forgetting)
     this.#preparing ??= this.#prepare().finally(() => {
       this.#preparing = undefined
+      this.#forgetting = setTimeout(() => {
+        this.#matches = new TextMatches()
+      }, keptMs).unref()
     })
     return this.#preparing
   }
 
   /** The best memories for somebody's keywords, see `threadKeywords`. */
-  select(keywords: readonly string[], candidates: readonly Candidate[]): Choice {
-    const scores = new Uint16Array(this.#matches.count)
-    for (const keyword of keywords)
-      for (const found of this.#matches.find(keyword)) scores[found]!++
+  select(keywords: readonly string[], { matches, candidates }: Prepared): Choice {
+    const scores = new Uint16Array(matches.count)
+    for (const keyword of keywords) for (const found of matches.find(keyword)) scores[found]!++
     const best: (Candidate & { score: number })[] = []
     for (const candidate of candidates) {
       const score = scores[candidate.number]! + candidate.boost
@@ -96,8 +110,7 @@ export class EmailContextSelector {
   }
 
   async context(threads: readonly MailThread[]): Promise<ContextBlocks> {
-    const candidates = await this.prepare()
-    const choice = this.select(threadKeywords(threads), candidates)
+    const choice = this.select(threadKeywords(threads), await this.prepare())
     return (await this.contextOf([choice]))[0]!
   }
 
@@ -107,26 +120,28 @@ export class EmailContextSelector {
       ({ frontmatter }) => frontmatter.recordRole !== 'obligation',
     )
     if (this.#matches.isWorn) this.#matches = new TextMatches()
-    this.#matches.keepOnly(new Set(documents.map(({ id }) => id)))
+    const matches = this.#matches
+    matches.keepOnly(new Set(documents.map(({ id }) => id)))
     const work = new LongWork()
-    const changed = documents.filter(({ id, revision }) => !this.#matches.has(id, revision))
+    const changed = documents.filter(({ id, revision }) => !matches.has(id, revision))
     for await (const batch of memory.readByBatch(changed)) {
       for (const document of batch) {
         const { id, revision, title, path } = document
         const shown = workingPictureContext(document)
         const text = shown ? `${title}\n${shown.markdown}` : ''
-        await this.#matches.set(id, revision, text, work)
+        await matches.set(id, revision, text, work)
         const isOfTheDay = /(^|\/)now\.md$/i.test(path)
         if (shown) this.#digests.set(id, isOfTheDay ? null : sha256Hex(blockOf(shown)))
         else this.#digests.delete(id)
       }
     }
-    return documents.flatMap(({ id, path }): Candidate[] => {
-      const [number, digest] = [this.#matches.numberOf(id), this.#digests.get(id)]
+    const candidates = documents.flatMap(({ id, path }): Candidate[] => {
+      const [number, digest] = [matches.numberOf(id), this.#digests.get(id)]
       // One that can't be read now says nothing.
       if (number === undefined || digest === undefined) return []
       return [{ id, number, boost: importantPath.test(path) ? 5 : 0, digest }]
     })
+    return { matches, candidates }
   }
 }
 

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { makeMailMessage, makeMailThread } from '../../../../test/support/mailThreads.ts'
 import { RoutineStageError } from '../../../runtime/RoutineStageError.ts'
 import { RetryAllowance } from '../../../runtime/stages/RetryAllowance.ts'
@@ -154,4 +154,14 @@ test('memories are chosen by people and subjects, and what changes all day makes
   const fourth = await choose()
   expect(fourth.documentIds).toContain('Now.md')
   expect(fourth.revision).toBe(third.revision)
+
+  // Whoever is still choosing goes on with what was prepared.
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const prepared = await selector.prepare()
+  vi.advanceTimersByTime(10 * 60_000)
+  expect(selector.select(keywords, prepared)).toEqual(fourth)
+  const anew = await selector.prepare()
+  expect(anew.matches).not.toBe(prepared.matches)
+  expect(selector.select(keywords, anew)).toEqual(fourth)
 })

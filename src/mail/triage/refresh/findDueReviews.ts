@@ -38,14 +38,14 @@ export async function findDueReviews(
   due.push(...open.filter((head) => isReviewed(head) && isOld(head)))
   if (due.length >= limit) return due
 
-  const candidates = await memories.prepare()
+  const prepared = await memories.prepare()
   const work = new LongWork()
   for (const head of open) {
     const { classifiedAt, keywords, contextRevision } = head
     const isRecent = judgedSince && classifiedAt && classifiedAt >= judgedSince
     if (!isReviewed(head) || isOld(head) || isRecent) continue
     if (work.isPauseDue) await work.pause()
-    if (memories.select(keywords, candidates).revision !== contextRevision) due.push(head)
+    if (memories.select(keywords, prepared).revision !== contextRevision) due.push(head)
     if (due.length >= limit) break
   }
   return due

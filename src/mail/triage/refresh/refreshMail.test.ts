@@ -19,6 +19,7 @@ import type { RoutineContinuation } from '../../../shared/records/routineProgres
 import { defaultRunProfile } from '../../../shared/records/runProfiles.ts'
 import type { MailScanRequest, MailScanResult } from '../../MailSource.ts'
 import { threadReadTarget } from '../../threads/readTargets.ts'
+import { TextMatches } from '../judging/TextMatches.ts'
 import { EmailTriageRoutineHandler } from '../routine/EmailTriageRoutineHandler.ts'
 import { EmailTriageStore } from '../state/EmailTriageStore.ts'
 import type { RefreshRequest, RefreshResult } from './RefreshRequest.ts'
@@ -68,7 +69,7 @@ async function openTriage() {
       },
     } as never,
     memories: {
-      prepare: async () => [],
+      prepare: async () => ({ matches: new TextMatches(), candidates: [] }),
       select: () => ({ documentIds: [], revision: sha256Hex(play.memory) }),
       contextOf: async (choices) => choices.map(() => ({ blocks: [] })),
       context: async () => ({ blocks: [] }),

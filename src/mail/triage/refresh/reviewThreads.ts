@@ -104,8 +104,8 @@ async function prepare({ context }: AccountTurn, heads: readonly ThreadHead[]): 
   const { store, memories } = context
   const threadIds = heads.map(({ threadId }) => threadId)
   const records = await store.project({ threadIds }, (state) => state.records)
-  const candidates = await memories.prepare()
-  const choices = heads.map(({ keywords }) => memories.select(keywords, candidates))
+  const prepared = await memories.prepare()
+  const choices = heads.map(({ keywords }) => memories.select(keywords, prepared))
   const contexts = await memories.contextOf(choices)
   return threadIds.flatMap((threadId, index) => {
     const thread = records[threadId]?.thread
