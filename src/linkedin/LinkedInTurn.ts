@@ -199,9 +199,11 @@ export class LinkedInTurn {
     const problem = await dependencies.beforeRead({ accountId, resource: 'browser-research' })
     await this.window.assertCurrent()
     if (!problem) return undefined
-    const failedTargetIds = [this.#targetId]
     return this.result({
-      ...{ outcome: 'partial', summary: this.#kind.waiting, failedTargetIds, problem },
+      outcome: 'partial',
+      summary: this.#kind.waiting,
+      failedTargetIds: [this.#targetId],
+      problem,
     })
   }
 
@@ -221,9 +223,11 @@ export class LinkedInTurn {
       action: 'connector-settings',
     }
     await saveProblem(problem)
-    const { summary } = chooseAccount
     return this.result({
-      ...{ outcome: 'blocked', summary, failedTargetIds: [this.#targetId], problem },
+      outcome: 'blocked',
+      summary: chooseAccount.summary,
+      failedTargetIds: [this.#targetId],
+      problem,
     })
   }
 
@@ -243,7 +247,9 @@ export class LinkedInTurn {
 
   complete(summary: string) {
     return this.result({
-      ...{ outcome: 'completed', summary, completedTargetIds: [this.#targetId] },
+      outcome: 'completed',
+      summary,
+      completedTargetIds: [this.#targetId],
       counts: { reviewed: this.reviewed },
     })
   }
@@ -258,7 +264,9 @@ export class LinkedInTurn {
 
   fail(problem: RoutineProblem) {
     return this.result({
-      ...{ outcome: 'failed', summary: problem.summary, problem },
+      outcome: 'failed',
+      summary: problem.summary,
+      problem,
       counts: { reviewed: this.reviewed },
       failedTargetIds: [this.#targetId],
     })

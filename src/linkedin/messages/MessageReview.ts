@@ -177,7 +177,11 @@ export class MessageReview {
       turn.batchSize(discoveryPageSize),
     )
     const search = {
-      ...{ account: this.#account, from: scanFrom, through: scanThrough, cursor, pageSize },
+      account: this.#account,
+      from: scanFrom,
+      through: scanThrough,
+      cursor,
+      pageSize,
       knownThreads: review.threads.slice(-mostKnownThreads).map(refOf),
     }
     const page = await turn.step(
@@ -372,7 +376,8 @@ function endSearch(review: LinkedInAccountReview) {
 }
 
 const refOf = ({ evidence: { url, activityAt } }: LinkedInThreadReview): LinkedInThreadRef => ({
-  ...{ url, activityAt },
+  url,
+  activityAt,
 })
 
 /** What somebody still owes an answer to: it may have come without being noticed. */

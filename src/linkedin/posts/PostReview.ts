@@ -103,8 +103,15 @@ export class PostReview {
       if (review.scan && !isOver(review, review.scan, through)) return
       const from = dateOfDay(dayNumber(through) - state.settings.trackingDays + 1)
       const scan: PulseScan = {
-        ...{ id: crypto.randomUUID(), from, through, startedAt: now, cursor: null },
-        ...{ complete: false, pending: [], discovered: [], followersRead: false },
+        id: crypto.randomUUID(),
+        from,
+        through,
+        startedAt: now,
+        cursor: null,
+        complete: false,
+        pending: [],
+        discovered: [],
+        followersRead: false,
       }
       review.scan = scan
       // A search is told which posts are known, so it may well leave them out.
@@ -193,8 +200,12 @@ export class PostReview {
       if (!review.observations.some((each) => each.operationId === operationId)) {
         const previousBand = latestPostObservation(review, post.id)?.band ?? null
         const observation = {
-          ...{ ...figures, operationId, postId: post.id, observedAt },
-          ...{ band: null, previousBand },
+          ...figures,
+          operationId,
+          postId: post.id,
+          observedAt,
+          band: null,
+          previousBand,
         }
         const timeZone = this.#needs.timezone()
         const comparison = impressionBand(review, { post, observation, preferences }, timeZone)
