@@ -102,7 +102,7 @@ export class LibraryImportService {
 
   // Before an import.
 
-  /** Plans what an import does with each file. With `memory`, the folder is an earlier memory. */
+  /** Plans what an import does with each file. With `memory`, all of it is of an earlier memory. */
   inspect(path: string, inspectionId: string, { memory = false } = {}): Promise<ImportInspection> {
     return this.#track(async () => {
       assertInspectionId(inspectionId)
@@ -116,7 +116,7 @@ export class LibraryImportService {
       await assertSeparateFolders(source, this.#needs.workspace)
       const isFolder = status.isDirectory()
       const root = isFolder ? source : dirname(source)
-      const memoryRoots = !isFolder ? [] : memory ? ['.'] : await detectMemoryRoots(root)
+      const memoryRoots = memory ? ['.'] : isFolder ? await detectMemoryRoots(root) : []
       this.#database.forgetPlan(inspectionId)
       const inspection = new SourceInspection(
         {

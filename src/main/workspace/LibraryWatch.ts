@@ -18,6 +18,7 @@ const whatHasGone = ''
 export class LibraryWatch {
   #root: string
   #library: Library
+  #onTrouble: (failure: unknown) => void
   #monitor: StartedFileMonitor | undefined
   #queue: InspectionQueue<Date> | undefined
   #presence: FolderPresence
@@ -25,9 +26,10 @@ export class LibraryWatch {
   #gone = new Map<string, Date>()
   #isClosed = false
 
-  constructor(root: string, library: Library) {
+  constructor(root: string, library: Library, onTrouble: (failure: unknown) => void) {
     this.#root = root
     this.#library = library
+    this.#onTrouble = onTrouble
     this.#presence = new FolderPresence(root, { onLost() {}, onReturn: () => this.start() })
   }
 
@@ -50,7 +52,7 @@ export class LibraryWatch {
       },
       {
         onEvent: (event, path) => this.#hear(event, path),
-        onError: (failure) => diagnostics.capture('workspace.failed', failure),
+        onError: this.#onTrouble,
         onRetry: (attempt) => diagnostics.emit('workspace.watcher', { attempt }),
       },
     )

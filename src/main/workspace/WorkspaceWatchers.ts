@@ -57,7 +57,10 @@ export class WorkspaceWatchers {
     const { opening } = this.#needs.workspace
     const library = opening?.services.library
     if (!library || opening.signal.aborted || this.#library) return
-    this.#library = new LibraryWatch(join(opening.folder, opening.manifest.libraryRoot), library)
+    const { folder, manifest } = opening
+    this.#library = new LibraryWatch(join(folder, manifest.libraryRoot), library, (failure) =>
+      this.#reportTrouble(failure, folder),
+    )
     await this.#library.start()
   }
 
@@ -130,14 +133,16 @@ export class WorkspaceWatchers {
     await Promise.all([memory?.close(), this.stopLibraryWatch()])
   }
 
+  #reportTrouble(failure: unknown, workspace: string) {
+    diagnostics.capture('workspace.failed', failure)
+    sendWorkspaceEvent(this.#needs.sendToWindow, { type: 'conflict', path: workspace })
+  }
+
   /** The monitors follow the folder that they were started on, not the one that takes its place. */
   #watchPresence(workspace: string) {
     const { workspace: current, sendToWindow } = this.#needs
     const presence = new FolderPresence(join(workspace, memoryRoot), {
-      onLost: () => {
-        diagnostics.capture('workspace.failed', workspaceGoneError())
-        sendWorkspaceEvent(sendToWindow, { type: 'conflict', path: workspace })
-      },
+      onLost: () => this.#reportTrouble(workspaceGoneError(), workspace),
       onReturn: () =>
         current.inTurn(async () => {
           if (presence.isClosed) return

@@ -132,7 +132,7 @@ function announceTogether(opening: WorkspaceOpening) {
     latest = item
     timer ??= setTimeout(() => {
       timer = undefined
-      const path = `${opening.manifest.libraryRoot}/${latest.relativePath}`
+      const path = join(opening.folder, opening.manifest.libraryRoot, latest.relativePath)
       sendWorkspaceEvent(sendToWindow, { type: 'changed', path })
     }, statusPauseMs)
   }
