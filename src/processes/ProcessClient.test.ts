@@ -7,6 +7,7 @@ import { diagnostics } from '../shared/diagnostics/DiagnosticsFacade.ts'
 import { sha256Hex } from '../shared/node/sha256Hex.ts'
 import { isProcessAlive } from '../shared/node/storage/isProcessAlive.ts'
 import type { DiagnosticRecord } from '../shared/records/diagnostics.ts'
+import { routineProblem } from '../shared/routines/routineProblem.ts'
 import { ProcessClient } from './ProcessClient.ts'
 
 type Clerk = ProcessClient<typeof clerkProtocol>
@@ -73,7 +74,7 @@ test('the first requests start one process together, which is initialised before
 
 test('what goes wrong with one request is told to its caller alone', async () => {
   const clerk = await openClerk()
-  const misbehave = (how: 'refuse' | 'fail' | 'answer wrongly') =>
+  const misbehave = (how: 'refuse' | 'fail' | 'fill the disk' | 'answer wrongly') =>
     clerk.request('misbehave', { how })
   const counted = clerk.request('count', { to: 10, everyMs: 10 })
 
@@ -86,6 +87,8 @@ test('what goes wrong with one request is told to its caller alone', async () =>
     code: 'internal',
     message: 'The pen broke.',
   })
+  const full = await misbehave('fill the disk').catch((failure) => failure)
+  expect(routineProblem('memory-tidy-daily', full)).toMatchObject({ code: 'storage-full' })
   await expect(misbehave('answer wrongly')).rejects.toThrow('expected string')
   await expect(clerk.request('count', { to: 1000, everyMs: 1 })).rejects.toThrow('expected number')
   expect(await counted).toBe(10)

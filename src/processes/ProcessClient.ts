@@ -1,9 +1,11 @@
 import type * as z from 'zod'
 import type { DesktopServices, Remove } from '../platform/Desktop.ts'
 import { ProductError } from '../shared/errors/ProductError.ts'
+import { WorkspaceSaveError } from '../shared/errors/storageErrors.ts'
 import { Notices } from '../shared/Notices.ts'
 import {
   type EventSchema,
+  type MessageFromProcess,
   type MessageToProcess,
   messageFromProcessSchema,
   type ProcessEvent,
@@ -40,6 +42,8 @@ interface AskOptions<Progress> {
   timeLimitMs?: number
   onProgress?(progress: Progress): void
 }
+
+type Failure = Extract<MessageFromProcess, { type: 'failure' }>
 
 interface Waiting {
   resolve(value: unknown): void
@@ -135,7 +139,7 @@ export class ProcessClient<P extends ProcessProtocol> {
     if (message.type === 'progress') return waiting?.progress(message.value)
     this.#waiting.delete(message.requestId)
     if (message.type === 'response') waiting?.resolve(message.value)
-    else waiting?.reject(new ProductError(message.code, message.message, message.detail))
+    else waiting?.reject(failureOf(message))
   }
 
   #announce(name: string, value: unknown) {
@@ -157,6 +161,12 @@ export class ProcessClient<P extends ProcessProtocol> {
     clearTimeout(this.#idle)
     this.#idle = setTimeout(() => this.#process.end(), idleMs).unref()
   }
+}
+
+/** Whoever asked must know a full disk from a fault, since only the user can mend it. */
+function failureOf({ code, message, detail, fullDiskCode }: Failure) {
+  if (!fullDiskCode) return new ProductError(code, message, detail)
+  return new WorkspaceSaveError(Object.assign(new Error(message), { code: fullDiskCode }))
 }
 
 /** Lets go of a work that the caller no longer wants, though the work itself goes on. */

@@ -53,6 +53,8 @@ export const messageFromProcessSchema = z.discriminatedUnion('type', [
     code: productErrorCodeSchema,
     message: z.string(),
     detail: z.record(z.string(), z.unknown()),
+    /** The system's own name for it, when the disk was full. */
+    fullDiskCode: z.string().optional(),
   }),
   z.object({ type: z.literal('progress'), requestId: z.string(), value: z.unknown() }),
   z.object({ type: z.literal('event'), name: z.string(), value: z.unknown() }),

@@ -13,7 +13,9 @@ export const clerkProtocol = {
     progress: z.int(),
   },
   misbehave: request(
-    z.object({ how: z.enum(['refuse', 'fail', 'answer wrongly', 'crash', 'hang', 'swell']) }),
+    z.object({
+      how: z.enum(['refuse', 'fail', 'fill the disk', 'answer wrongly', 'crash', 'hang', 'swell']),
+    }),
     z.string(),
   ),
   /** How far a count had come when nobody waited for it any more. */

@@ -35,6 +35,8 @@ const main = serveRequests('import', {
       if (how === 'refuse')
         throw new ProductError('policy-blocked', 'Not today.', { until: 'Monday' })
       if (how === 'fail') throw new RangeError('The pen broke.')
+      if (how === 'fill the disk')
+        throw Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' })
       if (how === 'crash') process.exit(3)
       const paper: Buffer[] = []
       while (how !== 'answer wrongly') if (how === 'swell') paper.push(Buffer.alloc(1_000_000, 1))

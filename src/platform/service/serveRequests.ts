@@ -1,5 +1,6 @@
 import type * as z from 'zod'
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import { isFullDiskCode, systemErrorCode } from '../../shared/errors/storageErrors.ts'
 import { KeyedSerialQueue } from '../../shared/KeyedSerialQueue.ts'
 import {
   type EventSchema,
@@ -91,7 +92,14 @@ type Request = Extract<MessageToProcess, { type: 'request' }>
 /** Classes do not survive the way to the main process. */
 function describeFailure(failure: unknown) {
   const { message } = failure instanceof Error ? failure : { message: String(failure) }
-  return failure instanceof ProductError
-    ? { code: failure.code, message, detail: failure.detail }
-    : { code: 'internal' as const, message, detail: {} }
+  if (failure instanceof ProductError) {
+    return { code: failure.code, message, detail: failure.detail }
+  }
+  const code = systemErrorCode(failure)
+  return {
+    code: 'internal' as const,
+    message,
+    detail: {},
+    ...(isFullDiskCode(code) && { fullDiskCode: code }),
+  }
 }

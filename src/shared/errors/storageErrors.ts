@@ -34,7 +34,7 @@ export function systemErrorCode(failure: unknown) {
 /** A failure of a file or a disk in the user's words; nothing for any other failure. */
 export function describeStorageFailure(failure: unknown) {
   const code = systemErrorCode(failure) ?? ''
-  if (fullDiskCodes.has(code)) return 'The disk is full. Free some space, then try again.'
+  if (isFullDiskCode(code)) return 'The disk is full. Free some space, then try again.'
   const { path } = Object(failure instanceof WorkspaceSaveError ? failure.cause : failure)
   // A file is written beside the one whose place it takes: people know only that one.
   const known = typeof path === 'string' && path.replace(/\.tmp-[0-9a-f-]{36}$/, '')
@@ -45,10 +45,13 @@ export function describeStorageFailure(failure: unknown) {
   return undefined
 }
 
-const fullDiskCodes = new Set(['ENOSPC', 'EDQUOT', 'SQLITE_FULL'])
+/** Also of a user whose share of the disk is used up, and of a database. */
+export function isFullDiskCode(code: string | undefined) {
+  return code === 'ENOSPC' || code === 'EDQUOT' || code === 'SQLITE_FULL'
+}
 
 function saveFailureReason(code: string | undefined): StorageReason {
-  if (code === 'ENOSPC') return 'storage-full'
+  if (isFullDiskCode(code)) return 'storage-full'
   return isBusyCode(code) ? 'storage-busy' : 'storage-unavailable'
 }
 
