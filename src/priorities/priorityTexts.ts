@@ -47,7 +47,7 @@ export function ownLines(markdown: string, saved: WorkingPicture) {
 }
 
 /** All that the user has stated, as the model reads it. */
-export function sharedContextText({
+function sharedContextText({
   responsibilities,
   priorities,
 }: Pick<WorkingPicture, 'responsibilities' | 'priorities'>) {

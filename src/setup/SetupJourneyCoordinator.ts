@@ -22,7 +22,7 @@ import { fitJobs, newJob, renewedJob } from './journey/setupJobRecords.ts'
 import type { SetupNeeds } from './SetupNeeds.ts'
 
 /** What a finished import has brought in. */
-export interface ImportResult {
+interface ImportResult {
   kind: 'library-import' | 'conversation-import'
   batchId: string
 }

@@ -12,7 +12,7 @@ import type { SetupResources } from '../shared/setup/setupResources.ts'
 import type { SetupPicture } from './SetupPicture.ts'
 import type { SetupStateStore } from './SetupStateStore.ts'
 
-export type SetupScheduler = Pick<
+type SetupScheduler = Pick<
   RoutineScheduler,
   'cancel' | 'enqueue' | 'pauseSetup' | 'queue' | 'requestPass' | 'retry'
 >

@@ -15,7 +15,7 @@ import { type AggregateQuery, aggregateValue } from './aggregateValue.ts'
 import { openValueDatabase } from './openValueDatabase.ts'
 import { reconcileAwards } from './reconcileAwards.ts'
 
-export interface CommittedBatch {
+interface CommittedBatch {
   outcomesInserted: number
   awardsInserted: number
   adjustmentsInserted: number

@@ -5,7 +5,7 @@ import type { SetupSelections } from './SetupSelections.ts'
 import type { SetupSourceEntry } from './SetupSourceEntry.ts'
 import type { SourceNeeds } from './SourcePorts.ts'
 
-export interface SetupEvidenceReference {
+interface SetupEvidenceReference {
   id: string
   /** Of the chosen source that it belongs to. */
   sourceId: string

@@ -10,7 +10,7 @@ import {
 const textOrNull = z.string().nullable()
 
 /** One conversation of a chosen history. */
-export const setupHistoryItemSchema = z.strictObject({
+const setupHistoryItemSchema = z.strictObject({
   externalId: z.string(),
   conversationId: textOrNull,
   state: z.enum(['pending', 'ready', 'failed']),

@@ -6,7 +6,7 @@ import type { TaskEmailEvidence } from '../../mail/triage/evidence/TaskEmailEvid
 import type { TranscriptCatalog } from '../../tasks/capture/evidence/localSources.ts'
 import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
 
-export type LibraryImports = Pick<
+type LibraryImports = Pick<
   LibraryImportService,
   'cancel' | 'evidenceReferencePage' | 'inspect' | 'inspectionForBatch' | 'start'
 >
