@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { listAccounts, makeAccount } from '../../../test/support/connectedAccounts.ts'
 import { makeMaintenanceResult } from '../../../test/support/makeMaintenanceResult.ts'
 import { openRecovery } from '../../../test/support/openRecovery.ts'
@@ -7,6 +7,7 @@ import { complete, fail, failFor, makeResult } from '../../../test/support/Scrip
 import type { MemoryMaintenance } from '../../routines/memory/MemoryMaintenance.ts'
 import { RoutineStageError } from '../../runtime/RoutineStageError.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import { WorkspaceSaveError } from '../../shared/errors/storageErrors.ts'
 import type { RoutineId } from '../../shared/records/routines.ts'
 import type { SourceAccess } from '../../shared/records/sources.ts'
 import { groupIssuesByIncident } from '../../shared/routines/issueAttention.ts'
@@ -302,6 +303,27 @@ test('a tidy that was killed after some changes is undone, and done again once',
   expect(await read('Notes/b.md')).toBe('Two.')
   expect(await store.issues('workspace-1')).toEqual([])
   expect(told).toEqual([])
+})
+
+test('a tidy that met a full disk is done once there is room, not only the next night', async () => {
+  let isFull = true
+  const maintain = vi.fn(async () => {
+    if (isFull) throw new WorkspaceSaveError(Object.assign(new Error(), { code: 'ENOSPC' }))
+    return makeMaintenanceResult({})
+  })
+  const opened = await openRecovery({ documents: {}, maintenance: { maintain }, kinds: [] })
+  const { scheduler, store, clock } = opened
+  await scheduler.prepareSettings()
+  scheduler.start()
+  await scheduler.runNow('memory-tidy-daily')
+  await clock.advance(30 * minute)
+  expect(await store.issues('workspace-1')).toMatchObject([{ problem: { code: 'storage-full' } }])
+  const tries = maintain.mock.calls.length
+
+  isFull = false
+  await clock.advance(6 * 60 * minute)
+  expect(maintain).toHaveBeenCalledTimes(tries + 1)
+  expect(await store.issues('workspace-1')).toEqual([])
 })
 
 test('a notice of half-done changes that have lost a record names the documents', async () => {

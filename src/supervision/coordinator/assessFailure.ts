@@ -52,7 +52,13 @@ export async function assessFailure(
 }
 
 /** Failures that say nothing against trying again, once it is known that nothing was left half done. */
-const repeatableCodes = new Set<RoutineProblem['code']>(['unknown', 'interrupted', 'storage-busy'])
+const repeatableCodes = new Set<RoutineProblem['code']>([
+  'interrupted',
+  'storage-busy',
+  // There may be room again long before the next night.
+  'storage-full',
+  'unknown',
+])
 
 function repeatable(problem: RoutineProblem, target: string | null): RoutineProblem {
   const { automaticRetryTargetIds: _, ...rest } = problem
