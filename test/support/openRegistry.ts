@@ -24,11 +24,13 @@ export async function openRegistry(host: CodexHost, ports: RuntimePorts & Source
     selections: settings,
     completedLate: (providerId) => completedLate.push(providerId),
   })
+  const signedIn: string[] = []
   const registry = new RuntimeRegistry({
     connections: [connection],
     accounts,
+    signedInElsewhere: (providerId) => signedIn.push(providerId),
     defaultProfile: () => defaultRunProfile('openai'),
     scopeSources: (request) => scopeSources(request, ports),
   })
-  return { registry, accounts, connection, runtime, settings, completedLate }
+  return { registry, accounts, connection, runtime, settings, completedLate, signedIn }
 }

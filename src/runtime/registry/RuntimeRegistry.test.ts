@@ -40,6 +40,21 @@ test('a run is bound to the account that is signed in, and known until it ends',
   expect(registry.requestForRun(request.runId)).toBeUndefined()
 })
 
+test('a sign-in elsewhere is noticed by the next work, and told once', async () => {
+  const { registry, signedIn } = await openRegistry(host)
+  const bind = () => registry.bindProfile(defaultRunProfile('openai'))
+  await bind()
+  host.agents.signOut('codex')
+  await expect(bind()).rejects.toThrow()
+  await expect(bind()).rejects.toThrow()
+  expect(signedIn).toEqual([])
+
+  host.agents.signIn('codex')
+  await bind()
+  await bind()
+  expect(signedIn).toEqual(['openai'])
+})
+
 test('a request that no agent can read is refused, and the next one is not', async () => {
   const { registry } = await openRegistry(host)
   const request = host.request(' ')

@@ -66,6 +66,7 @@ export async function startRuntime({ desktop, shell, shutDown, settings, userDat
   const registry = new RuntimeRegistry({
     connections,
     accounts,
+    signedInElsewhere: accountChanged,
     defaultProfile: (mode = 'interactive') =>
       mode === 'interactive'
         ? aiDefaults.conversationProfile

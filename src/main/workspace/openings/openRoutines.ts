@@ -11,6 +11,7 @@ import { routineDatabasePath } from '../../../routines/store/routineDatabasePath
 import { ProductError } from '../../../shared/errors/ProductError.ts'
 import { localDateContext } from '../../../shared/localDateContext.ts'
 import type { RoutineStore } from '../../../shared/node/routineStore/RoutineStoreOperations.ts'
+import { AiProviders } from '../../../shared/records/aiProviders.ts'
 import { RoutineChangesView } from '../../../supervision/effects/RoutineChangesView.ts'
 import { RoutineWorkRegistry } from '../../../supervision/turn/RoutineWorkRegistry.ts'
 import { describeEnvironment } from '../../diagnostics/describeEnvironment.ts'
@@ -81,6 +82,8 @@ function startAfterRest(opening: WorkspaceOpening, scheduler: RoutineScheduler) 
   const begin = () => {
     end()
     if (!application.residentMode()?.routinesPaused) scheduler.start()
+    // The user may have signed in elsewhere while Tavrin was closed.
+    for (const { id } of AiProviders) scheduler.authorizationChanged({ providerId: id })
   }
   const waits = [
     application.desktop.clock.after(restMs, begin),
