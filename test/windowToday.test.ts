@@ -14,8 +14,8 @@ const centreOf = async (element: Locator) => {
   return { x: x + width / 2, y: y + height / 2 }
 }
 
-async function openToday() {
-  const table = new AnswerTable(dayAnswers())
+async function openToday(others: Partial<ReturnType<typeof dayAnswers>> = {}) {
+  const table = new AnswerTable({ ...dayAnswers(), ...others })
   const window = await openWorkspaceWindow(await makeHome(), { table })
   const panel = (name: string) => window.page.getByRole('region', { name, exact: true })
   await panel('Tasks').getByRole('heading', { name: 'Past due' }).waitFor()
@@ -132,7 +132,11 @@ test('a dashboard is arranged by pointer and keyboard, and is the same after a r
 })
 
 test('after a night’s sleep the page shows the new day', async () => {
-  const { page, table, panel } = await openToday()
+  const { page, table, panel } = await openToday({
+    'calendar.get'() {
+      throw new ProductError('internal', 'The calendar can’t be read.')
+    },
+  })
   const shown = page.getByRole('group', { name: 'Dashboard date' })
   const today = new Date(`${at('today')}T12:00:00Z`)
   const label = (date: Date) =>
@@ -144,6 +148,9 @@ test('after a night’s sleep the page shows the new day', async () => {
     })
   await shown.getByText(label(today)).waitFor()
   await button(page, 'Complete Write the sentence on the margin').waitFor()
+  // Also a calendar that was opened before it could be read.
+  await button(page, 'Open calendar').click()
+  await page.getByRole('tab', { name: 'Overview' }).click()
 
   const tomorrow = new Date(today.getTime() + 86_400_000)
   const date = tomorrow.toISOString().slice(0, 10)
@@ -160,6 +167,8 @@ test('after a night’s sleep the page shows the new day', async () => {
   // What was planned for yesterday is late now.
   const late = panel('Tasks').getByRole('region', { name: 'Past due' })
   await late.getByText('Write the sentence on the margin').waitFor()
+  await page.getByRole('tab', { name: 'Calendar' }).click()
+  await expect.poll(() => page.getByLabel('Calendar date').inputValue()).toBe(date)
 })
 
 test('a full day can be used by everyone, on any page width', async () => {

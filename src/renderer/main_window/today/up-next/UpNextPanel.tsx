@@ -19,13 +19,13 @@ interface Props {
 
 /** Where the user has to be next, and what was prepared for it. */
 export function UpNextPanel({ navigate }: Props) {
-  const { selectedDate } = useDashboardDate()
+  const { context, selectedDate } = useDashboardDate()
   const { update } = useTodaySession()
   const { calendar, isUnavailable, now, meeting, briefing } = useNextMeeting(selectedDate)
   useReportPanelEmpty(calendar !== null && !meeting)
 
   const openCalendar = (date: string | null) => {
-    const isToday = date === calendar?.today
+    const isToday = date === (calendar?.today ?? context?.localDate)
     update((state) => ({
       ...state,
       view: 'calendar',
