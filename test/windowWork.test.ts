@@ -2,6 +2,7 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import { ProductError } from '../src/shared/errors/ProductError.ts'
 import type { MaintenanceDecision } from '../src/shared/records/maintenanceDecisions.ts'
 import type { RoutineOccurrence } from '../src/shared/records/routineOccurrence.ts'
 import { startAgents } from './agents/startAgents.ts'
@@ -139,6 +140,56 @@ test('a run that the application wants to show opens once, from wherever the use
   expect(await findAccessProblems(page)).toEqual([])
   await page.keyboard.press('Escape')
   await dialog.waitFor({ state: 'detached' })
+})
+
+test('a failure and a waiting run are forgotten as soon as they are over', async () => {
+  const table = new AnswerTable(dayAnswers())
+  const { answers } = table
+  const { page } = await openWorkspaceWindow(await makeHome(), { table })
+  const { 'routines.queue': queue } = answers
+  const refuse = () => {
+    throw new ProductError('conflict', 'Not now.')
+  }
+  const refresh = page.getByRole('button', { name: 'Refresh', exact: true })
+
+  await page.getByRole('link', { name: 'Work' }).click()
+  await page.getByRole('tab', { name: 'Queue' }).click()
+  await page.getByRole('heading', { name: /^Queued/ }).waitFor()
+  answers['routines.queue'] = refuse
+  await refresh.click()
+  const isOld = page.getByText('Queue could not be refreshed. Showing the last known status.')
+  await isOld.waitFor()
+  answers['routines.queue'] = queue
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await isOld.waitFor({ state: 'detached' })
+
+  answers['routines.decisions.apply'] = refuse
+  await page.getByRole('tab', { name: /Needs attention/ }).click()
+  await page.getByRole('button', { name: /^Apply all changes/ }).click()
+  const hasChanged = page.getByText('The recommendations changed. Review their latest versions')
+  await hasChanged.waitFor()
+  await refresh.click()
+  await hasChanged.waitFor({ state: 'detached' })
+
+  table.send('routines.progress', {
+    occurrenceId: 'waiting',
+    routineIds: ['memory-review-monthly'],
+    phase: 'waiting-for-network',
+    completed: 0,
+    total: 0,
+    currentStep: 'Routine',
+    message: 'Waiting',
+  })
+  const row = page.getByRole('listitem').filter({ hasText: 'Monthly Memory Review' })
+  await page.getByRole('tab', { name: 'Routines' }).click()
+  await row.getByRole('button', { name: 'Queued' }).waitFor()
+  await page.getByRole('tab', { name: 'History' }).click()
+  await page.getByRole('button', { name: 'Clear history' }).click()
+  await page.getByLabel('Also reset routine tracking').check()
+  await page.getByRole('button', { name: 'Reset tracking' }).click()
+  await page.getByText('Routine tracking reset.').waitFor()
+  await page.getByRole('tab', { name: 'Routines' }).click()
+  await row.getByRole('button', { name: 'Run now' }).waitFor()
 })
 
 test('all recommendations are applied and taken back, except where the user has edited since', async () => {

@@ -66,7 +66,7 @@ function WorkViews() {
   const place = useWorkPlace()
   const overview = useRoutineOverview({ stateIntervalMs: 1000 })
   const { value: known, failure, refresh } = overview
-  const last = useLatestProgress()
+  const [last, forgetLast] = useLatestProgress()
   const actions = useRoutineActions(overview, place.keepRun)
   const batch = useMaintenanceBatch(announceWorkAttention)
   const { tab, chooseTab, openRun, openRoutine } = place
@@ -157,7 +157,11 @@ function WorkViews() {
             onChooseRun={place.chooseRun}
             onForgetRun={place.forgetRun}
             onShowAll={place.showAllHistory}
-            onCleared={refresh}
+            onCleared={() => {
+              // Nobody tells of a waiting run any more that was taken out: its routine would wait for ever.
+              forgetLast()
+              refresh()
+            }}
           />
         )}
       </TabPanel>
@@ -166,7 +170,7 @@ function WorkViews() {
           key={opened.definition.id}
           definition={opened.definition}
           preference={opened.preference}
-          onSaved={refresh}
+          onSaved={actions.showPreference}
           onOpenRun={openRun}
           onClose={() => openRoutine(null)}
         />

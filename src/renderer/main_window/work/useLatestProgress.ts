@@ -6,11 +6,11 @@ import type {
 import { BridgeClient } from '../shell/client/BridgeClient.ts'
 import { isProgressUnfinished, isProgressWaiting } from '../shell/routines/runStatus.ts'
 
-/** Where the run stands that was last heard of, unless it has ended. */
+/** Where the run stands that was last heard of, and the way to forget it. */
 export function useLatestProgress() {
   const [last, setLast] = useState<RoutineProgressEvent | null>(null)
   useEffect(() => BridgeClient.onRoutineProgress(setLast), [])
-  return last
+  return [last, () => setLast(null)] as const
 }
 
 /** The run at work that was last heard of, or else another one. */

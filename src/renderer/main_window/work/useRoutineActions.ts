@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import type { RoutineOccurrence } from '../../../shared/records/routineOccurrence.ts'
-import type { RoutineId } from '../../../shared/records/routines.ts'
+import type { RoutineId, RoutinePreference } from '../../../shared/records/routines.ts'
 import { BridgeClient } from '../shell/client/BridgeClient.ts'
 import { isAlreadyRecoveredConflict } from '../shell/client/bridgeErrors.ts'
 import { useAction } from '../shell/state/useAction.ts'
@@ -32,6 +32,17 @@ export function useRoutineActions(
     onStarted(run.occurrenceId)
   }
 
+  /** Shows what was saved before the next reading does. */
+  const showPreference = (saved: RoutinePreference) => {
+    amend((overview) => ({
+      ...overview,
+      preferences: overview.preferences.map((preference) =>
+        preference.routineId === saved.routineId ? saved : preference,
+      ),
+    }))
+    refresh()
+  }
+
   return {
     /** The routine whose run is being asked for. */
     starting: runs.running,
@@ -56,16 +67,10 @@ export function useRoutineActions(
       }),
     setEnabled(routineId: RoutineId, enabled: boolean) {
       setSwitching({ routineId, enabled })
-      return switches.run(routineId, async () => {
-        const saved = await BridgeClient.updateRoutinePreference({ routineId, enabled })
-        amend((overview) => ({
-          ...overview,
-          preferences: overview.preferences.map((preference) =>
-            preference.routineId === routineId ? saved : preference,
-          ),
-        }))
-        refresh()
-      })
+      return switches.run(routineId, async () =>
+        showPreference(await BridgeClient.updateRoutinePreference({ routineId, enabled })),
+      )
     },
+    showPreference,
   }
 }

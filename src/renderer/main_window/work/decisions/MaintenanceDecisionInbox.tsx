@@ -99,7 +99,10 @@ export function MaintenanceDecisionInbox({ active, batch, onOpenQueue }: Props) 
           batch={batch}
           plan={plan}
           failure={planFailure}
-          onRefresh={changed}
+          onRefresh={() => {
+            batch.forgetFailure()
+            changed()
+          }}
         />
       )}
       {isLoading && <p role="status">{isHandled ? 'Loading…' : 'Loading decisions…'}</p>}

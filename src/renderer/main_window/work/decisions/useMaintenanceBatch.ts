@@ -22,7 +22,7 @@ interface Outcome extends DecisionBatchResult {
  * the way back may be lost by a look at another view.
  */
 export function useMaintenanceBatch(onChanged: () => void) {
-  const { run, running, failure } = useAction<BatchKind>()
+  const { run, running, failure, setFailure } = useAction<BatchKind>()
   const [progress, setProgress] = useState<DecisionBatchProgress | null>(null)
   const [outcome, setOutcome] = useState<Outcome | null>(null)
   const [isConfirmed, setConfirmed] = useState(false)
@@ -64,6 +64,7 @@ export function useMaintenanceBatch(onChanged: () => void) {
     progress,
     outcome,
     failure,
+    forgetFailure: () => setFailure(null),
     isConfirmed,
     confirm: () => setConfirmed(true),
     leftOut,

@@ -44,7 +44,11 @@ function SavedChanges({ occurrenceId }: { occurrenceId: string }) {
   const [place, setPlace] = useState<Place>({ stream: 'batches', cursors: [] })
   const { stream, routineId, cursors } = place
   const cursor = cursors.at(-1)
-  const show = (change: Partial<Place>) => setPlace({ ...place, cursors: [], ...change })
+  const undoing = useAction()
+  const show = (change: Partial<Place>) => {
+    undoing.setFailure(null)
+    setPlace({ ...place, cursors: [], ...change })
+  }
 
   const read = async () => {
     try {
@@ -57,7 +61,6 @@ function SavedChanges({ occurrenceId }: { occurrenceId: string }) {
   }
   const name = JSON.stringify(['saved changes', occurrenceId, place])
   const { value: page, failure, refresh } = useRefreshed(name, read, { stateIntervalMs: 5000 })
-  const undoing = useAction()
   const undo = (token: string) =>
     undoing.run(token, async () => {
       await BridgeClient.undoRoutineHistory(token)

@@ -25,7 +25,7 @@ import { ScheduleFields } from './ScheduleFields.tsx'
 interface Props {
   definition: RoutineDefinition
   preference: RoutinePreference
-  onSaved: () => void
+  onSaved: (preference: RoutinePreference) => void
   onOpenRun: (occurrenceId: string) => void
   onClose: () => void
 }
@@ -51,8 +51,7 @@ export function RoutineDetailDialog({
   const save = () =>
     run('save', async (signal) => {
       const changes = changedFields(before, edited)
-      await BridgeClient.updateRoutinePreference({ routineId: id, ...changes })
-      onSaved()
+      onSaved(await BridgeClient.updateRoutinePreference({ routineId: id, ...changes }))
       if (!signal.aborted) onClose()
     })
   const check = (name: 'catchUpOnStartup' | 'catchUpOnResume' | 'adaptiveRefresh') => ({

@@ -24,7 +24,15 @@ export function RoutineQueue({ isPaused, progress, onOpenRun }: Props) {
   const queue = useRefreshed('routine queue', BridgeClient.routineQueue)
   const { value: view, failure, refresh } = queue
   const reading = useAction()
-  const read = () => reading.run('read', async () => queue.take(await BridgeClient.routineQueue()))
+  const read = () =>
+    reading.run('read', async () => {
+      try {
+        queue.take(await BridgeClient.routineQueue())
+      } catch {
+        // Whatever is wrong shows for as long as the regular reading fails, too.
+        refresh()
+      }
+    })
   useNewPhase(progress, refresh)
 
   const running = (view?.running ?? []).map((run): QueuedRun => ({ run, reason: null }))
@@ -43,7 +51,6 @@ export function RoutineQueue({ isPaused, progress, onOpenRun }: Props) {
     hold.isHeld,
   )
   const isBusy = reading.running !== null
-  const problem = reading.failure ?? failure
   return (
     <section aria-label="Running and queued routines" className={styles.queue}>
       <header className={styles.head}>
@@ -52,14 +59,14 @@ export function RoutineQueue({ isPaused, progress, onOpenRun }: Props) {
           {isBusy ? 'Refreshing…' : 'Refresh'}
         </Button>
       </header>
-      {problem && (
+      {failure && (
         <Notice tone="danger">
           {view
             ? 'Queue could not be refreshed. Showing the last known status.'
             : 'Queue is unavailable. Try refreshing.'}
         </Notice>
       )}
-      {!view && !problem && <p role="status">Loading queue…</p>}
+      {!view && !failure && <p role="status">Loading queue…</p>}
       {view && (
         <div {...hold.area} className={styles.groups}>
           {groups.map(({ name, items }) => (
