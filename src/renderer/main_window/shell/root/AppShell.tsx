@@ -167,6 +167,7 @@ export function AppShell(appearance: AppearanceControls) {
             const search = { conversationId, target: searchMatch?.target ?? null }
             navigate(conversationPath(conversationId), { state: { conversationSearch: search } })
           }}
+          onAsk={ask}
         />
       )}
     </NavRailContext>

@@ -14,6 +14,8 @@ test.each<[Partial<ComponentProps<typeof SourceReviewProgress>>, string[]]>([
     { unit: 'messages', phase: 'collecting', total: 50, reviewedTotal: 0, scopeLabel: 'Inbox' },
     ['Reading · 4 of 50 messages retrieved', 'Inbox'],
   ],
+  [{ scopeLabel: '2027-03-10 – 2027-03-17' }, ['Reading', 'Mar 10 – Mar 17']],
+  [{ scopeLabel: '2027-03-10 Scans' }, ['Reading', '2027-03-10 Scans']],
   [{ unit: 'results', total: 5, reviewedTotal: 1, compact: true }, ['1 email thread reviewed']],
 ])('progress %o reads %o', (props, lines) => {
   const html = renderToStaticMarkup(

@@ -1,6 +1,7 @@
 import type { RoutinePhase, WorkUnit } from '../../../../shared/records/routineProgress.ts'
 import { ProgressLine } from '../elements/ProgressLine.tsx'
 import { countLabel } from '../helpers/countLabel.ts'
+import { formatTime } from '../helpers/formatTime.ts'
 import styles from './SourceReviewProgress.module.css'
 
 interface Props {
@@ -26,7 +27,7 @@ export function SourceReviewProgress(props: Props) {
   const { label, completed, total, scopeLabel, stepLabel, waitingText, compact = false } = props
   const reviewed = reviewedLine(props)
   const message = messageLine(props)
-  const meta = [stepLabel, scopeLabel].filter(Boolean).join(' · ')
+  const meta = [stepLabel, scopeLabel && scopeText(scopeLabel)].filter(Boolean).join(' · ')
   return (
     <div role="status" aria-live="polite" className={styles.progress}>
       {reviewed && <p>{reviewed}</p>}
@@ -36,6 +37,17 @@ export function SourceReviewProgress(props: Props) {
       {!compact && waitingText && <p className={styles.meta}>{waitingText}</p>}
     </div>
   )
+}
+
+/** An account, a folder, or the first and the last day. */
+function scopeText(label: string) {
+  const days = /^\d{4}-\d\d-\d\d – \d{4}-\d\d-\d\d$/.test(label)
+  return days
+    ? label
+        .split(' – ')
+        .map((day) => formatTime(day, 'day'))
+        .join(' – ')
+    : label
 }
 
 function reviewedLine({ reviewedTotal, reviewTargetTotal }: Props) {

@@ -12,6 +12,7 @@ interface Props {
   onClose: () => void
   onSelectMemory: (documentId: string) => void
   onSelectConversation: (conversation: ConversationSummary) => void
+  onAsk: () => void
 }
 
 const scopes = [
@@ -21,7 +22,8 @@ const scopes = [
 ] as const
 
 /** Finds what the user has written or discussed, from anywhere in the window. */
-export function GlobalSearchDialog({ onClose, onSelectMemory, onSelectConversation }: Props) {
+export function GlobalSearchDialog(props: Props) {
+  const { onClose, onSelectMemory, onSelectConversation, onAsk } = props
   const [text, setText] = useState('')
   const [scope, setScope] = useState<SearchScope>('all')
   const [pressedKey, setPressedKey] = useState<string | null>(null)
@@ -100,6 +102,10 @@ export function GlobalSearchDialog({ onClose, onSelectMemory, onSelectConversati
           search={search}
           listRef={list}
           onOpen={open}
+          onAsk={() => {
+            onAsk()
+            onClose()
+          }}
           onLeave={() => field.current?.focus()}
         />
       ) : (

@@ -3,6 +3,7 @@ import type { KeyboardEvent, RefObject } from 'react'
 import { Button } from '../elements/Button.tsx'
 import { EmptyState } from '../elements/EmptyState.tsx'
 import { Notice } from '../elements/Notice.tsx'
+import { useAssistantName } from '../state/useAssistantName.ts'
 import { ConversationResultRow, MemoryResultRow } from './SearchResultRow.tsx'
 import styles from './SearchResults.module.css'
 import type { SearchRow, SearchScope, useSearch } from './useSearch.ts'
@@ -13,6 +14,7 @@ interface Props {
   search: ReturnType<typeof useSearch>
   listRef: RefObject<HTMLUListElement | null>
   onOpen: (row: SearchRow) => void
+  onAsk: () => void
   /** Leads the keyboard back to the text. */
   onLeave: () => void
 }
@@ -23,8 +25,9 @@ const emptyTitles = {
   conversations: 'No matching conversations.',
 }
 
-export function SearchResults({ query, scope, search, listRef, onOpen, onLeave }: Props) {
+export function SearchResults({ query, scope, search, listRef, onOpen, onAsk, onLeave }: Props) {
   const { rows, sources, isSearching, hasMore, isCut } = search
+  const assistantName = useAssistantName()
   const isEmpty = rows.length === 0 && !isSearching && sources.every(({ error }) => !error)
 
   const pressInList = (event: KeyboardEvent) => {
@@ -71,7 +74,15 @@ export function SearchResults({ query, scope, search, listRef, onOpen, onLeave }
             </Notice>
           ),
       )}
-      {isEmpty && <EmptyState icon={<SearchX size={22} />} title={emptyTitles[scope]} />}
+      {isEmpty && (
+        <EmptyState
+          icon={<SearchX size={22} />}
+          title={emptyTitles[scope]}
+          text="Mail, calendar and imported documents are searched when you ask."
+          actionLabel={`Ask ${assistantName}`}
+          onAction={onAsk}
+        />
+      )}
       <ul ref={listRef} aria-label="Search results" onKeyDown={pressInList}>
         {rows.map((row) => (
           // The last results stay in sight while newer ones are on their way, but can't be opened.

@@ -133,6 +133,11 @@ function OnboardingForm(form: FormProps) {
           {primaryLabel(existing !== null, submitting)}
         </Button>
       </div>
+      {!existing && !form.isReturning && (
+        <p className={styles.backup}>
+          Have a Tavrin backup? Save and leave, then restore it in Settings → Data & backup.
+        </p>
+      )}
     </form>
   )
 }
