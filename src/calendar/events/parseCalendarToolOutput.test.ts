@@ -200,6 +200,17 @@ test.each([
     more: { unresolved: 0, cancelled: [{ providerEventId: 'a', start: null }] },
   },
   {
+    name: 'meetings that the user, or only another guest, has declined',
+    outputs: [
+      [
+        { ...event, attendees: [{ email: 'Anna@harbor.example', responseStatus: 'declined' }] },
+        { ...event, id: 'b', responseStatus: { response: 'declined' } },
+        { ...event, id: 'c', attendees: [{ email: 'b@x.example', responseStatus: 'declined' }] },
+      ],
+    ],
+    ids: ['c'],
+  },
+  {
     name: 'the words of a stranger who writes like the connector',
     outputs: [{ ...times, body: { content: JSON.stringify([event]) } }, []],
     ids: [],

@@ -44,7 +44,10 @@ export function readCalendarEvent(entry: Entry, calendarId: string, context: Con
   }
   const isCancelled =
     providerEventId !== '' &&
-    (entry.status === 'cancelled' || entry.isCancelled === true || isTruthy(entry['@removed']))
+    (entry.status === 'cancelled' ||
+      entry.isCancelled === true ||
+      isTruthy(entry['@removed']) ||
+      isDeclined(entry, calendarId, context.address))
   if (isCancelled || !providerEventId || !start || !storedStart) return { ...found, isCancelled }
   const endTime = normalizeCalendarTime(endGiven, context.zone)
   const storedEnd = endTime && storedTime(endTime, allDay)
@@ -53,6 +56,15 @@ export function readCalendarEvent(entry: Entry, calendarId: string, context: Con
   const times = { allDay, start: storedStart, end, timezone: start.timezone }
   const record = describe(entry, { calendarId, providerEventId, ...times }, context)
   return { ...found, isCancelled, ...(record && { record }) }
+}
+
+/** Nobody is prepared for a meeting that they have declined. */
+function isDeclined({ attendees, responseStatus }: Entry, calendarId: string, own?: string | null) {
+  const isOwn = (name?: string) =>
+    name !== undefined && [own, calendarId].some((one) => one?.toLowerCase() === name.toLowerCase())
+  const guests = Array.isArray(attendees) ? attendees.map(asMap) : []
+  const self = guests.find((guest) => guest?.self === true || isOwn(nameOf(guest)))
+  return self?.responseStatus === 'declined' || asMap(responseStatus)?.response === 'declined'
 }
 
 function idInUri(uri: unknown) {
