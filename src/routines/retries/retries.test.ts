@@ -46,7 +46,7 @@ async function openAfterFailure() {
 }
 
 test('what failed is tried again at its time, once', async () => {
-  const { clock, source, store, retries } = await openAfterFailure()
+  const { clock, scheduler, source, store, retries } = await openAfterFailure()
   expect(await retries()).toMatchObject([
     {
       state: 'queued',
@@ -59,6 +59,9 @@ test('what failed is tried again at its time, once', async () => {
   await clock.advance(2 * minute)
   expect(await retries()).toMatchObject([{ state: 'completed' }])
   expect(await store.issues('workspace-1')).toEqual([])
+  await expect(scheduler.retry(source.occurrenceId)).rejects.toThrow(
+    'This work has already recovered. Refresh the issue list.',
+  )
 })
 
 test('the user has a waiting retry brought forward, and what it lacks queued beside it', async () => {

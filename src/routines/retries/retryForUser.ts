@@ -20,7 +20,12 @@ export async function retryForUser(scheduling: Scheduling, occurrenceId: string,
   const failed = (await issues.listForRecovery(workspaceId, source.routineIds)).filter(
     (issue) => issue.occurrenceId === occurrenceId && (!stepId || issue.stepId === stepId),
   )
-  if (failed.length && failed.every(({ recoveryState }) => recoveryState === 'expired')) {
+  if (!failed.length) {
+    // The window knows this sentence, and shows what is left instead of an error.
+    const message = 'This work has already recovered. Refresh the issue list.'
+    throw new ProductError('conflict', message)
+  }
+  if (failed.every(({ recoveryState }) => recoveryState === 'expired')) {
     const message = 'This briefing date has passed. Open Today for the current briefing.'
     throw new ProductError('conflict', message)
   }
