@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path'
 import { Temporal } from 'temporal-polyfill'
 import { expect } from 'vitest'
 import type { LibraryPage } from '../../src/shared/records/library.ts'
+import type { RoutineOccurrence } from '../../src/shared/records/routineOccurrence.ts'
 import type { RoutineId } from '../../src/shared/records/routines.ts'
 import type { Model } from '../agents/model/Model.ts'
 import { load } from '../agents/model/steps.ts'
@@ -28,6 +29,11 @@ const nightly: RoutineId[] = [
   'working-picture',
 ]
 
+/** Only something that hangs takes so long, even on a busy machine. */
+const longestNightMs = 400_000
+
+const idsOf = (runs: RoutineOccurrence[]) => runs.flatMap(({ routineIds }) => routineIds)
+
 /** In 2030, so that each run of the test has the same week. */
 const dates = { Thursday: '2030-05-09', Friday: '2030-05-10', Sunday: '2030-05-12' }
 type Time = `${keyof typeof dates} ${number}:${number}`
@@ -51,7 +57,8 @@ export async function beginDay(provider: 'Claude' | 'ChatGPT') {
   const panel = (name: string) => page.getByRole('region', { name, exact: true })
   const goTo = async (place: string) => {
     const tab = page.getByRole('tab', { name: place })
-    await page.getByRole('link', { name: place, exact: true }).or(tab).click()
+    // A page may lead there, too; the window's own links come first.
+    await page.getByRole('link', { name: place, exact: true }).or(tab).first().click()
   }
   const sees = (text: string) => page.getByText(text).filter({ visible: true }).first().waitFor()
   const introduce = async () => {
@@ -64,6 +71,15 @@ export async function beginDay(provider: 'Claude' | 'ChatGPT') {
     await pressInDialog(page, 'option', name)
     await pressInDialog(page, 'button', 'Choose folder')
   }
+  const untilNone = (look: () => Promise<RoutineId[]>) =>
+    expect.poll(look, { interval: 200, timeout: longestNightMs }).toEqual([])
+  /** Whatever runs while the clock leaps would have no time left. */
+  const finishRoutines = () =>
+    untilNone(async () => {
+      const { running, queued } = await computer.invoke('routines.queue', {})
+      const ready = queued.filter(({ waitingReason }) => waitingReason === 'queued')
+      return idsOf([...running, ...ready.map(({ occurrence }) => occurrence)])
+    })
   const openBackups = async () => {
     await goTo('Settings')
     await page.locator('summary', { hasText: 'Data & backup' }).click()
@@ -97,6 +113,7 @@ export async function beginDay(provider: 'Claude' | 'ChatGPT') {
       const { clock, invoke, setInUse } = computer
       const back = timeOf(time, timezone)
       const night = new Date(back.getTime() - 3_600_000)
+      await finishRoutines()
       await setInUse(false)
       // Somebody is up before her.
       changeMailbox(agents.world, mailbox, (messages) =>
@@ -106,7 +123,7 @@ export async function beginDay(provider: 'Claude' | 'ChatGPT') {
         }),
       )
       await clock.set(night)
-      const missing = async () => {
+      await untilNone(async () => {
         const [{ latestResults }, { running, queued }] = await Promise.all([
           invoke('routines.overview', {}),
           invoke('routines.queue', {}),
@@ -114,10 +131,9 @@ export async function beginDay(provider: 'Claude' | 'ChatGPT') {
         const done = latestResults
           .filter(({ completedAt }) => completedAt && Date.parse(completedAt) >= night.getTime())
           .flatMap(({ routineIds, state }) => (state === 'completed' ? routineIds : []))
-        const left = [...running, ...queued.map(({ occurrence }) => occurrence)]
-        return [...due.filter((id) => !done.includes(id)), ...left.flatMap((one) => one.routineIds)]
-      }
-      await expect.poll(missing, { interval: 500 }).toEqual([])
+        const left = idsOf([...running, ...queued.map(({ occurrence }) => occurrence)])
+        return [...due.filter((id) => !done.includes(id)), ...left]
+      })
       await clock.set(back)
       await setInUse(true)
     },
@@ -125,6 +141,7 @@ export async function beginDay(provider: 'Claude' | 'ChatGPT') {
     /** The laptop was closed meanwhile, and nothing has happened. */
     async wakeUp(time: Time, place: string) {
       timezone = place
+      await finishRoutines()
       await computer.clock.set(timeOf(time, timezone), timezone)
     },
 

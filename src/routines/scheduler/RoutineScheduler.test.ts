@@ -7,6 +7,7 @@ import type { RoutineProgressEvent } from '../../shared/records/routineOverview.
 import { type RoutineId, routineIdSchema } from '../../shared/records/routines.ts'
 import { untilAborted } from '../../shared/untilAborted.ts'
 import { storageError } from '../store/storeError.ts'
+import type { SchedulerNeeds } from './SchedulerNeeds.ts'
 
 const second = 1000
 const minute = 60 * second
@@ -242,8 +243,16 @@ test.each([
   },
 )
 
-test('a turn that has done nothing is not repeated at once', async () => {
-  const { scheduler, clock, execution } = await openScheduler()
+test('a turn that has done nothing is not repeated at once, except after a sleep', async () => {
+  let wakeUp = () => {}
+  const activity: SchedulerNeeds['activity'] = {
+    state: async () => 'idle',
+    onResume(listener) {
+      wakeUp = listener
+      return () => {}
+    },
+  }
+  const { scheduler, clock, execution } = await openScheduler({ needs: { activity } })
   execution.script = async () => ({ state: 'queued' })
   scheduler.start()
   await scheduler.runNow('daily-briefing')
@@ -251,6 +260,9 @@ test('a turn that has done nothing is not repeated at once', async () => {
   expect(execution.turns).toHaveLength(1)
   await clock.advance(2 * second)
   expect(execution.turns).toHaveLength(2)
+  wakeUp()
+  await clock.advance(second)
+  expect(execution.turns).toHaveLength(3)
 })
 
 test('the setup reads mail and calendar side by side, and nothing else beside them', async () => {

@@ -237,7 +237,7 @@ export class RoutineScheduler {
   }
 
   #begin() {
-    const { activity, awake, queue, mode, metrics, demand } = this.#scheduling
+    const { activity, awake, queue, mode, metrics, demand, resting } = this.#scheduling
     // What holds it lets it go on later.
     if (mode !== 'paused') return
     this.#scheduling.mode = 'working'
@@ -245,6 +245,8 @@ export class RoutineScheduler {
     this.#ends.push(
       activity.onResume(() => {
         awake.resumed()
+        // The sleep has used up the time of whatever was under way.
+        resting.clear()
         metrics?.reset()
         demand?.resetActivity()
         queue.requestPass()

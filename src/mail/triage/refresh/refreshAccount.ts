@@ -1,3 +1,4 @@
+import { timeLeft } from '../../../runtime/stages/stageBudgets.ts'
 import { diagnostics } from '../../../shared/diagnostics/DiagnosticsFacade.ts'
 import { isRetryTime } from '../../../shared/errors/isRetryTime.ts'
 import type { MailSourceFailure, SourceFailure } from '../../../shared/errors/sourceFailure.ts'
@@ -58,6 +59,11 @@ async function attempt(
   } catch (error) {
     if (error instanceof RoutineProviderRequired) throw error
     await assertCurrent(turn.request)
+    // Timers don't count a sleep of the computer, or they would have stopped the turn by now.
+    if (timeLeft(turn.request.execution) <= 0) {
+      turn.hasMore = true
+      return
+    }
     failure = classifySourceFailure(error, stage)
     diagnostics.capture('email.triage-issue', error, issueFields(turn, failure))
   }

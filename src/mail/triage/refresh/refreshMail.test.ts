@@ -335,6 +335,21 @@ test('what fails is noted with its reason, and stops nothing else', async () => 
   expect(await account()).toMatchObject({ state: 'ready', recovery: [] })
 })
 
+test('a check goes on after the computer has slept, and nothing has failed', async () => {
+  const { context, clock, judged, play, check, account } = await openTriage()
+  play.found = { threads: mails(1) }
+  const { scan } = context.source
+  context.source.scan = async () => {
+    context.source.scan = scan
+    clock.sleep(8 * hour)
+    throw new RoutineStageError('timeout', 'No time is left.')
+  }
+  const results = await check()
+  expect(results.flatMap(({ failed }) => [...failed])).toEqual([])
+  expect(await account()).toMatchObject({ state: 'ready', recovery: [] })
+  expect(judged).toEqual([['Mail 0']])
+})
+
 test('single pieces of work can be tried again alone', async () => {
   const { scans, judged, play, check, account } = await openTriage()
   const threads = mails(3)

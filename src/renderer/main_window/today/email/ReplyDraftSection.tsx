@@ -70,9 +70,7 @@ export function ReplyDraftSection({ editor, detail: { account, record } }: Props
           />
         </div>
         <div className={styles.foot}>
-          <p role="status" className={styles.news}>
-            {isBusy ? 'Working…' : news}
-          </p>
+          {/* Far from the others: a second press on "Prepare reply" would delete what it has brought. */}
           {body !== '' && (
             <Button
               kind="quiet"
@@ -84,6 +82,9 @@ export function ReplyDraftSection({ editor, detail: { account, record } }: Props
               Clear draft
             </Button>
           )}
+          <p role="status" className={styles.news}>
+            {isBusy ? 'Working…' : news}
+          </p>
           {body !== '' && (
             <Button small onClick={() => editor.copy()}>
               Copy
