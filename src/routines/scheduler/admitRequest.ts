@@ -2,7 +2,9 @@ import { ProductError } from '../../shared/errors/ProductError.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import type { RoutineRequest } from '../../shared/records/routineOverview.ts'
+import { isFreshnessRoutine } from '../../shared/records/routineProgress.ts'
 import { isMemoryReview } from '../../shared/records/routines.ts'
+import { routineTitle } from '../../shared/routines/BuiltInRoutines.ts'
 import { newDispatch } from '../../shared/routines/dispatchTurns.ts'
 import { isAutomaticOccurrence } from '../../shared/routines/occurrenceAdmission.ts'
 import { canMergeOccurrence } from '../schedule/canMergeOccurrence.ts'
@@ -93,11 +95,12 @@ function promote(
 }
 
 function promotionMessage({ routineIds, maintenanceRefresh }: RoutineOccurrence) {
+  const routineId = routineIds[0]!
   if (maintenanceRefresh) return 'Recommendation refresh requested.'
-  if (isMemoryReview(routineIds[0]!)) return 'Memory review requested.'
-  return routineIds[0] === 'memory-tidy-daily'
-    ? 'Memory Health resolution requested.'
-    : 'Email or calendar refresh requested.'
+  if (routineId === 'memory-tidy-daily') return 'Memory Health resolution requested.'
+  return isFreshnessRoutine(routineId)
+    ? 'Email or calendar refresh requested.'
+    : `${routineTitle(routineId)} requested.`
 }
 
 async function admitSetupJob(scheduling: Scheduling, request: RoutineRequest) {

@@ -64,7 +64,6 @@ async function queueDueRun(scheduling: Scheduling, due: DueRun) {
   )
 }
 
-/** What a subject can't tell of its routine counts as no. */
 /** Whether a run ended before its time had really come, while the clock was ahead. */
 function ranAhead({ completedAt }: RoutineOccurrence, { repeated }: Scheduling) {
   if (!completedAt || !repeated) return false
@@ -72,6 +71,7 @@ function ranAhead({ completedAt }: RoutineOccurrence, { repeated }: Scheduling) 
   return endedMs > repeated.since.getTime() && endedMs <= repeated.until.getTime()
 }
 
+/** What a subject can't tell of its routine counts as no. */
 async function those(
   preferences: RoutinePreference[],
   isOne: (preference: RoutinePreference) => Promise<boolean | undefined>,
