@@ -11,6 +11,8 @@ export async function findAccessProblems(page: Page) {
     // does what stands still on a page that is kept out of sight.
     const passing = document
       .getAnimations()
+      // What follows a scrollbar passes only with it.
+      .filter(({ timeline }) => timeline instanceof DocumentTimeline)
       .filter(({ effect }) => effect?.getTiming().iterations !== Number.POSITIVE_INFINITY)
       .filter(({ effect }) => (effect as KeyframeEffect).target?.checkVisibility())
     await Promise.allSettled(passing.map((animation) => animation.finished))

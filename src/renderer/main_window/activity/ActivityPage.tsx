@@ -78,6 +78,7 @@ function ActivityView(props: Props) {
       {failure && (
         <Notice
           tone="danger"
+          className={styles.failure}
           title="Activity could not be read"
           action={
             <Button small onClick={onRetry}>

@@ -1,6 +1,8 @@
+import { ListChecks } from 'lucide-react'
 import { use, useLayoutEffect } from 'react'
 import { BridgeClient } from '../shell/client/BridgeClient.ts'
 import { Button } from '../shell/elements/Button.tsx'
+import { EmptyState } from '../shell/elements/EmptyState.tsx'
 import { FullPage } from '../shell/elements/FullPage.tsx'
 import { LoadingPanel } from '../shell/elements/LoadingPanel.tsx'
 import { loadLate } from '../shell/elements/loadLate.tsx'
@@ -127,7 +129,10 @@ function WorkViews() {
               onReview={() => chooseTab('attention')}
             />
           ) : failure ? (
-            <p className={styles.content}>Routine status is unavailable.</p>
+            <EmptyState
+              icon={<ListChecks size={24} strokeWidth={1.5} />}
+              title="Routine status is unavailable."
+            />
           ) : (
             <LoadingPanel>Loading local routines…</LoadingPanel>
           ))}

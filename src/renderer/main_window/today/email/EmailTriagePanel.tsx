@@ -8,6 +8,7 @@ import type { EmailTriageView } from '../../../../shared/records/emailTriage.ts'
 import { Button } from '../../shell/elements/Button.tsx'
 import { IconButton } from '../../shell/elements/IconButton.tsx'
 import { loadLate } from '../../shell/elements/loadLate.tsx'
+import { Notice } from '../../shell/elements/Notice.tsx'
 import { PageLink } from '../../shell/elements/PageLink.tsx'
 import { ScrollArea } from '../../shell/elements/ScrollArea.tsx'
 import { AppRoutes } from '../../shell/state/AppRoutes.ts'
@@ -22,6 +23,7 @@ import styles from './EmailTriagePanel.module.css'
 import {
   emptyTriageText,
   isMailExpected,
+  isReviewUnderway,
   MailSourceStateMessages,
   triageStatusText,
 } from './emailTexts.ts'
@@ -44,12 +46,11 @@ export function EmailTriagePanel() {
   const [isReviewing, setReviewing] = useState(false)
 
   const failure = dismissal.failure ?? triage.failure
-  const isRunning = occurrence?.state === 'running'
   const hasNothing = triage.isLoaded && view?.items.length === 0 && !failure
   useReportPanelEmpty(hasNothing && !isMailExpected(triage))
 
   if (view?.accounts.length === 0) return <MissingAccounts view={view} failure={failure} />
-  const status = triageStatusText(triage, format)
+  const status = !view && failure ? '' : triageStatusText(triage, format)
   // The panel always shows the present, also beside another day's tasks.
   const isOtherDay = selectedDate !== null && context !== null && selectedDate !== context.localDate
   return (
@@ -58,7 +59,12 @@ export function EmailTriagePanel() {
         <IconButton
           label={triage.isBlocked ? 'Email triage in progress' : 'Refresh email triage'}
           title={status}
-          icon={<RefreshCw size={16} className={isRunning ? styles.turning : undefined} />}
+          icon={
+            <RefreshCw
+              size={16}
+              className={isReviewUnderway(occurrence) ? styles.turning : undefined}
+            />
+          }
           small
           disabled={triage.isBlocked}
           onClick={triage.review}
@@ -89,12 +95,23 @@ export function EmailTriagePanel() {
               <EmptyPanel icon={Mail}>{emptyTriageText({ ...triage, view })}</EmptyPanel>
             )}
           </>
+        ) : failure ? (
+          <Notice
+            tone="danger"
+            action={
+              <Button small onClick={refresh}>
+                Try again
+              </Button>
+            }
+          >
+            {failure}
+          </Notice>
         ) : (
-          !failure && <EmptyPanel icon={Mail}>Loading email…</EmptyPanel>
+          <EmptyPanel icon={Mail}>Loading email…</EmptyPanel>
         )}
       </ScrollArea>
       {/* Below the list, where they move no row. */}
-      {failure && (
+      {view && failure && (
         <p role="alert" className={styles.failure}>
           {failure}
         </p>

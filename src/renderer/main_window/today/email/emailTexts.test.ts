@@ -82,6 +82,13 @@ test.each([
     texts: ['Saving email results…', 'Results appear here as they’re saved.'],
     isExpected: true,
   },
+  {
+    name: 'between two turns of a review',
+    view: makeView([{}]),
+    occurrence: makeRun({ progress }),
+    texts: ['Reviewing email…', 'Results appear here as they’re saved.'],
+    isExpected: true,
+  },
 ])('$name', ({ view, occurrence = null, texts, isExpected = false }) => {
   const triage = { view, occurrence, isInProgress: occurrence !== null }
   const found = [triageStatusText(triage, (time) => time), emptyTriageText(triage)]

@@ -47,6 +47,10 @@ export function triageStatusText(triage: Triage, format: TimeFormat) {
   return checkedAt ? `Checked ${format(checkedAt, 'dayTime')}` : 'Not checked yet'
 }
 
+/** A review goes on in turns, and isn't new between two of them. */
+export const isReviewUnderway = (occurrence: RoutineOccurrence | null) =>
+  occurrence?.state === 'running' || (occurrence?.state === 'queued' && !!occurrence.progress)
+
 function progressText(occurrence: RoutineOccurrence | null) {
   switch (occurrence?.state) {
     case 'running':
@@ -58,7 +62,7 @@ function progressText(occurrence: RoutineOccurrence | null) {
     case 'waiting-for-capacity':
       return 'Queued · waiting for AI'
     default:
-      return 'Email review queued'
+      return isReviewUnderway(occurrence) ? 'Reviewing email…' : 'Email review queued'
   }
 }
 

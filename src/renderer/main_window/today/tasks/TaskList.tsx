@@ -2,6 +2,7 @@ import { ListChecks, Plus } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import type { ObligationView } from '../../../../shared/records/tasks.ts'
 import { Disclosure } from '../../shell/elements/Disclosure.tsx'
+import { EmptyState } from '../../shell/elements/EmptyState.tsx'
 import { HeadButton } from '../../shell/elements/HeadButton.tsx'
 import { IconButton } from '../../shell/elements/IconButton.tsx'
 import type { RowGroup } from '../../shell/elements/keepPlaces.ts'
@@ -70,6 +71,7 @@ export function TaskList({
   const done = groups.find(({ name }) => name === completedGroup)!.items
   const isEmpty = groups.every(({ items }) => items.length === 0)
   const showsEmpty = groups.length === 1 && !hideEmpty
+  const nothing = done.length > 0 ? 'All clear.' : 'No tracked tasks.'
   useReportPanelEmpty(isCompact && isEmpty && !hideEmpty && !isAdding && !notice)
 
   // In a panel, the panel's own heading is above.
@@ -117,12 +119,13 @@ export function TaskList({
             </section>
           ))}
         {renderSuggestions?.(isHeld)}
-        {showsEmpty && (
+        {showsEmpty && isCompact && (
           <div className={styles.empty}>
-            <EmptyPanel icon={ListChecks}>
-              {done.length > 0 ? 'All clear.' : 'No tracked tasks.'}
-            </EmptyPanel>
+            <EmptyPanel icon={ListChecks}>{nothing}</EmptyPanel>
           </div>
+        )}
+        {showsEmpty && !isCompact && (
+          <EmptyState icon={<ListChecks size={24} strokeWidth={1.5} />} title={nothing} />
         )}
         {done.length > 0 && (
           <Disclosure title={`Completed ${done.length}`} className={styles.completed}>

@@ -57,10 +57,10 @@ export function TaskSuggestionRow({ candidate: { candidateId, draft }, onSettled
             ) : settledAs ? (
               <span role="status">{settledAs === 'accept' ? 'Added to Tasks.' : 'Dismissed.'}</span>
             ) : (
-              `Source: ${draft.sources[0]!.label}`
+              // The date stands first, where the buttons never lie over it.
+              `${draft.due ? `Due ${formatTime(draft.due.date, 'date')} · ` : ''}Source: ${draft.sources[0]!.label}`
             )
           }
-          note={draft.due && `Due ${formatTime(draft.due.date, 'date')}`}
         >
           {() =>
             draft.sources.map((source) => (
