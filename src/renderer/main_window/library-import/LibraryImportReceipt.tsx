@@ -2,6 +2,7 @@ import { useState } from 'react'
 import type { LibraryImportBatch } from '../../../shared/records/libraryImports.ts'
 import { Button } from '../shell/elements/Button.tsx'
 import { countLabel } from '../shell/helpers/countLabel.ts'
+import { useAssistantName } from '../shell/state/useAssistantName.ts'
 import styles from './LibraryImport.module.css'
 import { LibraryImportExceptions } from './LibraryImportExceptions.tsx'
 import type { LibraryImport } from './useLibraryImport.ts'
@@ -13,6 +14,7 @@ interface Props {
 
 /** What the latest import has done, and the way back. */
 export function LibraryImportReceipt({ own, batch }: Props) {
+  const assistantName = useAssistantName()
   const [isListed, setListed] = useState(false)
   const { batchId, sourceLabel, state, result, undoAvailable } = batch
   const words = state.replaceAll('-', ' ')
@@ -35,6 +37,9 @@ export function LibraryImportReceipt({ own, batch }: Props) {
             result && '0 exceptions'
           )}
         </p>
+        {state === 'completed' && result && result.importedItems > 0 && (
+          <p>Ask {assistantName} about them in any conversation.</p>
+        )}
       </div>
       <div className={styles.actions}>
         {(state === 'paused' || state === 'failed') && (
