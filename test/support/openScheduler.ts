@@ -5,6 +5,7 @@ import type { RoutineRecovery } from '../../src/routines/RoutineRecovery.ts'
 import { RoutineScheduler } from '../../src/routines/scheduler/RoutineScheduler.ts'
 import type { SchedulerNeeds } from '../../src/routines/scheduler/SchedulerNeeds.ts'
 import type { RoutineStore } from '../../src/shared/node/routineStore/RoutineStoreOperations.ts'
+import { expireBriefingTargets } from '../../src/shared/routines/narrowIssueTargets.ts'
 import { openRoutineStore } from './openRoutineStore.ts'
 import { ScriptedExecution } from './ScriptedExecution.ts'
 import { TestClock } from './TestClock.ts'
@@ -60,7 +61,12 @@ export async function openScheduler(options: Options = {}) {
     clock,
     timeZone: () => surroundings.timeZone,
     store,
-    issues: { listForRecovery: (workspaceId) => store.issues(workspaceId) },
+    issues: {
+      async listForRecovery(workspaceId) {
+        const today = clock.now().toISOString().slice(0, 10)
+        return expireBriefingTargets(await store.issues(workspaceId), today)
+      },
+    },
     storage: { ensure: async () => true, require: async () => {} },
     execution: execute?.({ store, clock }) ?? execution,
     recovery,

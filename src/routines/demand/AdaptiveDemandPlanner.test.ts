@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { openScheduler } from '../../../test/support/openScheduler.ts'
+import { makeStepReceipt } from '../../../test/support/routineRuns.ts'
 import { TestClock } from '../../../test/support/TestClock.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
@@ -100,6 +101,25 @@ test('a meeting gets its briefing in the hour before it, and another when it has
   surroundings.meetings = [{ ...meeting, revision: 'b' }]
   await clock.advance(minute)
   expect(demanded('daily-briefing')).toHaveLength(2)
+})
+
+test('a briefing that failed for an earlier day keeps no meeting from getting its own', async () => {
+  const { clock, demanded, execution, scheduler, surroundings, minutesAgo } = await openDemand()
+  const { script } = execution
+  execution.script = async () => {
+    const completedAt = minutesAgo(0)
+    const failedTargetIds = ['2030-04-30']
+    const receipt = { outcome: 'failed', failedTargetIds, completedAt } as const
+    const stepReceipts = [makeStepReceipt('daily-briefing', receipt)]
+    return { state: 'failed', completedAt, stepReceipts }
+  }
+  await scheduler.runNow('daily-briefing', ['2030-04-30'])
+  await clock.advance(minute)
+  execution.script = script
+  const startsAt = '2030-05-01T09:00:00Z'
+  surroundings.meetings = [{ localDate: '2030-05-01', startsAt, revision: 'a' }]
+  await clock.advance(minute)
+  expect(demanded('daily-briefing')).toMatchObject([{ targetIds: ['2030-05-01'] }])
 })
 
 test.each([

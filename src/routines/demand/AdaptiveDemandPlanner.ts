@@ -69,7 +69,7 @@ export class AdaptiveDemandPlanner {
       const profile = await this.#bind(situation, preference)
       if (!profile) continue
       const issues = await situation.readIssues()
-      const own = issuesOf(issues, routineId, profile).filter(isOpen)
+      const own = issuesOf(issues, routineId, profile)
       const runs = runsOf(active, routineId, profile)
       if (own.length + runs.length === 0) continue
       const inspection = await this.#inspect(routineId, profile, now)
@@ -80,7 +80,7 @@ export class AdaptiveDemandPlanner {
     }
     if (briefing && meetings.length > 0) {
       const issues = await situation.readIssues()
-      const own = issuesOf(issues, 'daily-briefing', briefing.profile).filter(isOpen)
+      const own = issuesOf(issues, 'daily-briefing', briefing.profile)
       const runs = runsOf(active, 'daily-briefing', briefing.profile)
       found.push(...this.#impacts.ofMeetings(meetings, { ...briefing, issues: own, runs }))
     }
@@ -176,8 +176,6 @@ function issuesOf(issues: DemandIssue[], routineId: RoutineId, profile: RunProfi
     (issue) => issue.routineId === routineId && sameRuntimeAccount(profile, issue.requestedProfile),
   )
 }
-
-const isOpen = ({ recoveryState }: DemandIssue) => recoveryState !== 'expired'
 
 function runsOf(active: RoutineOccurrence[], routineId: RoutineId, profile: RunProfile) {
   return active.filter(

@@ -1,3 +1,4 @@
+import { isBeyondRecovery } from '../../shared/routines/automaticRetries.ts'
 import type { DemandIssue, DemandSituation, PlannedDemand } from '../demand/Demand.ts'
 import { newRun } from './newRun.ts'
 import type { Scheduling } from './Scheduling.ts'
@@ -35,7 +36,8 @@ export async function readDemandIssues({
   const found = await issues.listForRecovery(workspaceId, [...routines])
   return Promise.all(
     found
-      .filter(({ stepId }) => stepId !== 'queued-demand')
+      // A briefing that failed for a day that is over holds back no other.
+      .filter((issue) => issue.stepId !== 'queued-demand' && !isBeyondRecovery(issue))
       .map(async (issue) => {
         const run = await store.occurrence(issue.occurrenceId)
         return { ...issue, requestedProfile: run?.requestedProfile ?? null }
