@@ -135,9 +135,7 @@ test('a backup is made and restored, and a damaged one is refused', async () => 
   await pressInDialog(page, 'button', 'Choose folder')
   await pressInDialog(page, 'button', 'Save')
   // The history of the routines is that of the backup, also in the workspace as it was.
-  const told = page.getByText(
-    /restored into .* What your routines did after .* is no longer listed/,
-  )
+  const told = page.getByText(/restored into .* Work lists what your routines did until /)
   await told.waitFor()
   expect((await told.boundingBox())!.y).toBeLessThan(900)
 

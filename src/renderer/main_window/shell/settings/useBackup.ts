@@ -115,7 +115,7 @@ export function useBackup() {
 /** Their results lie outside the workspace's folder, so the earlier one hasn't kept them either. */
 function tellRoutines(from: string | null) {
   if (!from) return ''
-  return ` What your routines did after ${formatTime(from, 'dateTime')} is no longer listed under Work.`
+  return ` Work lists what your routines did until ${formatTime(from, 'dateTime')}.`
 }
 
 type FolderKind = Parameters<typeof BridgeClient.chooseBackupDestination>[0]

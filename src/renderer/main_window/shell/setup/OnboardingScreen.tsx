@@ -135,7 +135,7 @@ function OnboardingForm(form: FormProps) {
       </div>
       {!existing && !form.isReturning && (
         <p className={styles.backup}>
-          Have a Tavrin backup? Save and leave, then restore it in Settings → Data & backup.
+          Have a Tavrin backup? Choose your AI next, save and leave, and restore it in Settings.
         </p>
       )}
     </form>
