@@ -26,7 +26,7 @@ const emptyTitles = {
 }
 
 export function SearchResults({ query, scope, search, listRef, onOpen, onAsk, onLeave }: Props) {
-  const { rows, sources, isSearching, hasMore, isCut } = search
+  const { rows, sources, isSearching, hasMore, cutSources } = search
   const assistantName = useAssistantName()
   const isEmpty = rows.length === 0 && !isSearching && sources.every(({ error }) => !error)
 
@@ -104,11 +104,12 @@ export function SearchResults({ query, scope, search, listRef, onOpen, onAsk, on
           More results
         </Button>
       )}
-      {isCut && (
-        <p className={styles.limit}>
-          Showing the first 200 matches. Refine your search to narrow the results.
+      {cutSources.map(({ noun, results }) => (
+        <p key={noun} className={styles.limit}>
+          Showing the first {results.length} {noun} matches. Refine your search to narrow the
+          results.
         </p>
-      )}
+      ))}
     </div>
   )
 }

@@ -3,10 +3,15 @@ import { describeBridgeError } from '../client/bridgeErrors.ts'
 
 const restMilliseconds = 120
 
-interface Answer<Result> {
+interface Found<Result> {
+  results: Result[]
+  /** There are more than one search finds. */
+  isCut: boolean
+}
+
+interface Answer<Result> extends Found<Result> {
   query: string
   attempt: number
-  results: Result[]
   error: string | null
 }
 
@@ -17,20 +22,27 @@ interface Answer<Result> {
  */
 export function useRestedSearch<Result>(
   query: string,
-  find: (text: string, signal: AbortSignal) => Promise<Result[]>,
+  find: (text: string, signal: AbortSignal) => Promise<Found<Result>>,
 ) {
-  const noAnswer: Answer<Result> = { query: '', attempt: 0, results: [], error: null }
+  const noAnswer: Answer<Result> = {
+    query: '',
+    attempt: 0,
+    results: [],
+    isCut: false,
+    error: null,
+  }
   const [answer, setAnswer] = useState(noAnswer)
   const [attempt, setAttempt] = useState(0)
 
   const search = useEffectEvent(async (signal: AbortSignal) => {
-    let found: Pick<Answer<Result>, 'results' | 'error'>
+    let next: Answer<Result>
     try {
-      found = { results: await find(query, signal), error: null }
+      next = { ...(await find(query, signal)), query, attempt, error: null }
     } catch (error) {
-      found = { results: [], error: describeBridgeError(error, 'Search could not be completed.') }
+      const problem = describeBridgeError(error, 'Search could not be completed.')
+      next = { ...noAnswer, query, attempt, error: problem }
     }
-    if (!signal.aborted) setAnswer({ ...found, query, attempt })
+    if (!signal.aborted) setAnswer(next)
   })
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each attempt is another search.
@@ -46,6 +58,7 @@ export function useRestedSearch<Result>(
 
   return {
     results: answer.results,
+    isCut: answer.isCut,
     error: answer.error,
     isSearching: query !== '' && (answer.query !== query || answer.attempt !== attempt),
     retry: () => setAttempt(attempt + 1),

@@ -14,7 +14,7 @@ export type SearchRow = { key: string; isOld: boolean } & (
 /** Of each source, so that both are in sight. */
 const firstRows = { all: 8, memory: 20, conversations: 20 }
 const moreRows = 20
-/** The most that one search finds in a source. */
+/** The most that one search finds in the memory; of conversations, half as many in each place. */
 const searchLimit = 200
 
 /**
@@ -25,8 +25,8 @@ export function useSearch(query: string, scope: SearchScope) {
   const memory = useRestedSearch(query, findMemory)
   const conversations = useRestedSearch(query, findConversations)
   const sources = [
-    { name: 'Memory', scope: 'memory', ...memory },
-    { name: 'Conversations', scope: 'conversations', ...conversations },
+    { name: 'Memory', noun: 'memory', scope: 'memory', ...memory },
+    { name: 'Conversations', noun: 'conversation', scope: 'conversations', ...conversations },
   ].filter((source) => scope === 'all' || scope === source.scope)
 
   const view = `${scope} ${query}`
@@ -53,21 +53,30 @@ export function useSearch(query: string, scope: SearchScope) {
     sources,
     isSearching: sources.some(({ isSearching }) => isSearching),
     hasMore: sources.some(({ results }) => results.length > shown),
-    isCut: sources.some(({ results }) => results.length >= searchLimit && shown >= searchLimit),
+    /** Those of which all that was found is in sight, though there is more. */
+    cutSources: sources.filter(({ isCut, results }) => isCut && results.length <= shown),
     showMore: () => setMore({ view, rows: addedRows + moreRows }),
   }
 }
 
-function findMemory(text: string) {
+async function findMemory(text: string) {
   // Best first: the newest of all documents that share a word with the text is rarely the one meant.
-  return BridgeClient.searchMemory({ text, limit: searchLimit, sort: 'relevance' })
+  const query = { text, limit: searchLimit, sort: 'relevance' } as const
+  const results = await BridgeClient.searchMemory(query)
+  return { results, isCut: results.length === searchLimit }
 }
 
 async function findConversations(text: string, signal: AbortSignal) {
   const find = (scope: 'active' | 'archived') =>
-    BridgeClient.listConversations({ text, scope, limit: searchLimit / 2 }, signal)
+    BridgeClient.listConversations(
+      { text, scope, limit: searchLimit / 2, prioritizePinned: false },
+      signal,
+    )
   const pages = await Promise.all([find('active'), find('archived')])
-  return pages
-    .flatMap(({ items }) => items)
-    .sort((a, b) => Date.parse(b.updatedAt) - Date.parse(a.updatedAt))
+  return {
+    results: pages
+      .flatMap(({ items }) => items)
+      .sort((a, b) => Date.parse(b.updatedAt) - Date.parse(a.updatedAt)),
+    isCut: pages.some(({ nextCursor }) => nextCursor !== null),
+  }
 }
