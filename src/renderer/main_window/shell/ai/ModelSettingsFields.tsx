@@ -44,6 +44,7 @@ export function ModelSettingsFields({
       />
       <OptionalChoice
         label="Model"
+        ariaLabel={`${label} model`}
         value={model?.id ?? modelId}
         options={catalog?.models ?? []}
         isLoading={isLoading}
@@ -52,6 +53,7 @@ export function ModelSettingsFields({
       />
       <OptionalChoice
         label="Thinking effort"
+        ariaLabel={`${label} thinking effort`}
         value={reasoningOptionId}
         options={reasoning}
         isLoading={isLoading}
@@ -69,6 +71,7 @@ export function ModelSettingsFields({
 
 interface ChoiceProps {
   label: string
+  ariaLabel: string
   value: string | null
   options: readonly { id: string; displayName: string }[]
   isLoading: boolean
@@ -77,13 +80,13 @@ interface ChoiceProps {
 }
 
 /** Something that may be left to the provider. What is gone stays chosen until the user changes it. */
-function OptionalChoice({ label, value, options, isLoading, disabled, onChange }: ChoiceProps) {
+function OptionalChoice({ value, options, isLoading, disabled, onChange, ...labels }: ChoiceProps) {
   const known = options.map(({ id, displayName }) => ({ value: id, label: displayName }))
   const isGone = value !== null && !known.some((option) => option.value === value)
   const gone = { value: value ?? '', label: isLoading ? `${value}` : `${value} · unavailable` }
   return (
     <Picker
-      label={label}
+      {...labels}
       value={value ?? ''}
       options={[{ value: '', label: 'Automatic' }, ...(isGone ? [gone] : []), ...known]}
       disabled={disabled || isLoading}

@@ -15,6 +15,8 @@ interface Props<Value extends string> extends FieldTexts {
   options: readonly PickerOption<Value>[]
   value: Value
   disabled?: boolean
+  /** Tells it from others with the same label to whoever doesn't see what it belongs to. */
+  ariaLabel?: string
   onChange: (value: Value) => void
 }
 
@@ -29,6 +31,7 @@ export function Picker<Value extends string>({
   options,
   value,
   disabled,
+  ariaLabel,
   onChange,
   ...texts
 }: Props<Value>) {
@@ -42,6 +45,7 @@ export function Picker<Value extends string>({
             role="combobox"
             {...control}
             {...button}
+            aria-label={ariaLabel}
             aria-expanded={isOpen}
             className={joinClasses(control.className, styles.picker)}
             disabled={disabled}
@@ -54,7 +58,7 @@ export function Picker<Value extends string>({
       {isOpen && (
         <PickerList
           place={place}
-          label={texts.label}
+          label={ariaLabel ?? texts.label}
           options={options}
           value={value}
           onChange={(next) => onChange(next as Value)}
