@@ -1,3 +1,4 @@
+import { CoalescedReader, WorkRefreshError } from '../../shared/CoalescedReader.ts'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { RoutineOverview } from '../../shared/records/routineOverview.ts'
@@ -70,17 +71,23 @@ export function registerRoutineChannels(
   registerDecisionChannels(register, shell)
 }
 
+/** Recommendations rest on documents, whose disk may be slow: the routines are shown without them then. */
+const decisionReads = new CoalescedReader(4_000)
+
 async function readOverview(opening: WorkspaceOpening): Promise<RoutineOverview> {
   const { client, scheduler } = opening.require('routines')
   const { workspaceId } = opening.manifest
-  const readCount = readReadyDecisions(opening).then(
-    ({ length }) => length,
-    (failure) => {
-      // The rest can be shown without it.
-      if (!opening.signal.aborted) diagnostics.capture('storage.failed', failure)
-      return null
-    },
-  )
+  const readCount = decisionReads
+    .read(workspaceId, () => readReadyDecisions(opening))
+    .then(
+      ({ length }) => length,
+      (failure) => {
+        // The rest can be shown without it.
+        const isLate = failure instanceof WorkRefreshError
+        if (!isLate && !opening.signal.aborted) diagnostics.capture('storage.failed', failure)
+        return null
+      },
+    )
   const [preferences, nextOccurrences, active, latestResults, issues, policy] = await Promise.all([
     scheduler.preferences(),
     scheduler.nextOccurrences(),
