@@ -26,7 +26,7 @@ function said(words: RegExp, does: (model: Model) => unknown): Rule {
 }
 
 /** Without what is attached: files, or the earlier turns when a conversation begins a new session. */
-const newWords = (prompt: string) => prompt.replace(/\s*<tavrin_context .*/s, '')
+const newWords = (prompt: string) => prompt.replace(/\s*<(tavrin|untrusted)_context .*/s, '')
 
 function showStyle() {
   return 'I would move the launch by two weeks and tell the customer today. That keeps the test, and they hear it from us first. Shall I draft the message?'
