@@ -70,6 +70,16 @@ test('conversations are found, renamed, filed and thrown away from the keyboard'
   await page.getByText('2 selected').waitFor()
   await all.getByRole('button', { name: 'Archive', exact: true }).press('Enter')
   await all.getByRole('heading', { name: 'No conversations' }).waitFor()
+  // What isn't here may be in the archive.
+  await all.getByRole('searchbox', { name: 'Search all conversations' }).fill('lease')
+  await all.getByRole('heading', { name: 'No matching conversations' }).waitFor()
   await all.getByText('Archive', { exact: true }).click()
-  await expect.poll(() => rows(all).count()).toBe(3)
+  await expect.poll(() => titles(all)).toBe('The lease')
+
+  // Nothing can be written there, but whoever asks wants to write.
+  await rows(all).getByRole('button', { name: /The lease/ }).first().press('Enter')
+  await page.getByRole('heading', { name: 'The lease', level: 1 }).waitFor()
+  await page.getByRole('button', { name: 'Ask Tavrin' }).press('Enter')
+  await page.getByRole('heading', { name: 'New conversation', level: 1 }).waitFor()
+  await page.getByRole('textbox', { name: 'Message' }).and(page.locator(':focus')).waitFor()
 })

@@ -67,15 +67,18 @@ export class ConversationController {
     focusComposer,
   }: ConversationErrand) {
     const { library, priorities, message } = this
+    if (focusComposer) {
+      library.stopBrowsing()
+      // Nothing can be written in the archive or the trash.
+      this.showScope('active')
+    }
     if (workingPictureConversation) {
       this.startNew()
       void priorities.open()
     }
     if (emailThreadId) message.begin('Help me with this email.', emailThreadId)
     if (calendarPrompt) message.begin(calendarPrompt)
-    if (!focusComposer) return
-    library.stopBrowsing()
-    message.focus()
+    if (focusComposer) message.focus()
   }
 
   /** Follows the application until the answer is called. */

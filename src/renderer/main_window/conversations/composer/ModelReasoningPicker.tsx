@@ -68,7 +68,7 @@ export function ModelReasoningPicker({ disabled }: { disabled: boolean }) {
       {reasoning.length > 0 && (
         <Picker
           label="Reasoning"
-          hint={`Available with ${model ? model.displayName : 'the provider default'}`}
+          hint={`Available ${model ? `for ${model.displayName}` : 'with the provider default'}`}
           options={[
             automatic,
             ...reasoning.map(({ id, displayName }) => ({ value: id, label: displayName })),

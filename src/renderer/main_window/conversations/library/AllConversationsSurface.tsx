@@ -73,7 +73,8 @@ export function AllConversationsSurface() {
             label="Conversation scope"
             options={scopes}
             value={scope}
-            onChange={(next) => library.show(next)}
+            // What isn't found in one of them is looked for in the next.
+            onChange={(next) => library.show(next, search)}
           />
           <Selection />
         </div>

@@ -113,7 +113,9 @@ export function ConversationFilterMenu({ isInRail = false }: { isInRail?: boolea
         kind="quiet"
         onClick={() => {
           void library.arrange(defaultPreferences)
-          if (isInRail) controller.showScope('active')
+          if (!isInRail) return
+          controller.showScope('active')
+          library.search('')
         }}
       >
         Reset to defaults

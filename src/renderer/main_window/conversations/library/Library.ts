@@ -82,8 +82,8 @@ export class Library {
     this.#transcript = transcript
   }
 
-  show(scope: ConversationListScope) {
-    this.use.setState({ scope, search: '', selection: new Set() })
+  show(scope: ConversationListScope, search = '') {
+    this.use.setState({ scope, search, selection: new Set() })
     this.#loadAfter(restDelay)
   }
 
