@@ -77,7 +77,10 @@ test('conversations are found, renamed, filed and thrown away from the keyboard'
   await expect.poll(() => titles(all)).toBe('The lease')
 
   // Nothing can be written there, but whoever asks wants to write.
-  await rows(all).getByRole('button', { name: /The lease/ }).first().press('Enter')
+  await rows(all)
+    .getByRole('button', { name: /The lease/ })
+    .first()
+    .press('Enter')
   await page.getByRole('heading', { name: 'The lease', level: 1 }).waitFor()
   await page.getByRole('button', { name: 'Ask Tavrin' }).press('Enter')
   await page.getByRole('heading', { name: 'New conversation', level: 1 }).waitFor()
