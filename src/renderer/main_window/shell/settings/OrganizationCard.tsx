@@ -9,7 +9,6 @@ import { TextArea } from '../elements/TextArea.tsx'
 import { TextField } from '../elements/TextField.tsx'
 import { titleCaseSlug } from '../helpers/titleCaseSlug.ts'
 import { CollectionColors, memoryKindLabel, StandardMemoryKinds } from '../memory/memoryKinds.ts'
-
 import { changeRole, readFolderPaths, readTags } from './editCollections.ts'
 import styles from './OrganizationCard.module.css'
 
