@@ -32,6 +32,8 @@ export function ConversationRow({ conversation, detail }: Props) {
   // The page keeps its conversation while the user is on another one.
   const isShown = useLocation().pathname === AppRoutes.conversations && isOpen
   const isChanging = library.use((state) => state.changing === conversationId)
+  // Otherwise the rail has a heading for those that are pinned.
+  const isUngrouped = library.use((state) => state.preferences.groupBy === 'none')
   const runId = useAppStore(
     (store) =>
       findActiveRunForConversation(store.activeConversationRuns, conversationId)?.runId ?? null,
@@ -81,7 +83,7 @@ export function ConversationRow({ conversation, detail }: Props) {
           <strong title={title}>{title}</strong>
           {detail && <small>{detail}</small>}
         </span>
-        {pinnedAt && detail && <Pin size={14} role="img" aria-label="Pinned" />}
+        {pinnedAt && (detail || isUngrouped) && <Pin size={14} role="img" aria-label="Pinned" />}
       </button>
       <Menu
         label={`Actions for ${title}`}

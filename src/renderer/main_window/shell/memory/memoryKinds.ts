@@ -13,7 +13,7 @@ const kinds: Record<MemoryKind, { label: string; role: string; description: stri
   instruction: {
     label: 'Instruction',
     role: 'The operating center',
-    description: 'How Tavrin works, writes, routes, and exercises authority.',
+    description: 'How the Tavrin works, writes, routes, and exercises authority.',
   },
   person: {
     label: 'Person',
