@@ -147,7 +147,11 @@ export class FindingReview {
       this.#judgments.set(findingFingerprint, open)
       if (fault) this.#failures.set(findingFingerprint, { findingFingerprint, ...fault })
     }
-    let pass = this.#passes.list.findLast((one) => one.expandedFinding === findingFingerprint)
+    let pass = this.#passes.list.findLast(
+      (one) =>
+        one.expandedFinding === findingFingerprint &&
+        !parseAdjudicationOutput(one, [finding], this.#request).failures.size,
+    )
     if (!pass) {
       const { signal } = this.#request
       const hasTime = timeLeft(this.#request) >= AgentRunBudgets.health.timeoutMs

@@ -143,3 +143,29 @@ test('only the tasks change a task, and take that back', async () => {
     ['task', 'd'.repeat(64), { due: null }],
   ])
 })
+
+test('a task that changed after it was dismissed is not opened again', async () => {
+  const { applier, memory, ports, recommend, read, write } = await openApplier()
+  const decision = await recommend('task', (expectedRevision) => [
+    { type: 'trash', documentId: 'task', expectedRevision },
+  ])
+  const reopened: string[] = []
+  const unused = () => Promise.reject(new Error('Not asked for.'))
+  ports.tasks = {
+    update: unused,
+    async dismiss(id) {
+      await write('Notes/Task.md', `${await read('Notes/Task.md')}Dismissed.\n`)
+      await memory.rebuildDerivedState()
+      return { revision: (await memory.read(id)).revision }
+    },
+    async reopen(id, revision) {
+      reopened.push(id)
+      return { revision }
+    },
+  }
+  const { decision: accepted } = await applier.apply(decision)
+  await write('Notes/Task.md', `${await read('Notes/Task.md')}Edited.\n`)
+  await memory.rebuildDerivedState()
+  await expect(applier.undo(accepted)).rejects.toThrow('The task changed after it was dismissed.')
+  expect(reopened).toEqual([])
+})

@@ -3,7 +3,6 @@ import type {
   DecisionBatchProgress,
   DecisionBatchRequest,
   DecisionBatchResult,
-  DecisionRef,
   MaintenanceDecision,
   ProposedOperation,
 } from '../../shared/records/maintenanceDecisions.ts'
@@ -61,8 +60,10 @@ export class MaintenanceDecisionApplier {
       try {
         return { decision: await accept(made) }
       } catch (failure) {
-        await restoreTask(made, ports.tasks).catch(() => {
-          const message = 'The task update may remain. Review it before trying again.'
+        await restoreTask(made, ports.tasks, memory).catch(() => {
+          const message = made.resolutionTaskDismissal
+            ? 'The task may still be dismissed. Review it in Today → Tasks before trying again.'
+            : 'The task update may remain. Review it before trying again.'
           throw new ProductError('uncertain-outcome', message, {}, { cause: failure })
         })
         throw failure
@@ -82,7 +83,7 @@ export class MaintenanceDecisionApplier {
       await this.announceChoice(decision)
       let note: string | undefined
       if (decision.undoTokens.length) note = await this.#takeBack(decision.undoTokens)
-      else await restoreTask(decision, ports.tasks)
+      else await restoreTask(decision, ports.tasks, memory)
       try {
         return { decision: await store.markUndone(decision, note), note }
       } catch (failure) {
@@ -103,20 +104,17 @@ export class MaintenanceDecisionApplier {
   }
 
   applyBatch(request: DecisionBatchRequest) {
-    return this.#runBatch(request, 'applied', request.decisions, (one) => this.apply(one))
+    return this.#runBatch(request, 'applied', (one) => this.apply(one))
   }
 
-  /** The last first, as later changes may rest on earlier ones. */
   undoBatch(request: DecisionBatchRequest) {
-    const latestFirst = request.decisions.toReversed()
-    return this.#runBatch(request, 'undone', latestFirst, (one) => this.undo(one))
+    return this.#runBatch(request, 'undone', (one) => this.undo(one))
   }
 
   /** One that can't be carried out stops no other. */
   async #runBatch(
-    { batchId, workspaceId }: DecisionBatchRequest,
+    { batchId, workspaceId, decisions }: DecisionBatchRequest,
     outcome: 'applied' | 'undone',
-    decisions: DecisionRef[],
     carryOut: (decision: MaintenanceDecision) => Promise<Carried>,
   ): Promise<DecisionBatchResult> {
     const { announce, store } = this.#needs
@@ -125,6 +123,8 @@ export class MaintenanceDecisionApplier {
       throw new ProductError('conflict', message)
     }
     const asked = [...new Map(decisions.map((one) => [one.decisionId, one])).values()]
+    // Later changes may rest on earlier ones.
+    if (outcome === 'undone') asked.reverse()
     const items: DecisionBatchResult['items'] = []
     const tell = () => announce({ batchId, completed: items.length, total: asked.length })
     tell()

@@ -36,7 +36,10 @@ export async function findTaskChange(
   if (!operation || others.length) throw unsupportedError()
   const task = readTask(document)
   if (task?.state !== 'open' || document.revision !== operation.expectedRevision) {
-    const message = 'This task changed. Refresh the recommendation before applying it.'
+    const message =
+      operation.type === 'trash'
+        ? 'This task changed or is no longer open. Review its current state before applying this recommendation.'
+        : 'This task changed. Refresh the recommendation before applying it.'
     throw new ProductError('conflict', message)
   }
   const changed = { taskId: task.obligationId, revision: document.revision }
@@ -69,7 +72,9 @@ export async function changeTask(
     const document = await memory.read(obligationId).catch(() => undefined)
     if (document?.revision === expected) throw failure
     const message =
-      'The task may have changed. Review it before retrying; this recommendation is still pending.'
+      change.type === 'dismiss'
+        ? 'The task may have changed. Review it in Today → Tasks before retrying; its recommendation has not been marked applied.'
+        : 'The task may have changed. Review it before retrying; this recommendation is still pending.'
     throw new ProductError('uncertain-outcome', message, {}, { cause: failure })
   }
 }
@@ -78,9 +83,19 @@ export async function changeTask(
 export async function restoreTask(
   { resolutionTaskDismissal: dismissal, resolutionTaskUpdate: update }: Partial<Resolution>,
   controls: TaskControls | undefined,
+  memory: DocumentReader,
 ) {
   const tasks = requireControls(controls)
-  if (dismissal) await tasks.reopen(dismissal.obligationId, dismissal.revision)
+  if (dismissal) {
+    const { obligationId, revision } = dismissal
+    // A task that the user has opened again would be taken for one that this did.
+    if ((await memory.read(obligationId)).revision !== revision) {
+      const message =
+        'The task changed after it was dismissed. Review it in Today → Tasks instead of undoing over newer changes.'
+      throw new ProductError('conflict', message)
+    }
+    await tasks.reopen(obligationId, revision)
+  }
   if (update) await tasks.update(update.obligationId, update.revision, update.before)
 }
 

@@ -10,6 +10,7 @@ const documents = {
   'Notes/Task.md': '---\nid: task\nrecordRole: obligation\n---\n\n# Task\n',
   'Notes/Plan.md': '---\nid: plan\nworkingPicture: true\nrecordRole: planning\n---\n\n# Plan\n',
   'Journal/Day.md': '---\nid: day\ntype: journal\n---\n\n# Day\n',
+  'Meetings/Review.md': '---\nid: review\ntype: meeting\nstatus: Finalized\n---\n\n# Review\n',
 }
 const names = { harbor: 'Notes/Harbor.md', quay: 'Notes/Quay.md', day: 'Journal/Day.md' }
 
@@ -67,6 +68,11 @@ const refused: { name: string; change: Change; says: string }[] = [
     name: 'a journal',
     change: { type: 'update-fields', documentId: 'day', fields: closed },
     says: 'accepts maintenance addenda only',
+  },
+  {
+    name: 'a finalized meeting',
+    change: { type: 'update-fields', documentId: 'review', fields: closed },
+    says: 'Finalized Meeting memory accepts maintenance addenda only',
   },
   {
     name: 'a place outside of the memory',

@@ -65,7 +65,9 @@ export async function checkProposal(
   const isAddition = operation.type === 'append-addendum'
   if (kind === 'journal' && !isAddition)
     throw refusal('Journal memory accepts maintenance addenda only')
-  if (isFinalizedMeeting(kind, frontmatter) && !isAddition)
+  // However the user writes it: nobody looks over a review's shoulder.
+  const status = String(frontmatter.status).toLowerCase()
+  if (isFinalizedMeeting(kind, { ...frontmatter, status }) && !isAddition)
     throw refusal('Finalized Meeting memory accepts maintenance addenda only')
   if (operation.type === 'link') assertMayAlter(await memory.read(operation.targetDocumentId))
   if (operation.type === 'move' && !isControlledPath(operation.destination))
