@@ -58,9 +58,13 @@ test('a briefing is asked for once, followed, and there when its run has ended',
       completed: 1,
       routineIds: ['daily-briefing'],
     })
-  tell('own', '4 of 9 read', 'reviewing')
-  tell('another', 'of somebody else', 'reviewing')
-  await page.getByText('Reading mail · 4 of 9 read').waitFor()
+  // What is told before the page knows its run is passed over, as the next news comes soon.
+  const isTold = () => {
+    tell('own', '4 of 9 read', 'reviewing')
+    tell('another', 'of somebody else', 'reviewing')
+    return page.getByText('Reading mail · 4 of 9 read').isVisible()
+  }
+  await expect.poll(isTold).toBe(true)
   run = { ...run, state: 'completed' }
   tell('own', 'done', 'completed')
   await page.getByRole('heading', { name: '2 external meetings' }).waitFor()
