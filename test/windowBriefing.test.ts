@@ -22,6 +22,7 @@ type DayAnswer = (request: { localDate: string }) => object
 
 test('a briefing is asked for once, followed, and there when its run has ended', async () => {
   const asked: unknown[] = []
+  let isFollowed = false
   let run = makeOccurrence({ occurrenceId: 'own', routineIds: ['daily-briefing'], state: 'queued' })
   const { page, table, button } = await openBriefing(({ answers }) => {
     const prepared = answers['briefing.get'] as DayAnswer
@@ -41,12 +42,17 @@ test('a briefing is asked for once, followed, and there when its run has ended',
       asked.push(request)
       return run
     }
-    answers['routines.occurrence'] = () => run
+    answers['routines.occurrence'] = () => {
+      isFollowed = true
+      return run
+    }
   })
   await page.getByRole('heading', { name: 'No briefing yet.' }).waitFor()
   await button(`Next briefing: ${weekday(1)}, 1 meeting`).waitFor()
   await button('Prepare briefing').dblclick()
   await button('Preparing…').waitFor()
+  // What is told before the page knows its run is about somebody else's.
+  await expect.poll(() => isFollowed).toBe(true)
 
   const progress = { currentStep: 'Reading mail', total: 3, checkpointAt: new Date().toISOString() }
   const tell = (occurrenceId: string, message: string, phase: 'reviewing' | 'completed') =>

@@ -4,6 +4,7 @@ import type { BriefingSnapshot } from '../../../../shared/records/briefing.ts'
 import { Button } from '../../shell/elements/Button.tsx'
 import { IconButton } from '../../shell/elements/IconButton.tsx'
 import { LoadingPanel } from '../../shell/elements/LoadingPanel.tsx'
+import { Notice } from '../../shell/elements/Notice.tsx'
 import { formatTime } from '../../shell/helpers/formatTime.ts'
 import { useTimeFormat } from '../../shell/state/useTimeFormat.ts'
 import { meetingSelectionKey } from '../session/meetingSelectionKey.ts'
@@ -214,12 +215,20 @@ function MissingBriefing({ briefing, children }: MissingProps) {
       </p>
       {day && <h2>{day.message || 'No briefing yet.'}</h2>}
       {failure && (
-        <p role="alert" className={styles.failure}>
+        <Notice
+          tone="danger"
+          action={
+            // Before anything could be read, nobody knows whether there is something to prepare.
+            !day && (
+              <Button small onClick={refresh}>
+                Try again
+              </Button>
+            )
+          }
+        >
           {failure}
-        </p>
+        </Notice>
       )}
-      {/* Before anything could be read, nobody knows whether there is something to prepare. */}
-      {!day && <Button onClick={refresh}>Try again</Button>}
       {day?.canRefresh && (
         <Button
           kind="primary"

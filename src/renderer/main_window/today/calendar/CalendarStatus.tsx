@@ -28,8 +28,7 @@ export function CalendarStatus({ calendar }: { calendar: Calendar }) {
           {failure} {link('Try again', readAgain)}
         </span>
       )
-    if (!snapshot) return 'Loading calendar…'
-    const { accounts } = snapshot
+    const accounts = snapshot?.accounts ?? []
     if (accounts.length === 0)
       return (
         <>

@@ -2,6 +2,9 @@ import { Calendar } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { useNavigate } from 'react-router'
 import type { CalendarEvent } from '../../../../shared/records/calendar.ts'
+import { Button } from '../../shell/elements/Button.tsx'
+import { LoadingPanel } from '../../shell/elements/LoadingPanel.tsx'
+import { Notice } from '../../shell/elements/Notice.tsx'
 import { AppRoutes } from '../../shell/state/AppRoutes.ts'
 import { composerErrand } from '../../shell/state/ConversationErrand.ts'
 import { useTodaySession } from '../session/TodaySession.tsx'
@@ -80,11 +83,24 @@ export function CalendarView({ today }: { today: string }) {
             isIncomplete={!!accounts?.some(({ freshness }) => freshness === 'missing')}
           />
         </>
-      ) : (
+      ) : calendar.failure ? (
+        <Notice
+          tone="danger"
+          action={
+            <Button small onClick={calendar.readAgain}>
+              Try again
+            </Button>
+          }
+        >
+          {calendar.failure}
+        </Notice>
+      ) : snapshot ? (
         <div className={styles.nothing}>
           <Calendar size={20} strokeWidth={1.5} aria-hidden />
           {status}
         </div>
+      ) : (
+        <LoadingPanel>Loading calendar…</LoadingPanel>
       )}
       {selected && snapshot && (
         <CalendarEventDialog

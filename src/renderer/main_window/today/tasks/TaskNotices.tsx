@@ -1,4 +1,5 @@
 import { Button } from '../../shell/elements/Button.tsx'
+import { LoadingPanel } from '../../shell/elements/LoadingPanel.tsx'
 import { Notice } from '../../shell/elements/Notice.tsx'
 
 interface Props {
@@ -8,7 +9,7 @@ interface Props {
 
 /** Stands in the place of tasks that were never read. */
 export function UnreadTasks({ failure, onRetry }: Props) {
-  if (!failure) return <p role="status">Loading…</p>
+  if (!failure) return <LoadingPanel>Loading…</LoadingPanel>
   return (
     <Notice
       tone="danger"
