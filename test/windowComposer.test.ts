@@ -32,15 +32,19 @@ function findComposer(page: Page) {
 }
 
 /** Answers whether the field also takes the text. */
-function pastePicture(field: Locator, text = '') {
-  return field.evaluate((element, pasted) => {
-    const clipboardData = new DataTransfer()
-    const bytes = Uint8Array.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a])
-    clipboardData.items.add(new File([bytes], 'image.png', { type: 'image/png' }))
-    if (pasted) clipboardData.setData('text/plain', pasted)
-    const options = { clipboardData, bubbles: true, cancelable: true }
-    return element.dispatchEvent(new ClipboardEvent('paste', options))
-  }, text)
+function pastePicture(field: Locator, text = '', count = 1) {
+  return field.evaluate(
+    (element, pasted) => {
+      const clipboardData = new DataTransfer()
+      const bytes = Uint8Array.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a])
+      for (let added = 0; added < pasted.count; added++)
+        clipboardData.items.add(new File([bytes], 'image.png', { type: 'image/png' }))
+      if (pasted.text) clipboardData.setData('text/plain', pasted.text)
+      const options = { clipboardData, bubbles: true, cancelable: true }
+      return element.dispatchEvent(new ClipboardEvent('paste', options))
+    },
+    { text, count },
+  )
 }
 
 const makeRuntime = ({ providerId = 'anthropic' }: RequestOf<'runtime.setup.inspect'>) => ({
@@ -133,7 +137,10 @@ test('every word and file goes where the page says, however slow or broken the r
 
   // A picture is attached. Copied cells come with a picture of them, and their text is pasted too.
   expect([await pastePicture(field), await pastePicture(field, 'A1')]).toEqual([false, true])
-  for (const name of ['Picture 2', 'Picture 1']) await button(`Remove ${name}`).click()
+  // Nobody should believe that more went along than did.
+  await pastePicture(field, '', 11)
+  await alert.getByText('Left out: image.png.').waitFor()
+  for (const number of [3, 2, 1]) await button(`Remove Picture ${number}`).click()
 
   // What is written while a message is being sent belongs to the next one.
   await attach('file 1.pdf')
@@ -197,7 +204,7 @@ test('every word and file goes where the page says, however slow or broken the r
   expect(await field.inputValue()).toBe('Half more\nThree')
   await page.keyboard.press('ArrowDown')
   expect(await field.inputValue()).toBe('Four')
-  expect(released).toEqual(['picture 2', 'picture 1', 'file 3'])
+  expect(released).toEqual(['picture 3', 'picture 2', 'picture 1', 'file 3'])
 
   // Whoever looks something up before they answer the assistant finds their words again.
   const answer = page.getByRole('textbox', { name: 'Who signs it?' })

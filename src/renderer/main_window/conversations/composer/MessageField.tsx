@@ -1,7 +1,6 @@
 import { Sparkles } from 'lucide-react'
 import { type ClipboardEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import type { SkillCatalogEntry } from '../../../../shared/records/runtimeStatus.ts'
-import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { useAssistantName } from '../../shell/state/useAssistantName.ts'
 import { useConversations } from '../ConversationController.ts'
 import styles from './MessageField.module.css'
@@ -64,7 +63,7 @@ export function MessageField({ disabled, offersSkills, onSend }: Props) {
     // Copied cells come as text and as a picture of them; a copied file comes with its path as text.
     const isPicture = files.every(({ name }) => name === 'image.png')
     if (!isPicture || !event.clipboardData.types.includes('text/plain')) event.preventDefault()
-    void message.attach(() => BridgeClient.registerConversationFiles(files))
+    void message.attachFiles(files)
   }
 
   return (

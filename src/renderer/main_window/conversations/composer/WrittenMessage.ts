@@ -3,7 +3,7 @@ import type { ContextAttachment } from '../../../../shared/records/runProfiles.t
 import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { describeBridgeError } from '../../shell/client/bridgeErrors.ts'
 import { EarlierTexts } from './EarlierTexts.ts'
-import { contextKey, mergeComposerContexts } from './mergeComposerContexts.ts'
+import { contextKey, mergeComposerContexts, mostContexts } from './mergeComposerContexts.ts'
 
 interface Content {
   text: string
@@ -94,12 +94,19 @@ export class WrittenMessage {
     this.#earlier.addPutAside(text)
   }
 
-  async attach(request: () => Promise<ContextAttachment[]>) {
+  /** Files that were dropped or pasted, of which the application takes the first ones. */
+  attachFiles(files: File[]) {
+    const beyond = files.slice(mostContexts).map(({ name }) => name)
+    return this.attach(() => BridgeClient.registerConversationFiles(files), beyond)
+  }
+
+  /** @param beyond The names of what is too much to be asked for. */
+  async attach(request: () => Promise<ContextAttachment[]>, beyond: string[] = []) {
     const attachments = this.#attachments
     this.use.setState(({ attaching }) => ({ attaching: attaching + 1 }))
     try {
       const added = await request()
-      if (this.#attachments === attachments) this.addContexts(added)
+      if (this.#attachments === attachments) this.addContexts(added, beyond)
       else release(added)
     } catch (error) {
       this.fail(describeBridgeError(error))
@@ -107,10 +114,10 @@ export class WrittenMessage {
     this.use.setState(({ attaching }) => ({ attaching: attaching - 1 }))
   }
 
-  addContexts(added: ContextAttachment[]) {
+  addContexts(added: ContextAttachment[], beyond: string[] = []) {
     if (added.length === 0) return
     this.fail(null)
-    this.#mergeContexts(this.use.getState().contexts, added)
+    this.#mergeContexts(this.use.getState().contexts, added, beyond)
     this.focus()
   }
 
@@ -216,14 +223,13 @@ export class WrittenMessage {
     return outgoing.includes(message)
   }
 
-  #mergeContexts(known: ContextAttachment[], added: ContextAttachment[]) {
+  #mergeContexts(known: ContextAttachment[], added: ContextAttachment[], beyond: string[] = []) {
     const { contexts, leftOut } = mergeComposerContexts(known, added)
     this.use.setState({ contexts })
-    if (leftOut.length === 0) return
     release(leftOut)
-    this.fail(
-      `A message can have up to 10 attachments. Left out: ${leftOut.map(({ label }) => label).join(', ')}.`,
-    )
+    const names = [...leftOut.map(({ label }) => label), ...beyond]
+    if (names.length > 0)
+      this.fail(`A message can have up to 10 attachments. Left out: ${names.join(', ')}.`)
   }
 }
 

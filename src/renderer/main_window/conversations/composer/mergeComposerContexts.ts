@@ -1,6 +1,6 @@
 import type { ContextAttachment } from '../../../../shared/records/runProfiles.ts'
 
-const mostContexts = 10
+export const mostContexts = 10
 
 export const contextKey = ({ kind, id }: ContextAttachment) => `${kind}:${id}`
 

@@ -1,5 +1,4 @@
 import { type DragEvent, useState } from 'react'
-import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { useConversations } from '../ConversationController.ts'
 
 /** Files can be dropped on an element with these handlers. */
@@ -21,7 +20,7 @@ export function useDroppedFiles() {
     const files = [...event.dataTransfer.files]
     if (files.length === 0) return
     event.preventDefault()
-    void message.attach(() => BridgeClient.registerConversationFiles(files))
+    void message.attachFiles(files)
   }
   return {
     isDragging,
