@@ -7,10 +7,10 @@ import type { HealthAdjudication } from '../../shared/records/healthAdjudication
 import type { AdjudicationFailure, HealthFinding } from '../../shared/records/memoryHealth.ts'
 import type { RunProfile } from '../../shared/records/runProfiles.ts'
 import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
+import type { StageStore } from '../SavedValue.ts'
 import { mostFindings } from './adjudicationJudgment.ts'
 import type { RepairRecovery } from './buildAdjudicationPrompt.ts'
 import { FindingReview } from './FindingReview.ts'
-import type { StageStore } from './SavedPasses.ts'
 
 interface Needs {
   memory: Pick<MemoryRepository, 'readWhole'>

@@ -1,8 +1,6 @@
 import * as z from 'zod'
-import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
-import { parseJson } from '../../shared/parseJson.ts'
 import { runProfileSchema } from '../../shared/records/runProfiles.ts'
-import type { SavedStages } from '../../supervision/turn/SavedStages.ts'
+import { SavedValue, type StageStore } from '../SavedValue.ts'
 
 const passSchema = z.object({
   text: z.string().max(512_000),
@@ -18,26 +16,17 @@ export type Pass = z.infer<typeof passSchema>
 const mostPasses = 14
 const passesSchema = z.array(passSchema).max(mostPasses)
 
-export type StageStore = Pick<SavedStages, 'read' | 'write'>
-
 /** The answers of one review. When it is interrupted, the next one need not ask the AI again. */
 export class SavedPasses {
   list: Pass[] = []
-  #stages: StageStore | undefined
-  #key: string
+  #saved: SavedValue<Pass[]>
 
   constructor(stages: StageStore | undefined, key: string) {
-    this.#stages = stages
-    this.#key = key
+    this.#saved = new SavedValue(stages, key, passesSchema)
   }
 
   async load() {
-    try {
-      const text = await this.#stages?.read(this.#key)
-      if (text) this.list = passesSchema.parse(parseJson(text))
-    } catch (failure) {
-      diagnostics.capture('routine.checkpoint', failure, { stage: 'read' })
-    }
+    this.list = (await this.#saved.read()) ?? []
   }
 
   /** A closer look takes the place of an earlier one at the same finding. */
@@ -47,10 +36,6 @@ export class SavedPasses {
       (other) => !expandedFinding || other.expandedFinding !== expandedFinding,
     )
     this.list = [...others, pass].slice(-mostPasses)
-    try {
-      await this.#stages?.write(this.#key, JSON.stringify(this.list))
-    } catch (failure) {
-      diagnostics.capture('routine.checkpoint', failure, { stage: 'storage' })
-    }
+    await this.#saved.write(this.list)
   }
 }

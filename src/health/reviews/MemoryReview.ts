@@ -1,3 +1,4 @@
+import * as z from 'zod'
 import type {
   ReviewFailure,
   ReviewOutcome,
@@ -14,6 +15,7 @@ import { extractRetryNotBefore } from '../../shared/errors/extractRetryNotBefore
 import { readExpectationsOf } from '../../shared/health/readExpectationsOf.ts'
 import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
+import { SavedValue } from '../SavedValue.ts'
 import { askReviewer, marginMs, type ReviewPlace } from './askReviewer.ts'
 import type { ReviewQuestion } from './buildReviewPrompt.ts'
 import { chunksOf, type DocumentGroup, groupLinkedDocuments } from './groupLinkedDocuments.ts'
@@ -39,6 +41,9 @@ interface Question {
 /** So few documents that the AI should manage them in time. */
 const smallBatch = 2
 
+const splitSchema = z.array(z.string())
+const mostRemembered = 100
+
 /** Thrown when nothing more may begin: what is left belongs to the next turn. */
 const reviewStopped = Symbol('review stopped')
 
@@ -51,6 +56,9 @@ export class MemoryReview {
   #judgments = new Map<string, ReviewedJudgment>()
   #failures = new Map<string, ReviewFailure>()
   #splits: Batch[] = []
+  /** The documents, as they are, that were too much for the AI in a larger batch; also in earlier turns. */
+  #wereSplit: string[] = []
+  #savedSplits: SavedValue<string[]>
   #hasStarted = false
   #isStopped = false
   #isBlocked = false
@@ -63,14 +71,19 @@ export class MemoryReview {
     acquireExtra: () => Promise<CapacityLease | null>,
   ) {
     const { effective, fallbackReason } = place.configuration
-    const { saved, routineId, documents } = request
+    const { saved, stages, routineId, documents } = request
     const { allowedConnectorTools, externalAccounts } = place.mail ?? {}
     const access = [effective, allowedConnectorTools, externalAccounts]
     const context = [saved.contextHash, access, routineId, 'memory-review-1']
+    const contextHash = sha256Hex(JSON.stringify(context))
+    const splitKey = sha256Hex(
+      JSON.stringify(['review-splits-v1', contextHash, saved.snapshotHash]),
+    )
     this.#place = place
     this.#request = request
     this.#acquireExtra = acquireExtra
-    this.#saved = new SavedJudgments(saved, sha256Hex(JSON.stringify(context)), documents)
+    this.#saved = new SavedJudgments(saved, contextHash, documents)
+    this.#savedSplits = new SavedValue(stages, splitKey, splitSchema)
     this.#profile = { effectiveProfile: effective, fallbackReason }
   }
 
@@ -80,9 +93,13 @@ export class MemoryReview {
     for (const judgment of await this.#saved.load()) {
       if (!this.#isSettled(judgment.targetDocumentId)) this.#accept(judgment)
     }
+    this.#wereSplit = (await this.#savedSplits.read()) ?? []
     const size = routineBatchSize(recoveryStrategy, Math.min(mostAtATime, mostInBatch))
+    const wasSplit = (document: MemoryDocument) => this.#wereSplit.includes(identityOf(document))
     const open = documents.filter(({ id }) => !this.#isDone(id))
-    const batches = groupLinkedDocuments(open).flatMap((group) => split(group, size))
+    const batches = groupLinkedDocuments(open).flatMap((group) =>
+      split(group, group.documents.some(wasSplit) ? Math.min(size, smallBatch) : size),
+    )
     try {
       await this.#work(batches)
       if (this.#timeLeft() > 0) await this.#work(this.#splits)
@@ -123,7 +140,7 @@ export class MemoryReview {
       const isOfBatch = code === 'timeout' || code === 'invalid-structured-output'
       if (retryNotBefore || !isOfBatch) throw failure
       this.#partialReason = 'Some targets still need review; completed work was saved.'
-      this.#split(batch)
+      await this.#split(batch)
     } finally {
       const durationMs = performance.now() - startedAt
       const completedTargets = documents.filter(({ id }) => this.#judgments.has(id)).length
@@ -132,15 +149,17 @@ export class MemoryReview {
     }
   }
 
-  #split({ documents, keys, isSplit }: Batch) {
+  async #split({ documents, keys }: Batch) {
     const left = documents.filter(({ id }) => !this.#isDone(id))
-    if (isSplit || left.length <= smallBatch) return
+    if (left.length <= smallBatch) return
     diagnostics.emit('routine.review-split', { count: left.length })
     this.#splits.push(
       ...split({ documents: left, keys }, smallBatch).map((batch) => {
         return { ...batch, isSplit: true as const }
       }),
     )
+    this.#wereSplit = [...this.#wereSplit, ...left.map(identityOf)].slice(-mostRemembered)
+    await this.#savedSplits.write(this.#wereSplit)
   }
 
   /** Asks about the documents, and once more about those of which the answer says nothing valid. */
@@ -297,6 +316,10 @@ export class MemoryReview {
     this.#request.signal.throwIfAborted()
     this.#request.assertCurrent()
   }
+}
+
+function identityOf({ id, path, revision }: MemoryDocument) {
+  return sha256Hex(JSON.stringify([id, path, revision]))
 }
 
 function split({ documents, keys }: DocumentGroup, size: number): Batch[] {

@@ -4,6 +4,7 @@ import type { MemoryReviewBatch } from '../../../shared/records/memoryReviews.ts
 import type { RecoveryStrategy } from '../../../shared/records/routineOccurrence.ts'
 import type { RoutineId } from '../../../shared/records/routines.ts'
 import type { RunProfile } from '../../../shared/records/runProfiles.ts'
+import type { SavedStages } from '../../../supervision/turn/SavedStages.ts'
 import type { ReviewedJudgment } from './ReviewDecisions.ts'
 
 export type MemoryReviewId = Extract<RoutineId, 'memory-reconcile-weekly' | 'memory-review-monthly'>
@@ -29,6 +30,8 @@ export interface ReviewRequest extends StageBudget {
   assertCurrent(): void
   /** To be asked between two questions to the AI. */
   yieldRequested(): Promise<boolean>
+  /** What earlier turns have found out about asking the AI. */
+  stages: Pick<SavedStages, 'read' | 'write'>
   /** Judgments of earlier turns, which nobody is asked for again. */
   saved: {
     load(): Promise<MemoryReviewBatch[]>

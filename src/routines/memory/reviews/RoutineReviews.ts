@@ -147,7 +147,7 @@ export class RoutineReviews implements MemoryReviews {
   #ask(ongoing: OngoingRun, { routine, targets, settled, earlierReads }: Plan) {
     const { run, works, policy, profile, retries, turn } = ongoing
     const { occurrenceId, refreshId = null } = run.reviewCheckpoints![routine.id]!
-    const { reviews } = works.journal(run, routine.id)
+    const { reviews, stages } = works.journal(run, routine.id)
     const context = [
       run.workspaceId,
       routine.version,
@@ -171,6 +171,7 @@ export class RoutineReviews implements MemoryReviews {
       signal: turn.signal,
       assertCurrent: () => ongoing.assertCurrent(),
       yieldRequested: () => ongoing.yieldRequested(),
+      stages,
       saved: {
         load: () => reviews.load(occurrenceId),
         saveBatch: (batch) => reviews.saveBatch(occurrenceId, batch),
