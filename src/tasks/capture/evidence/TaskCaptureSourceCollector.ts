@@ -3,7 +3,7 @@ import { ProductError } from '../../../shared/errors/ProductError.ts'
 import type { SourceFailure } from '../../../shared/errors/sourceFailure.ts'
 import { classifySourceFailure } from '../../../shared/node/errors/classifySourceFailure.ts'
 import type { SourceAccess } from '../../../shared/records/sources.ts'
-import { sourceAccessScopeKey } from '../../../shared/records/sources.ts'
+import { sourceAccessCovers, sourceAccessScopeKey } from '../../../shared/records/sources.ts'
 import { jsonDigest } from '../staging/jsonDigest.ts'
 import type {
   CalendarCaptureProgress,
@@ -67,9 +67,10 @@ async function collectAccount(collection: Collection, discovery: Discovery, admi
   const progress = await saved.inventory(access, range, resource)
   const fail = (failure: SourceFailure, observedAt = collection.now) =>
     failures.push({ access, resource, failure, observedAt })
+  // It stays the same account when only now it becomes known whose it is.
   const isReadable = async () => {
     const current = await collection.inspect(accountId, access.connectorId)
-    return sourceAccessScopeKey(current) === sourceAccessScopeKey(access)
+    return current !== undefined && sourceAccessCovers(access, current)
   }
   if (!(await isReadable())) return fail(withoutPermission)
   if (progress?.complete && progress.observedAt) return takeIn(collection, progress)
@@ -84,11 +85,12 @@ async function collectAccount(collection: Collection, discovery: Discovery, admi
     if (progress) await takeIn(collection, progress)
     return failures.push(deferralOf(deferred, { access, resource, stage: 'read' }))
   }
-  const account = discovery.accounts.find(
-    (found) => found.account.accountId === accountId && found.identityKey === admitted.identityKey,
+  const found = discovery.accounts.find(({ sourceAccess }) =>
+    sourceAccessCovers(access, sourceAccess),
   )
-  if (!account || !(await isReadable()))
-    return fail(discovery.failure?.failure ?? withoutPermission)
+  if (!found || !(await isReadable())) return fail(discovery.failure?.failure ?? withoutPermission)
+  // All that is saved and told of it keeps the name under which it was admitted.
+  const account = { ...found, sourceAccess: access }
   if (!hasTimeForStage(request.execution, 'read')) {
     collection.isPending = true
     return

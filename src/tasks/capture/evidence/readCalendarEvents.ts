@@ -55,8 +55,8 @@ export async function readCalendarEvents(
   )
   if (result.events.some(({ accountId }) => accountId !== account.accountId))
     throw uncertain('Calendar evidence has a different source identity.')
-  const events = new Map(progress.events.map((event) => [event.eventKey, event]))
-  for (const event of result.events) events.set(event.eventKey, event)
+  const events = new Map(progress.events.map((event) => [nameOf(event), event]))
+  for (const event of result.events) events.set(nameOf(event), event)
   const isCancelled = (event: CalendarEvent) =>
     result.cancelled.some(
       ({ providerEventId, calendarId, start }) =>
@@ -74,6 +74,11 @@ export async function readCalendarEvents(
   if (result.failure) return { progress, failure: result.failure }
   if (isDone || result.continuation) return { progress }
   return { progress, failure: { stage: 'scan', code: 'incomplete', count: 1 } }
+}
+
+/** Unlike its key, the same before and after it is known whose calendar it is. */
+function nameOf({ calendarId, providerEventId, start }: CalendarEvent) {
+  return JSON.stringify([calendarId, providerEventId, start])
 }
 
 function addDays(date: string, days: number) {
