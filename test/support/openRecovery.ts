@@ -1,6 +1,7 @@
 import type { RoutineStore } from '../../src/shared/node/routineStore/RoutineStoreOperations.ts'
 import { RecoveryCoordinator } from '../../src/supervision/coordinator/RecoveryCoordinator.ts'
 import { AccessInspector } from '../../src/supervision/recovery/AccessInspector.ts'
+import type { SourceCatalog } from '../../src/supervision/recovery/sourceHealth.ts'
 import { RoutineWorkRegistry } from '../../src/supervision/turn/RoutineWorkRegistry.ts'
 import type { ClaimVerifier } from '../../src/supervision/turn/TurnContext.ts'
 import { makeTidy } from './nightlyTidy.ts'
@@ -8,7 +9,9 @@ import { openExecutor } from './openExecutor.ts'
 import type { TestClock } from './TestClock.ts'
 
 /** Routines whose failures the real coordinator recovers; the test signs the user in and out. */
-export async function openRecovery(options: Parameters<typeof openExecutor>[0] = {}) {
+export async function openRecovery(
+  options: Parameters<typeof openExecutor>[0] & { catalog?: () => SourceCatalog } = {},
+) {
   /** The runs of which the user was told. */
   const told: string[] = []
   /** How often the AI was asked whether it can be used. */
@@ -23,7 +26,7 @@ export async function openRecovery(options: Parameters<typeof openExecutor>[0] =
       access: new AccessInspector({
         isConnected: () => true,
         selectedAccount: async () => (opened.account.accountScope ? selected : null),
-        catalog: async () => ({ accounts: [], entries: [] }),
+        catalog: async () => options.catalog?.() ?? { accounts: [], entries: [] },
       }),
       async probe() {
         asked.times++

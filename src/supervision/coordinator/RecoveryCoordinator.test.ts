@@ -137,6 +137,62 @@ test('a lost sign-in that several sources meet is one notice, which names the AI
   expect(await store.issues('workspace-1')).toEqual([])
 })
 
+test.each([
+  { name: 'that another routine has read since', owner: 'a', isAsked: true },
+  { name: 'that belongs to somebody else since', owner: 'b', isAsked: false },
+])('a calendar $name is kept from nobody because one routine is refused', async (given) => {
+  const accessOf = (owner: string): SourceAccess => ({
+    providerId: 'anthropic',
+    accountId: 'ada',
+    identityRevision: owner.repeat(64),
+    connectorId: 'google-calendar',
+    resource: 'calendar',
+  })
+  let owner = 'a'
+  const { scheduler, clock, store, handler, recovery } = await openRecovery({
+    catalog() {
+      const identityRevisionHash = owner.repeat(64)
+      const connectorId = 'google-calendar'
+      return listAccounts([makeAccount('ada', { connectorId, identityRevisionHash })])
+    },
+  })
+  const failure = { stage: 'read', code: 'permission', count: 1 }
+  const detail = { failure, sourceAccess: accessOf(owner) }
+  const refusal = new ProductError('policy-blocked', 'Refused.', detail)
+  const refreshes: string[] = []
+  handler.script = async ({ routineId, execution }) => {
+    if (routineId !== 'task-capture' && routineId !== 'calendar-refresh') return makeResult()
+    const source = { resource: 'calendar' as const, accountId: 'ada' }
+    const deferred = await execution.dependencies.beforeRead(source)
+    if (routineId === 'calendar-refresh') refreshes.push(deferred ? 'kept' : 'read')
+    const problem = routineId === 'task-capture' ? routineProblem(routineId, refusal) : deferred
+    const observation = { access: accessOf(owner), observedAt: clock.now().toISOString() }
+    return problem
+      ? makeResult({ outcome: 'failed', failedTargetIds: ['ada'], completedTargetIds: [], problem })
+      : makeResult({ completedTargetIds: ['ada'], sourceObservations: [observation] })
+  }
+  const passHours = async (hours: number) => {
+    for (let hour = 0; hour < hours; hour++) {
+      clock.sleep(59 * minute)
+      await clock.advance(minute)
+    }
+  }
+  scheduler.start()
+  await scheduler.runNow('task-capture')
+  await passHours(4)
+  expect(refreshes.slice(-2)).toEqual(['kept', 'kept'])
+
+  owner = given.owner
+  if (given.isAsked) await scheduler.runNow('calendar-refresh')
+  await passHours(2)
+  refreshes.length = 0
+  await passHours(12)
+  expect(new Set(refreshes)).toEqual(new Set(['read']))
+  const issues = await recovery.project(await store.issues('workspace-1'), 'workspace-1')
+  const told = issues.filter(({ dismissed }) => !dismissed)
+  expect(told.map(({ routineId }) => routineId)).toEqual(given.isAsked ? ['task-capture'] : [])
+})
+
 test('accounts that can not be found are looked for again once something has changed', async () => {
   const unknown = makeAccount('ada', { identityState: 'unverified', accountAddress: null })
   const accounts = { known: unknown, searches: 0 }

@@ -11,6 +11,7 @@ import {
   isRuntimeOnlyFailure,
   matchingExternalAccounts,
   recordedProblem,
+  sourceAccessOf,
 } from './workDependencies.ts'
 
 interface Needs {
@@ -112,12 +113,15 @@ function isOtherAccount(
   return Date.parse(selected.selectedAt) >= Date.parse(failedAt)
 }
 
-/** Whether the user has taken away every account that the failed work has read. */
+/** Whether every account that the failed work has read was taken away, or is somebody else's now. */
 function isWithdrawn(work: WorkRecord, accounts: ExternalAccount[]) {
   const problem = recordedProblem(work)
   if (!problem || problem.code === 'ai-unavailable' || !accounts.length) return false
   if (work.routineId.startsWith('linkedin-') || failureScope(work, problem) === null) return false
+  const owner = sourceAccessOf(work)?.identityRevision
   return accounts.every((account) => {
+    const { identityRevisionHash: current } = account
+    if (owner && current && current !== owner) return true
     const routes = routesOf(work, account)
     const isOff = routes.every(({ enabled, readEnabled }) => !enabled || !readEnabled)
     return !account.included || (routes.length > 0 && isOff)

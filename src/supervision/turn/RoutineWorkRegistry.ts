@@ -10,6 +10,7 @@ import { archiveCheckpoint, archiveReview, type ReviewedDocument } from './archi
 import { checkpointCaptureBatch } from './checkpointCaptureBatch.ts'
 import { ExecutionScopes } from './ExecutionScopes.ts'
 import { inspectLocalContinuation } from './inspectLocalContinuation.ts'
+import { noteSourceReads } from './noteSourceReads.ts'
 import { type AccountBinder, type PreparationRequest, prepareRuntime } from './prepareRuntime.ts'
 import { RoutineTurnJournal } from './RoutineTurnJournal.ts'
 import { type RunSource, reconcileCompletedRoots } from './reconcileCompletedRoots.ts'
@@ -59,8 +60,9 @@ export class RoutineWorkRegistry {
     return verifyAttempt(this.#context, run)
   }
 
-  recordAttempt(run: RoutineOccurrence) {
-    return recordAttempt(this.#context, run)
+  async recordAttempt(run: RoutineOccurrence) {
+    await recordAttempt(this.#context, run)
+    await noteSourceReads(this.#context, run)
   }
 
   reusableStep(run: RoutineOccurrence, receipt: StepReceipt) {

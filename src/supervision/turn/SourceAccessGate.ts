@@ -94,6 +94,8 @@ export class SourceAccessGate {
 
   #mayBlock(incident: DependencyIncident, isAuthorization: boolean) {
     if (this.#isHeldOff(incident)) return true
+    // Whoever is still refused is so for a reason of its own.
+    if (isAuthorization && incident.readAt) return false
     if (incident.state !== 'obsolete') return incident.state !== 'resolved'
     // Access that was never found to be back is still missing, whoever gave up on it.
     return isAuthorization && !incident.authorizationPassed
@@ -167,8 +169,11 @@ function describe(
 ): RoutineProblem {
   const observedAt = episode.failures.at(-1)?.at
   if (!observedAt) throw uncertain('Account dependency observation is unavailable.')
+  const { sourceAccess } = problem
   return {
     ...problem,
+    // Whoever waits wants the account as it is now, whoever's it was when it failed.
+    ...(sourceAccess && { sourceAccess: { ...sourceAccess, identityRevision: null } }),
     automaticRetry: !isAuthorization,
     ...(retryNotBefore && { retryNotBefore }),
     deferredFrom: {

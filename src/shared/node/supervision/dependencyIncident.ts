@@ -64,6 +64,8 @@ export const dependencyIncidentSchema = z.object({
   authorizationRevision: z.string().nullable().default(null),
   authorizationPassed: z.boolean().default(false),
   authorizationObservedAt: timeOrNullSchema.optional(),
+  /** When some routine has read the source although another one was refused. */
+  readAt: timeOrNullSchema.optional(),
   /** The episode, and its revision, that checks the access. */
   authorizationLease: z.string().nullable().default(null),
   /** What the user must know or do. */
