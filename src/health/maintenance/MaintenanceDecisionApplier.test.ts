@@ -144,18 +144,26 @@ test('only the tasks change a task, and take that back', async () => {
   ])
 })
 
-test('a task that changed after it was dismissed is not opened again', async () => {
+test('a task that has changed is neither dismissed nor opened again', async () => {
   const { applier, memory, ports, recommend, read, write } = await openApplier()
-  const decision = await recommend('task', (expectedRevision) => [
-    { type: 'trash', documentId: 'task', expectedRevision },
-  ])
+  const edit = async (line: string) => {
+    await write('Notes/Task.md', `${await read('Notes/Task.md')}${line}\n`)
+    await memory.rebuildDerivedState()
+  }
+  const recommendDismissal = () =>
+    recommend('task', (expectedRevision) => [
+      { type: 'trash', documentId: 'task', expectedRevision },
+    ])
+  const outdated = await recommendDismissal()
+  await edit('Edited.')
+  await expect(applier.apply(outdated)).rejects.toThrow('This task changed or is no longer open.')
+  const decision = await recommendDismissal()
   const reopened: string[] = []
   const unused = () => Promise.reject(new Error('Not asked for.'))
   ports.tasks = {
     update: unused,
     async dismiss(id) {
-      await write('Notes/Task.md', `${await read('Notes/Task.md')}Dismissed.\n`)
-      await memory.rebuildDerivedState()
+      await edit('Dismissed.')
       return { revision: (await memory.read(id)).revision }
     },
     async reopen(id, revision) {
@@ -164,8 +172,7 @@ test('a task that changed after it was dismissed is not opened again', async () 
     },
   }
   const { decision: accepted } = await applier.apply(decision)
-  await write('Notes/Task.md', `${await read('Notes/Task.md')}Edited.\n`)
-  await memory.rebuildDerivedState()
+  await edit('Edited again.')
   await expect(applier.undo(accepted)).rejects.toThrow('The task changed after it was dismissed.')
   expect(reopened).toEqual([])
 })

@@ -13,12 +13,13 @@ export async function checkDecision(decision: MaintenanceDecision, memory: Docum
     throw new ProductError('conflict', 'This recommendation has already been handled.')
   if (!proposedOperations.length)
     throw new ProductError('unsupported', 'Review this recommendation individually.')
+  // First, since it says more about a task that has changed.
+  const taskChange = await findTaskChange(decision, memory)
   for (const { documentId, revision } of evidenceSubjects) {
     if ((await memory.read(documentId)).revision === revision) continue
     const message = 'Supporting memory changed. Review this recommendation again.'
     throw new ProductError('conflict', message)
   }
-  const taskChange = await findTaskChange(decision, memory)
   if (taskChange) return taskChange
   for (const operation of proposedOperations) {
     const { revision } = await memory.read(operation.documentId)
