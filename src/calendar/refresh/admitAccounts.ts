@@ -13,7 +13,7 @@ type AdmittedAccount = Extract<AcquisitionScope, { resource: 'calendar' }>['acco
 
 interface Admitted {
   accounts: CalendarAccount[]
-  /** Admitted, but not to be found now; blocked when only their identity has changed. */
+  /** Admitted, but not to be found now; blocked when they are somebody else's now. */
   unavailable: (AccountIdentity & { isBlocked: boolean })[]
 }
 
@@ -62,7 +62,10 @@ export async function admitAccounts(
       .filter((each) => !discovered.some((account) => isSame(each, account)))
       .map((account) => ({
         ...identityOf(account),
-        isBlocked: discovered.some(({ accountId }) => accountId === account.accountId),
+        isBlocked: discovered.some(
+          ({ accountId, identityRevisionHash }) =>
+            accountId === account.accountId && identityRevisionHash !== null,
+        ),
       })),
   }
 }

@@ -47,56 +47,60 @@ function makeExecution(now: () => Date) {
 }
 
 test.each([
-  { name: 'becomes known', before: null, after: 'a', isRead: true },
-  { name: 'stays the same', before: 'a', after: 'a', isRead: true },
-  { name: 'is another one', before: 'a', after: 'b', isRead: false },
-])('a calendar whose owner $name between two turns is read on: $isRead', async (given) => {
-  const { before, after, isRead } = given
-  const { accounts, clock, router, runProfile } = await openCalendar(
-    ({ next_page_token: page = 0 }) => ({
-      events: [
-        {
-          id: `event-${page}`,
-          summary: `Meeting ${page}`,
-          start: clock.now().toISOString(),
-          end: new Date(clock.now().getTime() + hour).toISOString(),
-        },
-      ],
-      next_page_token: Number(page) < pagesOfTurn ? `${Number(page) + 1}` : null,
-    }),
-    [ownedBy(before)],
-  )
-  const collector = new TaskCaptureSourceCollector({
-    mail: {
-      access: async () => ({ accounts: [], state: 'ready' }),
-      scan: () => Promise.reject(new Error('There is no mailbox')),
-    },
-    calendar: router,
-    knownMail: async () => [],
-    inspect: async ({ providerId }, accountId) => ({
-      providerId,
-      accountId,
-      connectorId: 'google-calendar',
-      resource: 'calendar',
-      identityRevision: accounts[0]!.identityRevisionHash ?? null,
-    }),
-    timezone: () => 'UTC',
-    clock,
-  })
-  const through = clock.now().toISOString()
-  const request = {
-    range: { from: new Date(Date.parse(through) - hour).toISOString(), through },
-    profile: runProfile,
-    signal: new AbortController().signal,
-    execution: makeExecution(() => clock.now()),
-  }
-  const first = await collector.collect(request)
-  expect(first).toMatchObject({ pending: true, failures: [] })
-  expect(first.evidence).toHaveLength(pagesOfTurn)
+  { name: 'becomes known', before: null, after: 'a', failures: [] },
+  { name: 'stays the same', before: 'a', after: 'a', failures: [] },
+  { name: 'is another one', before: 'a', after: 'b', failures: ['permission'] },
+  { name: 'is unknown again', before: 'a', after: null, failures: ['unavailable'] },
+])(
+  'a calendar whose owner $name between two turns is read on, but for $failures',
+  async (given) => {
+    const { before, after, failures } = given
+    const { accounts, clock, router, runProfile } = await openCalendar(
+      ({ next_page_token: page = 0 }) => ({
+        events: [
+          {
+            id: `event-${page}`,
+            summary: `Meeting ${page}`,
+            start: clock.now().toISOString(),
+            end: new Date(clock.now().getTime() + hour).toISOString(),
+          },
+        ],
+        next_page_token: Number(page) < pagesOfTurn ? `${Number(page) + 1}` : null,
+      }),
+      [ownedBy(before)],
+    )
+    const collector = new TaskCaptureSourceCollector({
+      mail: {
+        access: async () => ({ accounts: [], state: 'ready' }),
+        scan: () => Promise.reject(new Error('There is no mailbox')),
+      },
+      calendar: router,
+      knownMail: async () => [],
+      inspect: async ({ providerId }, accountId) => ({
+        providerId,
+        accountId,
+        connectorId: 'google-calendar',
+        resource: 'calendar',
+        identityRevision: accounts[0]!.identityRevisionHash ?? null,
+      }),
+      timezone: () => 'UTC',
+      clock,
+    })
+    const through = clock.now().toISOString()
+    const request = {
+      range: { from: new Date(Date.parse(through) - hour).toISOString(), through },
+      profile: runProfile,
+      signal: new AbortController().signal,
+      execution: makeExecution(() => clock.now()),
+    }
+    const first = await collector.collect(request)
+    expect(first).toMatchObject({ pending: true, failures: [] })
+    expect(first.evidence).toHaveLength(pagesOfTurn)
 
-  accounts[0] = ownedBy(after)
-  let last = await collector.collect(request)
-  while (last.pending) last = await collector.collect(request)
-  expect(last.failures.map(({ failure }) => failure.code)).toEqual(isRead ? [] : ['permission'])
-  expect(last.evidence).toHaveLength(isRead ? pagesOfTurn + 1 : 0)
-})
+    accounts[0] = ownedBy(after)
+    let last = await collector.collect(request)
+    while (last.pending) last = await collector.collect(request)
+    expect(last.failures.map(({ failure }) => failure.code)).toEqual(failures)
+    expect(last.evidence).toHaveLength(failures.length ? 0 : pagesOfTurn + 1)
+  },
+)

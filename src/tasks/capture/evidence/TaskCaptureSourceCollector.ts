@@ -67,12 +67,16 @@ async function collectAccount(collection: Collection, discovery: Discovery, admi
   const progress = await saved.inventory(access, range, resource)
   const fail = (failure: SourceFailure, observedAt = collection.now) =>
     failures.push({ access, resource, failure, observedAt })
-  // It stays the same account when only now it becomes known whose it is.
-  const isReadable = async () => {
+  const findBarrier = async (): Promise<SourceFailure | undefined> => {
     const current = await collection.inspect(accountId, access.connectorId)
-    return current !== undefined && sourceAccessCovers(access, current)
+    // It stays the same account when only now it becomes known whose it is.
+    if (current && sourceAccessCovers(access, current)) return undefined
+    // After a new sign-in to the AI, that is unknown for a while.
+    const isUnknown = current?.identityRevision === null
+    return { stage: 'read', code: isUnknown ? 'unavailable' : 'permission', count: 1 }
   }
-  if (!(await isReadable())) return fail(withoutPermission)
+  const barrier = await findBarrier()
+  if (barrier) return fail(barrier)
   if (progress?.complete && progress.observedAt) return takeIn(collection, progress)
 
   const earlier = await saved.readFailure(access, range)
@@ -88,7 +92,9 @@ async function collectAccount(collection: Collection, discovery: Discovery, admi
   const found = discovery.accounts.find(({ sourceAccess }) =>
     sourceAccessCovers(access, sourceAccess),
   )
-  if (!found || !(await isReadable())) return fail(discovery.failure?.failure ?? withoutPermission)
+  if (!found) return fail(discovery.failure?.failure ?? withoutPermission)
+  const laterBarrier = await findBarrier()
+  if (laterBarrier) return fail(laterBarrier)
   // All that is saved and told of it keeps the name under which it was admitted.
   const account = { ...found, sourceAccess: access }
   if (!hasTimeForStage(request.execution, 'read')) {
