@@ -106,6 +106,19 @@ test('Claude reads a busy week of Gmail once, whatever is in it, and then only w
   expect(read.messages).toHaveLength(42)
 }, 120_000)
 
+test('who starts fresh gets only threads with mail since then, and those whole', async () => {
+  const now = Date.now()
+  const times = [120, 100, 90, 1].map((seconds) => new Date(now - seconds * 1000).toISOString())
+  const messages = makeMail({ threads: 2, longest: 2 }).map((mail, index) => ({
+    ...mail,
+    at: times[index]!,
+  }))
+  const { scan, texts } = await openMailbox('anthropic', 'gmail', messages)
+  const since = new Date(now - 60_000).toISOString()
+  expect(await scan({ since, isSinceExact: true })).toMatchObject({ complete: true })
+  expect(texts().map(({ sentAt }) => sentAt)).toEqual(times.slice(2))
+})
+
 test('a refusal, a cut-off run and a model in a hurry lose nothing', async () => {
   const messages = makeMail({ threads: 60, longest: 2 })
   const { agents, scan, texts } = await openMailbox('anthropic', 'gmail', messages)

@@ -50,6 +50,8 @@ export interface MailScanRequest extends MailRequest {
   since: string
   /** …and mail before this one. */
   through?: string
+  /** Leaves out threads without mail since then, which a mailbox that only knows days lists as well. */
+  isSinceExact?: boolean
   /** Searches the whole mailbox instead. */
   query?: string
   /** Where an earlier scan says that it goes on. */

@@ -10,7 +10,7 @@ import type {
   UnfinishedMailRead,
 } from '../MailSource.ts'
 import { spreadRetryNotBefore } from '../retryTimes.ts'
-import { groupMailThreads, joinThreads } from '../threads/groupMailThreads.ts'
+import { groupMailThreads, joinThreads, type MailGrouping } from '../threads/groupMailThreads.ts'
 import { joinUnfinishedReads } from '../threads/joinUnfinishedReads.ts'
 import type { MailBodies } from '../threads/MailBodies.ts'
 import { mergeMailThread } from '../threads/mergeMailThread.ts'
@@ -73,7 +73,7 @@ export class ClaudeMailScan {
     const search = await searchMailbox(this.#runs, this.#request)
     this.#search = search
     const { answers, unlisted } = await this.#listLongThreads(search)
-    const found = await groupMailThreads(answers, account)
+    const found = this.#withoutOlder(await groupMailThreads(answers, account), unlisted)
     this.#known = (await findKnown?.([...found.targets, ...pendingTargets])) ?? []
     const known = this.#known.map(({ thread }) => thread)
     const threads = joinThreads(found.threads, known)
@@ -91,6 +91,21 @@ export class ClaudeMailScan {
     ])
     // What was found is enough to find it again, should it be moved before it is read.
     this.#known = [...this.#known, ...threads.map((thread) => ({ thread, readMessageIds: [] }))]
+  }
+
+  /** Gmail's connector lists whole days. */
+  #withoutOlder(found: MailGrouping, unlisted: readonly string[]) {
+    const { isSinceExact, since } = this.#request
+    if (!isSinceExact) return found
+    const isWhole = (id: string) => !unlisted.includes(id) && !this.#partial.has(id)
+    const isOlder = ({ providerThreadId, messages }: MailThread) =>
+      isWhole(providerThreadId) &&
+      messages.every(({ sentAt }) => Date.parse(sentAt) < Date.parse(since))
+    const older = new Set(found.threads.filter(isOlder).map((thread) => thread.providerThreadId))
+    return {
+      threads: found.threads.filter(({ providerThreadId }) => !older.has(providerThreadId)),
+      targets: found.targets.filter(({ providerThreadId }) => !older.has(providerThreadId!)),
+    }
   }
 
   /** The newest messages of a long thread are in no search. */

@@ -52,6 +52,7 @@ export async function collectMail(
     signal,
     execution,
     since,
+    isSinceExact: since === freshStart,
     cursor,
     ...(historyRange && { through: historyRange.through }),
     ...(maximumThreads && { maximumThreads: shareOf(maximumThreads, work) }),
