@@ -63,17 +63,23 @@ function escapeEvidenceAttribute(text: string) {
   return text.replace(/[&<>"']/g, (character) => entities[character]!)
 }
 
+/** Making one takes longer than to write a whole document with it. */
+const formats = new Map<string, Intl.DateTimeFormat>()
+
 /** With the weekday, since mails say "on Friday". */
 export function localTimes(timeZone: string) {
-  const format = new Intl.DateTimeFormat('en-GB', {
-    timeZone,
-    weekday: 'long',
-    year: 'numeric',
-    month: 'long',
-    day: 'numeric',
-    hour: '2-digit',
-    minute: '2-digit',
-  })
+  const format =
+    formats.get(timeZone) ??
+    new Intl.DateTimeFormat('en-GB', {
+      timeZone,
+      weekday: 'long',
+      year: 'numeric',
+      month: 'long',
+      day: 'numeric',
+      hour: '2-digit',
+      minute: '2-digit',
+    })
+  formats.set(timeZone, format)
   return (time: string) => {
     const at = new Date(time)
     return Number.isNaN(at.getTime()) ? '' : format.format(at)

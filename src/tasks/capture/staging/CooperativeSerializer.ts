@@ -9,6 +9,7 @@ const mostBytes = 131_072
 const mostSteps = 128
 const longestSlice = 8192
 const mostLevels = 128
+const checkHoldsMs = 100
 
 /** Writes large evidence as JSON, and lets the window and everybody else work in between. */
 export class CooperativeSerializer {
@@ -16,6 +17,7 @@ export class CooperativeSerializer {
   #work: Pick<LongWork, 'pause'> | undefined
   #bytes = 0
   #steps = 0
+  #checkedMs = Number.NEGATIVE_INFINITY
 
   constructor(assertCurrent: CurrencyCheck, work?: Pick<LongWork, 'pause'>) {
     this.#assertCurrent = assertCurrent
@@ -29,20 +31,27 @@ export class CooperativeSerializer {
     if (this.#bytes < mostBytes && this.#steps < mostSteps) return
     this.#bytes = 0
     this.#steps = 0
-    await this.#assertCurrent()
+    await this.#check()
     await this.#work?.pause()
+    await this.#check()
+  }
+
+  /** Another process has to be asked, and thousands of small records would ask it for seconds. */
+  async #check() {
+    if (performance.now() - this.#checkedMs < checkHoldsMs) return
     await this.#assertCurrent()
+    this.#checkedMs = performance.now()
   }
 
   /** The same for records that differ only in the order of their members. */
   async hash(value: unknown) {
-    await this.#assertCurrent()
+    await this.#check()
     const digest = createHash('sha256')
     for (const chunk of canonicalJsonChunks(value, true)) {
       digest.update(chunk)
       await this.checkpoint(Buffer.byteLength(chunk))
     }
-    await this.#assertCurrent()
+    await this.#check()
     return digest.digest('hex')
   }
 
@@ -52,7 +61,7 @@ export class CooperativeSerializer {
       chunks.push(chunk)
       await this.checkpoint(Buffer.byteLength(chunk))
     }
-    await this.#assertCurrent()
+    await this.#check()
     return chunks.join('')
   }
 }

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { makeMailMessage, makeMailThread } from '../../../../test/support/mailThreads.ts'
 import { sha256Hex } from '../../../shared/node/sha256Hex.ts'
 import { CaptureSourceRecords } from './CaptureSourceRecords.ts'
@@ -122,6 +122,19 @@ test('whoever reads while it is replaced learns of it, and so does who reads dam
   expect(await store.page(latest, 0)).toHaveLength(32)
   await expect(store.page(latest, 1)).rejects.toThrow('Saved source records could not be verified.')
   await expect(store.page(latest, 3)).rejects.toThrow('outside its snapshot')
+})
+
+test('whether thousands of records still count is asked a few times, and a refusal is heard', async () => {
+  vi.useFakeTimers({ toFake: ['performance'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const assertCurrent = vi.fn()
+  const serializer = new CooperativeSerializer(assertCurrent)
+  for (let record = 0; record < 1000; record++) await serializer.hash({ record })
+  expect(assertCurrent).toHaveBeenCalledTimes(1)
+  vi.advanceTimersByTime(1000)
+  assertCurrent.mockRejectedValue(new Error('Superseded'))
+  await expect(serializer.hash({})).rejects.toThrow('Superseded')
+  await expect(serializer.stringify({})).rejects.toThrow('Superseded')
 })
 
 test('values of any size are kept, and what is no JSON is refused', async () => {
