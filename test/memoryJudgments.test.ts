@@ -86,6 +86,15 @@ const wholePass = (changes: Partial<MaintenanceRequest> = {}): MaintenanceReques
   ...changes,
 })
 
+/** What one tidy saves for the next. */
+function keepStages(): MaintenanceRequest['stages'] {
+  const saved = new Map<string, string>()
+  return {
+    read: async (key) => saved.get(key) ?? null,
+    write: async (key, value) => void saved.set(key, value),
+  }
+}
+
 test('no wrong answer of the AI changes a file, and the right ones beside them do', async () => {
   const agents = await startAgents()
   const names = Object.keys(wrongAnswers)
@@ -281,11 +290,7 @@ test('when the allowance of the AI is used up, the tidy stops, says until when, 
   await request('health.cleanup', {})
   const before = await files()
   const { tidy } = shell.workspace.require('health')
-  const saved = new Map<string, string>()
-  const stages = {
-    read: async (key: string) => saved.get(key) ?? null,
-    write: async (key: string, value: string) => void saved.set(key, value),
-  }
+  const stages = keepStages()
   const result = await tidy.maintain(wholePass({ stages }))
   expect(result).toMatchObject({ adjudicated: 0, adjudicationFailureCode: 'usage-exhausted' })
   expect(result.adjudicationFailures?.[0]?.retryNotBefore).toBeDefined()
@@ -352,4 +357,29 @@ test('a retry of single findings goes on after one that the AI can not judge', a
   await tidy.maintain(wholePass({ recoveryStrategy: 'isolate-target', retries }))
   const texts = await Promise.all(names.map((name) => read(`Notes/${name}.md`)))
   expect(texts.filter((text) => text.includes('status: closed'))).toHaveLength(2)
+})
+
+test('a closer look whose answer was of no use is taken again by the next tidy', async () => {
+  const agents = await startAgents()
+  const looks: boolean[] = []
+  agents.when(asksForJudgments, ({ prompt }) =>
+    judgeFindings(prompt, (finding) => {
+      const isCloser = prompt.includes('This is a fuller-evidence pass')
+      looks.push(isCloser)
+      if (!isCloser) return { rationale: 'The record is truncated.' }
+      const isFirst = looks.length === 2
+      return { operations: [patch(finding, ended)], ...(isFirst && { evidenceIds: ['e-99'] }) }
+    }),
+  )
+  const { shell, read } = await openCheckedWorkspace(
+    { 'Notes/Hub.md': '---\nid: hub\n---\n\n[[Quay]]\n', 'Notes/Quay.md': endedNote('Quay') },
+    { agents },
+  )
+  const { tidy } = shell.workspace.require('health')
+  const stages = keepStages()
+  await tidy.maintain(wholePass({ stages }))
+  expect(await read('Notes/Quay.md')).toContain('status: active')
+  await tidy.maintain(wholePass({ stages }))
+  expect(looks).toEqual([false, true, true])
+  expect(await read('Notes/Quay.md')).toContain('status: closed')
 })
