@@ -1,6 +1,9 @@
 import type { RoutineProblem } from '../records/routineProgress.ts'
 
-/** An AI program that is missing may be found again, and a run that was too long can go on. */
+/**
+ * An AI program that is missing may be found again, a run that was too long can go on, and a spent
+ * allowance is followed by a new one.
+ */
 export function withRuntimeRetryAllowed(problem: RoutineProblem): RoutineProblem {
   if (problem.automaticRetry !== false || !isRuntimeFailure(problem)) return problem
   const { automaticRetryTargetIds, ...rest } = problem
@@ -17,5 +20,6 @@ export function isRuntimeFailure({ code, cause, sourceAccess }: RoutineProblem) 
     return cause?.stage === 'runtime' && cause.code === 'not-found' && !sourceAccess
   }
   const isOfAi = cause?.stage === 'runtime' || cause?.stage === 'classification'
-  return code === 'run-limit' && cause?.code === 'run-limit' && isOfAi
+  const isLimit = cause?.code === 'run-limit' || (cause?.code === 'rate-limit' && !sourceAccess)
+  return code === 'run-limit' && isLimit && isOfAi
 }

@@ -4,6 +4,7 @@ import { listAccounts, makeAccount } from '../../../test/support/connectedAccoun
 import { makeMaintenanceResult } from '../../../test/support/makeMaintenanceResult.ts'
 import { openRecovery } from '../../../test/support/openRecovery.ts'
 import { complete, fail, failFor, makeResult } from '../../../test/support/ScriptedHandler.ts'
+import type { TestClock } from '../../../test/support/TestClock.ts'
 import type { MemoryMaintenance } from '../../routines/memory/MemoryMaintenance.ts'
 import { RoutineStageError } from '../../runtime/RoutineStageError.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
@@ -16,6 +17,13 @@ import { EffectLease } from '../effects/EffectLease.ts'
 import { SourcePreparation } from '../turn/SourcePreparation.ts'
 
 const minute = 60_000
+
+async function passHours(clock: TestClock, hours: number) {
+  for (let hour = 0; hour < hours; hour++) {
+    clock.sleep(59 * minute)
+    await clock.advance(minute)
+  }
+}
 
 test.each([
   {
@@ -77,10 +85,7 @@ test.each(['something has changed', 'the user asks for a run'])(
     scheduler.start()
     await scheduler.runNow('working-picture')
     await clock.advance(2 * minute)
-    for (let hours = 0; hours < 24; hours++) {
-      clock.sleep(59 * minute)
-      await clock.advance(minute)
-    }
+    await passHours(clock, 24)
     expect(handler.requests.length).toBeLessThan(4)
     expect(told).toHaveLength(1)
 
@@ -93,6 +98,32 @@ test.each(['something has changed', 'the user asks for a run'])(
     expect(await store.activeOccurrences('workspace-1')).toEqual([])
   },
 )
+
+test('what a spent allowance has stopped is done by itself once there is a new one', async () => {
+  const { scheduler, clock, store, handler } = await openRecovery()
+  const today = '2030-05-01'
+  handler.script = async ({ routineId }) => {
+    const failure = new RoutineStageError('usage-exhausted', 'Nothing is left.')
+    if (routineId !== 'daily-briefing') throw failure
+    const problem = routineProblem(routineId, failure, { retryable: true })
+    return makeResult({
+      outcome: 'failed',
+      completedTargetIds: [],
+      failedTargetIds: [today],
+      targetProblems: { [today]: problem },
+      problem: { ...problem, automaticRetryTargetIds: [] },
+    })
+  }
+  scheduler.start()
+  await scheduler.runNow('daily-briefing')
+  await passHours(clock, 5)
+  const tries = handler.requests.filter(({ routineId }) => routineId === 'daily-briefing')
+  expect(tries.length).toBeLessThan(8)
+
+  handler.script = async () => makeResult({ completedTargetIds: [today] })
+  await passHours(clock, 5)
+  expect(await store.issues('workspace-1')).toEqual([])
+})
 
 test('a lost sign-in that several sources meet is one notice, which names the AI', async () => {
   const { scheduler, clock, store, handler, recovery, told } = await openRecovery()
@@ -171,22 +202,16 @@ test.each([
       ? makeResult({ outcome: 'failed', failedTargetIds: ['ada'], completedTargetIds: [], problem })
       : makeResult({ completedTargetIds: ['ada'], sourceObservations: [observation] })
   }
-  const passHours = async (hours: number) => {
-    for (let hour = 0; hour < hours; hour++) {
-      clock.sleep(59 * minute)
-      await clock.advance(minute)
-    }
-  }
   scheduler.start()
   await scheduler.runNow('task-capture')
-  await passHours(4)
+  await passHours(clock, 4)
   expect(refreshes.slice(-2)).toEqual(['kept', 'kept'])
 
   owner = given.owner
   if (given.isAsked) await scheduler.runNow('calendar-refresh')
-  await passHours(2)
+  await passHours(clock, 2)
   refreshes.length = 0
-  await passHours(12)
+  await passHours(clock, 12)
   expect(new Set(refreshes)).toEqual(new Set(['read']))
   const issues = await recovery.project(await store.issues('workspace-1'), 'workspace-1')
   const told = issues.filter(({ dismissed }) => !dismissed)
@@ -211,10 +236,7 @@ test('accounts that can not be found are looked for again once something has cha
   scheduler.start()
   await scheduler.runNow('email-triage')
   await clock.advance(2 * minute)
-  for (let hours = 0; hours < 24; hours++) {
-    clock.sleep(59 * minute)
-    await clock.advance(minute)
-  }
+  await passHours(clock, 24)
   expect(accounts.searches).toBeLessThan(4)
   expect(told).toHaveLength(1)
 
