@@ -26,8 +26,12 @@ const [save, stringify] = await medianTimes(
   () => {
     found.push(...makeEvents(`page-${page++}`, 100))
     const progress: CalendarScanProgress = {
-      ...{ sourceIdentityKey: 'google', events: [...found], cancelled: [] },
-      ...{ cursor: `${page}`, offset: 0, complete: false },
+      sourceIdentityKey: 'google',
+      events: [...found],
+      cancelled: [],
+      cursor: `${page}`,
+      offset: 0,
+      complete: false,
     }
     const scanCheckpoint = { scope: 'a'.repeat(64), updatedAt: new Date().toISOString(), progress }
     return store.updateAccount('google', (account) => ({ ...account, scanCheckpoint }))
@@ -38,8 +42,12 @@ report('Saving a page of a scan, against making the text of the file', save, str
 
 const range = { from: '2030-03-04', to: '2030-03-11' }
 const listed = accounts.map((accountId) => ({
-  ...{ accountId, identityKey: accountId, label: accountId, address: null },
-  ...{ connectorId: 'google-calendar' as const, role: 'work' as const },
+  accountId,
+  identityKey: accountId,
+  label: accountId,
+  address: null,
+  connectorId: 'google-calendar' as const,
+  role: 'work' as const,
 }))
 const question = { range, timezone: 'Europe/Berlin', now: new Date('2030-03-04T08:00:00Z') }
 const [from, to] = [Date.parse(range.from), Date.parse(range.to)]

@@ -76,12 +76,24 @@ async function fillLibrary(workspace: string, manifest: WorkspaceManifest) {
     const revision = sha256Hex(text)
     const time = daysAgo(index / 4)
     return {
-      ...{ schemaVersion: 1, itemId: `report-${index}`, workspaceId, relativePath },
-      ...{ displayName: `Report ${index}.txt`, mediaType: 'text/plain', contentKind: 'text' },
-      ...{ size: text.length, contentHash: revision, revision },
+      schemaVersion: 1,
+      itemId: `report-${index}`,
+      workspaceId,
+      relativePath,
+      displayName: `Report ${index}.txt`,
+      mediaType: 'text/plain',
+      contentKind: 'text',
+      size: text.length,
+      contentHash: revision,
+      revision,
       sourceMemoryPath: notes.pathForLibraryPath(relativePath),
-      ...{ extractionStatus: 'ready', analysisStatus: 'ready', importedAt: null },
-      ...{ discoveredAt: time, updatedAt: time, missingAt: null, provenance: [] },
+      extractionStatus: 'ready',
+      analysisStatus: 'ready',
+      importedAt: null,
+      discoveredAt: time,
+      updatedAt: time,
+      missingAt: null,
+      provenance: [],
     }
   })
   catalog.together(() => {
@@ -138,7 +150,10 @@ async function receiveMail(workspace: string, account: MailAccount) {
       for (let index = start; index < start + 100; index++) {
         const messages = Array.from({ length: 3 }, (_, reply) =>
           makeMailMessage(`${index}-${reply}`, {
-            ...{ text, markdown: text, subject: `Delivery ${index} for Odense`, unread: false },
+            text,
+            markdown: text,
+            subject: `Delivery ${index} for Odense`,
+            unread: false,
             from: {
               address: `person${index % 200}@customer.example`,
               name: `Person ${index % 200}`,
@@ -154,7 +169,8 @@ async function receiveMail(workspace: string, account: MailAccount) {
             reason: 'Somebody writes about a delivery.',
             rank: index % 15,
           },
-          ...{ classifiedRevision: thread.sourceRevision, classifiedAt: thread.latestAt },
+          classifiedRevision: thread.sourceRevision,
+          classifiedAt: thread.latestAt,
         })
         records[thread.threadId] = record
         seen.push(...[captureEvidence(record, account) ?? []].flat())
@@ -177,8 +193,13 @@ async function runRoutines(userData: string, { workspaceId }: WorkspaceManifest)
       const times = { startedAt: time, completedAt: time }
       const outputReferences = Array.from({ length: 20 }, (_, number) => `document-${number}`)
       return makeOccurrence({
-        ...{ occurrenceId: `${id}-${index}`, workspaceId, routineIds: [id], scheduledFor: time },
-        ...{ state: 'completed', ...times, message: `Has found ${index} things.` },
+        occurrenceId: `${id}-${index}`,
+        workspaceId,
+        routineIds: [id],
+        scheduledFor: time,
+        state: 'completed',
+        ...times,
+        message: `Has found ${index} things.`,
         stepReceipts: [makeStepReceipt(id, { ...times, outputReferences })],
       })
     })

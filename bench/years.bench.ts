@@ -88,7 +88,9 @@ async function measureStart() {
   const [day, overview] = await medianTimes(7, openDay, openDocuments)
   report(
     'Start until Today is on the screen, against the overview of the same documents alone',
-    ...([day, overview, 1.15] as const),
+    day,
+    overview,
+    1.15,
   )
 }
 

@@ -18,10 +18,14 @@ const localDate = new Date().toISOString().slice(0, 10)
 
 const guest = (name: string) => `${name}@client.example`
 const meeting = (name: string, start: string): CalendarEntry => ({
-  ...{ title: `Talk with ${name}`, start, attendees: [guest(name)] },
+  title: `Talk with ${name}`,
+  start,
+  attendees: [guest(name)],
 })
 const letter = (name: string): MailEntry => ({
-  ...{ at: 'today-2 10:00', from: guest(name), subject: `About ${name}` },
+  at: 'today-2 10:00',
+  from: guest(name),
+  subject: `About ${name}`,
   text: `Dear Anna, ${name} has a question about the offer.`,
 })
 
@@ -39,11 +43,13 @@ test('a full morning survives a crash: in the end each meeting is prepared once,
   const agents = await startAgents({
     calendar: [
       {
-        ...{ service: 'google', address: work },
+        service: 'google',
+        address: work,
         events: names.slice(0, 4).map((name, index) => meeting(name, `today 1${index}:00`)),
       },
       {
-        ...{ service: 'outlook', address: museum },
+        service: 'outlook',
+        address: museum,
         events: [
           meeting('Eva', 'today 16:00'),
           meeting('Farid', 'today 17:00'),
@@ -165,7 +171,8 @@ test('with one calendar down the page says so, and its meetings stay prepared', 
   const { agents, prepare, shown, events, run, refresh, request, endOf } = await openMorning({
     calendar: [
       {
-        ...{ service: 'google', address: work },
+        service: 'google',
+        address: work,
         events: [meeting('Ada', 'today 10:00'), meeting('Ben', 'today 11:00')],
       },
       { service: 'outlook', address: museum, events: [meeting('Eva', 'today 16:00')] },
@@ -294,7 +301,10 @@ test('a calendar that the user closes is gone from page and briefing at once, an
 
   const read = (readEnabled: boolean) =>
     request('connectors.authority.update', {
-      ...{ connectorId: 'microsoft-calendar', enabled: true, readEnabled, writeEnabled: false },
+      connectorId: 'microsoft-calendar',
+      enabled: true,
+      readEnabled,
+      writeEnabled: false,
     })
   const { accounts } = await read(false)
   expect(await shown()).toEqual(both('Talk with Ada'))
@@ -370,8 +380,11 @@ test.each([
   expect(snapshot!.meetings.map(({ title }) => title)).toEqual(['Talk with 1', 'Talk with 2'])
   const { events, today } = await request('calendar.get', { from, to })
   expect([today, ...events.map(({ title }) => title).sort()]).toEqual([
-    ...[from, `All of ${from}`, `All of ${from}`],
-    ...['Talk with 1', 'Talk with 2'],
+    from,
+    `All of ${from}`,
+    `All of ${from}`,
+    'Talk with 1',
+    'Talk with 2',
   ])
 })
 

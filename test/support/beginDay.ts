@@ -118,7 +118,10 @@ export async function beginDay(provider: 'Claude' | 'ChatGPT') {
       // Somebody is up before her.
       changeMailbox(agents.world, mailbox, (messages) =>
         messages.push({
-          ...{ at: night.toISOString(), from: ben, subject: 'Re: Odense hall', unread: true },
+          at: night.toISOString(),
+          from: ben,
+          subject: 'Re: Odense hall',
+          unread: true,
           text: 'Anna, the engineers ask me again. Could you confirm the two floors? Ben',
         }),
       )

@@ -259,10 +259,12 @@ test('a group that is too large for one finding is told in part', () => {
 test('no text makes a rule slow', () => {
   const many = (text: string) => text.repeat(100_000)
   const texts = [
-    ...[`Same${many(' ')}x`, `Same${many(' ')}x`, many('<!--meeting:')],
-    ...[page('type: meeting', `## Decisions\n${many('\n')}x`)],
-    ...[page('prospectiveLinks: true', `[[${many('<')}]]`)],
-    ...[page(`type: meeting\nattendees: ["a${many(' ')}b"]`)],
+    `Same${many(' ')}x`,
+    `Same${many(' ')}x`,
+    many('<!--meeting:'),
+    page('type: meeting', `## Decisions\n${many('\n')}x`),
+    page('prospectiveLinks: true', `[[${many('<')}]]`),
+    page(`type: meeting\nattendees: ["a${many(' ')}b"]`),
   ]
   const files = Object.fromEntries(texts.map((text, index) => [`Notes/${index}.md`, text]))
   expect(cpuTime(() => evaluate(files))).toBeLessThan(3000)

@@ -7,7 +7,9 @@ export const oldPromise = {
   mail: {
     workMail: [
       {
-        ...{ at: 'today-95 16:20', to: [ben], subject: 'Odense: the ground' },
+        at: 'today-95 16:20',
+        to: [ben],
+        subject: 'Odense: the ground',
         text: 'Dear Ben, I will bring the ground survey to our next meeting. Anna',
       },
     ],
