@@ -38,9 +38,19 @@ test.each(['Claude', 'ChatGPT'] as const)('a new user’s first days with %s', a
 
   // On her next computer all is there again.
   await anna.takeNewComputer()
+  await anna.goTo('Today')
+  await anna.goTo('Briefing')
+  await anna.sees('Checked May 12, 8:0')
+  await anna.goTo('Work')
+  await anna.goTo('Needs attention')
+  await anna.press('View handled decisions')
+  await anna.sees('The lease was cancelled. Is this project over?')
   await anna.press('What did I promise Ben?')
   await anna.openDocument('Ground survey.pdf')
   await anna.goTo('Memory')
   await anna.goTo('Priorities')
   await anna.sees('Build two floors in Odense')
+  // Where her tasks are kept.
+  await anna.goTo('Browse')
+  await anna.sees('Notes/Obligations/')
 })
