@@ -7,6 +7,9 @@ import { RuntimeHealthProbe } from './RuntimeHealthProbe.ts'
 const ada = makeAccount('ada')
 const withheld = makeAccount('ada', { included: false })
 const another = makeAccount('ada', { identityRevisionHash: 'b'.repeat(64) })
+/** One of its connectors has not told whose it is. */
+const partlyKnown = makeAccount('ada', { identityState: 'unverified' })
+const unknown = makeAccount('ada', { identityState: 'unverified', accountAddress: null })
 const work = makeWork({
   routineId: 'email-triage',
   accountKey: 'ada',
@@ -26,6 +29,12 @@ interface Case {
 
 test.each<Case>([
   { name: 'a mailbox that answers', accounts: [ada, ada, ada], isUsable: true },
+  {
+    name: 'an account of which one connector tells nothing',
+    accounts: [partlyKnown, partlyKnown, partlyKnown],
+    isUsable: true,
+  },
+  { name: 'an account that nobody knows', accounts: [unknown, unknown], isUsable: false },
   { name: 'a mailbox that was left out', accounts: [withheld], isUsable: false },
   { name: "somebody else's mailbox", accounts: [ada, another], isUsable: false },
   { name: 'a mailbox left out meanwhile', accounts: [ada, ada, withheld], isUsable: false },

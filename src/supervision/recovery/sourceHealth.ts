@@ -35,7 +35,7 @@ export function isSourceReady(catalog: SourceCatalog, work: WorkRecord) {
   return matchingExternalAccounts(work, catalog).some(
     (account) =>
       account.included &&
-      account.identityState === 'verified' &&
+      isIdentified(account) &&
       (!revision || account.identityRevisionHash === revision) &&
       routesOf(work, account).some(
         ({ enabled, readEnabled, connectionState, availableInSession }) =>
@@ -45,6 +45,11 @@ export function isSourceReady(catalog: SourceCatalog, work: WorkRecord) {
             (connectionState === 'unknown' && availableInSession)),
       ),
   )
+}
+
+/** One of its connectors is enough to tell whose it is: an empty mailbox never does. */
+function isIdentified({ identityState, accountAddress }: ExternalAccount) {
+  return identityState === 'verified' || (identityState === 'unverified' && accountAddress !== null)
 }
 
 /** Whether the same people's accounts still lie behind a work's source. */
