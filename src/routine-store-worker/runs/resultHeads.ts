@@ -24,9 +24,22 @@ export function readResultHeads(
 /** Keeps both lists of latest results right after a run was saved, which may have ended with that. */
 export function recordResult(database: RoutineDatabase, run: RoutineOccurrence, endsNow = false) {
   for (const order of orders) {
-    const heads = readResultHeads(database, run.workspaceId, order)
-    save(database, updateResultHeads(heads, run, endsNow))
+    const list = readResultHeads(database, run.workspaceId, order)
+    const routineIds =
+      order === 'result' && run.state === 'skipped'
+        ? withoutResult(database, list, run.routineIds)
+        : run.routineIds
+    save(database, updateResultHeads(list, { ...run, routineIds }, endsNow))
   }
+}
+
+/** The routines whose latest run did nothing either: a skipped one never hides how a real one ended. */
+function withoutResult(database: RoutineDatabase, { heads }: ResultHeads, routineIds: RoutineId[]) {
+  return routineIds.filter((routineId) => {
+    const head = heads.find((one) => one.routineId === routineId)
+    const latest = head && database.findTrackedRun(head.occurrenceId)
+    return !latest || latest.state === 'skipped'
+  })
 }
 
 /** Drops the runs that are gone or no longer tracked; one that can't be read now stays. */
@@ -82,11 +95,12 @@ function findHeads(
   order: ResultOrder,
   latestEndMs = Number.MAX_SAFE_INTEGER,
 ): ResultHeads {
+  const rank = order === 'result' ? "state = 'skipped', result_time" : 'scheduled'
   const ended = database.sql
     .prepare(
       `SELECT id, routine FROM runs
         WHERE workspace = ? AND excluded = 0 AND NOT ${isActive} AND result_time <= ?
-        ORDER BY ${order === 'result' ? 'result_time' : 'scheduled'} DESC, id DESC`,
+        ORDER BY ${rank} DESC, id DESC`,
     )
     .all(workspaceId, latestEndMs) as { id: string; routine: string }[]
   const heads = new Map<RoutineId, ResultHeads['heads'][number]>()

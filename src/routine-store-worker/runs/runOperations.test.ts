@@ -47,6 +47,26 @@ test('a run is in the active list until it ends, and then the latest result of i
   expect(await store.latestResults()).toEqual([])
 })
 
+test('a run that was skipped is the latest result only where no other has ended', async () => {
+  const { store, database } = await openRoutineStore()
+  const results = async (order?: 'scheduled') =>
+    (await store.latestResults(order)).map(({ occurrenceId }) => occurrenceId)
+  const retry = finished('retry', 9, { state: 'queued' })
+  await store.recordOccurrence(finished('missed', 7, { state: 'skipped' }))
+  expect(await results()).toEqual(['missed'])
+  await store.recordOccurrence(finished('done', 8))
+  await store.recordOccurrence(retry)
+  await store.recordOccurrence({ ...retry, state: 'skipped' })
+  expect(await results()).toEqual(['done'])
+  expect(await results('scheduled')).toEqual(['retry'])
+
+  database.sql.exec(`UPDATE config SET payload = 'x' WHERE key LIKE 'result-heads%';
+    UPDATE routine_record_committed SET record = '' WHERE id LIKE 'result-heads%'`)
+  expect(await results()).toEqual(['done'])
+  await store.recordOccurrence(finished('next', 10))
+  expect(await results()).toEqual(['next'])
+})
+
 test('damaged latest results are found anew in the runs, also in a backup', async () => {
   const { store, database, path } = await openRoutineStore()
   await store.recordOccurrence(finished('first', 8))
