@@ -46,15 +46,17 @@ export class DemandEvidenceSource implements DemandEvidence {
       localDateOfInstant(new Date(now.getTime() + hours * hourMs).toISOString(), timezone)
     // The day after the next hour, for a meeting just after midnight.
     const range = { from: dateIn(0), to: dateIn(25) }
-    const [{ events }, accountIds] = await Promise.all([
-      calendar.query(range, { runProfile: profile }),
-      briefingAccounts(profile),
-    ])
-    const isNext = ({ allDay, accountId, start }: CalendarEvent) => {
+    const { events } = await calendar.query(range, { runProfile: profile })
+    const isNext = ({ allDay, start }: CalendarEvent) => {
       const inMs = Date.parse(start) - now.getTime()
-      return !allDay && accountIds.includes(accountId) && inMs > 0 && inMs <= hourMs
+      return !allDay && inMs > 0 && inMs <= hourMs
     }
-    return events.filter(isNext).map((event) => {
+    const next = events.filter(isNext)
+    // Mostly there is none, and this is asked all day long.
+    if (next.length === 0) return []
+    const accountIds = await briefingAccounts(profile)
+    const ofBriefing = next.filter(({ accountId }) => accountIds.includes(accountId))
+    return ofBriefing.map((event) => {
       const { sourceIdentityKey, accountId, calendarId, providerEventId, start } = event
       const source = [sourceIdentityKey, accountId, calendarId, providerEventId, start]
       return {

@@ -72,8 +72,9 @@ export class ConnectedSources implements SourceCatalog, ConnectorPorts {
   async allowedToolsForConnectors(
     connectorIds: readonly string[],
     { readOnly = false, ...options }: ToolOptions,
+    list?: ConnectorStatusList,
   ) {
-    const { entries } = await this.#connectors(options)
+    const { entries } = list ?? (await this.#connectors(options))
     const routes = await this.#needs.catalog.read({ localOnly: true })
     const names = entries
       .filter(({ connectorId }) => connectorIds.includes(connectorId))
@@ -91,9 +92,9 @@ export class ConnectedSources implements SourceCatalog, ConnectorPorts {
     return runAccounts(accounts)
   }
 
-  async listStatuses(runId?: string) {
+  async listStatuses(runId?: string, list?: ConnectorStatusList) {
     const { catalog, registry } = this.#needs
-    const { entries, accounts } = await this.#list({ localOnly: true })
+    const { entries, accounts } = list ?? (await this.#list({ localOnly: true }))
     const uses = { seen: registry.seen(runId), lastUse: await registry.lastUse() }
     const excluded = accounts
       .filter(({ included }) => !included)
@@ -156,11 +157,9 @@ export class ConnectedSources implements SourceCatalog, ConnectorPorts {
   /** Without their accounts. */
   async #connectors(options: CatalogOptions = { localOnly: true }): Promise<ConnectorStatusList> {
     const { catalog, registry, readPolicy } = this.#needs
-    const [routes, policy, lastUse] = await Promise.all([
-      catalog.read(options),
-      readPolicy(),
-      registry.lastUse(),
-    ])
+    // A provider may take seconds to answer, and the user may switch something off meanwhile.
+    const routes = await catalog.read(options)
+    const [policy, lastUse] = await Promise.all([readPolicy(), registry.lastUse()])
     const times = routes.map(({ checkedAt }) => checkedAt)
     return {
       checkedAt: times.sort().at(-1) ?? new Date(0).toISOString(),

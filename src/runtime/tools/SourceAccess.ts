@@ -68,7 +68,8 @@ export class SourceAccess {
 
   async listMailAccounts(providerId: string) {
     const options = { providerId, localOnly: true }
-    const [list, statuses] = await Promise.all([this.#list(options), this.#catalog.listStatuses()])
+    const list = await this.#list(options)
+    const statuses = await this.#catalog.listStatuses(undefined, list)
     const accounts: MailAccount[] = []
     const draftTools: Record<string, DraftTools> = {}
     const signedOutIds: string[] = []
@@ -151,7 +152,7 @@ export class SourceAccess {
       .filter(({ enabled }) => enabled)
       .map(({ connectorId }) => connectorId)
     const [allowedConnectorTools, known] = await Promise.all([
-      this.#catalog.allowedToolsForConnectors([...new Set(connectorIds)], options),
+      this.#catalog.allowedToolsForConnectors([...new Set(connectorIds)], options, list),
       this.#catalog.runtimeContext(list),
     ])
     const ids = new Set(accounts.map(({ externalAccountId }) => externalAccountId))

@@ -34,15 +34,16 @@ interface SourceCall {
 export interface SourceCatalog {
   /** All of a provider, as the user's switches and choices leave them. */
   buildConnectorAccountCatalog(options: CatalogOptions): Promise<ConnectorStatusList>
-  /** Names, or beginnings of names that end in `*`. */
+  /** Names, or beginnings of names that end in `*`. Who has just got a list passes it on. */
   allowedToolsForConnectors(
     connectorIds: readonly string[],
     options: ToolOptions,
+    list?: ConnectorStatusList,
   ): Promise<string[]>
   /** The accounts of such a list that runs may be told of. */
   runtimeContext(list: ConnectorStatusList): Promise<RunExternalAccount[]>
-  /** Without a run, what all runs have seen. */
-  listStatuses(runId?: string): Promise<ConnectorStatusEntry[]>
+  /** Without a run, what all runs have seen. Who has just got a list passes it on. */
+  listStatuses(runId?: string, list?: ConnectorStatusList): Promise<ConnectorStatusEntry[]>
   /** Asks the provider which connectors are there; without force, not again within half a minute. */
   refreshConnectorInventory(options: { force?: boolean; providerId: string }): Promise<void>
   /** Whether it is still to be found out what is connected, or whose accounts of the list they are. */
