@@ -41,7 +41,7 @@ test('a workspace survives its folder’s troubles, a dead page and a restart', 
   await vi.waitFor(() => create('Back'), soon)
 
   const nextPage = first.nextPage()
-  for (const id of first.processes('--type=renderer')) process.kill(id, 'SIGKILL')
+  first.kill('--type=renderer')
   await nextPage
   expect(await first.invoke('workspace.current', {})).toEqual({ path, manifest })
 

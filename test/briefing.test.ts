@@ -97,7 +97,7 @@ test('a full morning survives a crash: in the end each meeting is prepared once,
   const early = await first.invoke('briefing.get', { localDate })
   expect(early.latestRoutineState).toBe('running')
   expect(early.snapshot?.meetings.length).toBeGreaterThan(1)
-  for (const process of first.processes()) globalThis.process.kill(process, 'SIGKILL')
+  first.kill()
   await first.ended
 
   const second = await start()

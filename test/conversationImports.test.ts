@@ -51,7 +51,7 @@ test('what is brought in is counted as it is seen, also after the application wa
   void importAll(first, samples[2]!.sourceId)
   const soon = { interval: 10 }
   await vi.waitFor(async () => expect(await libraryOf(first)).toBeGreaterThan(130), soon)
-  for (const id of first.processes()) process.kill(id, 'SIGKILL')
+  first.kill()
   await first.ended
 
   const second = await start()

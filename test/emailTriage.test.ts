@@ -283,7 +283,7 @@ test.each([
       if (crash === 2) agents.order(`${program} model`, { status: 529 })
       if (crash === 4) agents.order(`${program} model`, { status: 401 })
       await wait(1500 + 700 * crash)
-      for (const process of application.processes()) globalThis.process.kill(process, 'SIGKILL')
+      application.kill()
       await application.ended
       application = await start()
     }

@@ -57,7 +57,7 @@ test('killed while it places tasks, and the user goes on: each promise has one t
       patience,
     )
     while (measure() <= before) await wait(1)
-    for (const process of application.processes()) globalThis.process.kill(process, 'SIGKILL')
+    application.kill()
     await application.ended
 
     application = await start()

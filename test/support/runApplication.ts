@@ -60,9 +60,10 @@ export function runApplication(
   }
 
   const processes = (kind?: string) => findProcesses(userData, kind)
+  // Unlike `process.kill`, the command does not mind that some have just ended.
+  const kill = (kind?: string) => void spawnSync('kill', ['-KILL', ...processes(kind).map(String)])
   onTestFinished(async () => {
-    // Unlike `process.kill`, the command does not mind that some have just ended.
-    spawnSync('kill', ['-KILL', ...processes().map(String)])
+    kill()
     await vi.waitFor(() => expect(processes()).toEqual([]))
   })
   return {
@@ -75,5 +76,7 @@ export function runApplication(
     quit: () => child.kill('SIGTERM'),
     ended,
     processes,
+    /** Ends it at once, or only its processes of one kind. */
+    kill,
   }
 }
