@@ -210,11 +210,14 @@ test('with one calendar down the page says so, and its meetings stay prepared', 
     missing: [`The calendar of ${museum} could not be read.`],
   })
 
-  // After the sign-in the user tries again what has failed. No meeting is researched anew for that.
+  // After the sign-in the user tries again what has failed, unless it has gone on by itself. No meeting
+  // is researched anew for that.
   agents.world.change('orders', (orders) => orders.splice(0))
   await vi.waitFor(async () => {
-    const retry = await request('routines.retry', { occurrenceId })
-    await endOf(retry.occurrenceId)
+    const retry = await request('routines.retry', { occurrenceId }).catch((failure: Error) => {
+      expect(failure.message).toContain('This work has already recovered.')
+    })
+    if (retry) await endOf(retry.occurrenceId)
     const run = await prepare([localDate])
     occurrenceId = run.occurrenceId
     expect(run.state).toBe('completed')
