@@ -16,7 +16,11 @@ export function watchWindow({ notify }: DesktopConnection) {
     timer = window.setTimeout(report, 50)
   }
   for (const event of ['focus', 'blur']) window.addEventListener(event, reportSoon, true)
-  document.addEventListener('visibilitychange', reportSoon)
+  document.addEventListener('visibilitychange', () => {
+    // Shown and put away at once, the page is as it was, but the main process counts it as shown.
+    last = ''
+    reportSoon()
+  })
   reportSoon()
 
   let resizing = 0
