@@ -55,7 +55,8 @@ function bodyDigest(document: MemoryDocument) {
  * otherwise be combined as soon as one of them has got such a link.
  */
 function textBeforeRelations({ markdown }: MemoryDocument) {
-  return normalizedText(markdown).replace(/(?:\s+## Related\n\n- \[\[[^\]\n]+\]\])+$/, '')
+  // Without the look back, a long row of empty lines would be searched from each of them.
+  return normalizedText(markdown).replace(/(?:(?<!\s)\s+## Related\n\n- \[\[[^\]\n]+\]\])+$/, '')
 }
 
 /** Few texts begin alike, so that the others need not be compared. */

@@ -265,6 +265,8 @@ test('no text makes a rule slow', () => {
     page('type: meeting', `## Decisions\n${many('\n')}x`),
     page('prospectiveLinks: true', `[[${many('<')}]]`),
     page(`type: meeting\nattendees: ["a${many(' ')}b"]`),
+    page('title: Same', `One${many('\n')}x`),
+    page('title: Same', `Two${many('\n')}x`),
   ]
   const files = Object.fromEntries(texts.map((text, index) => [`Notes/${index}.md`, text]))
   expect(cpuTime(() => evaluate(files))).toBeLessThan(3000)
