@@ -74,7 +74,7 @@ export function EmailTriagePanel() {
         </Button>
       </PanelHeaderActions>
       <div className={styles.toolbar}>
-        <p role="status">{isOtherDay ? `Current · ${status}` : status}</p>
+        <p role="status">{isOtherDay && status ? `Current · ${status}` : status}</p>
         <EmailSortControl order={order} onChange={setOrder} className={styles.sort} />
       </div>
       <ScrollArea role="region" aria-label="Email items" className={styles.items}>
