@@ -20,15 +20,15 @@ export async function openRegistry(host: CodexHost, ports: RuntimePorts & Source
     runtime,
   }
   const completedLate: string[] = []
+  const signedIn: string[] = []
   const accounts = new AccountChanges({
     selections: settings,
     completedLate: (providerId) => completedLate.push(providerId),
+    signedInElsewhere: (providerId) => signedIn.push(providerId),
   })
-  const signedIn: string[] = []
   const registry = new RuntimeRegistry({
     connections: [connection],
     accounts,
-    signedInElsewhere: (providerId) => signedIn.push(providerId),
     defaultProfile: () => defaultRunProfile('openai'),
     scopeSources: (request) => scopeSources(request, ports),
   })

@@ -30,6 +30,8 @@ interface Needs {
   selections: AccountSelections
   /** A change was completed long after the user's action, so nobody else tells of it. */
   completedLate(providerId: string): void
+  /** Somebody else is signed in than before, or somebody is again, and not through Tavrin. */
+  signedInElsewhere(providerId: string): void
 }
 
 /**
@@ -42,6 +44,8 @@ export class AccountChanges {
   /** Changes whose sign-in has ended: whoever is signed in now is whom the user wants. */
   #readyForProof = new Set<string>()
   #proofs = new KeyedSerialQueue()
+  /** Who was signed in when somebody last looked; null when nobody was found. By connection. */
+  #lastAccounts = new Map<string, string | null>()
 
   constructor(needs: Needs) {
     this.#needs = needs
@@ -79,6 +83,20 @@ export class AccountChanges {
     return selected?.accountScope ?? null
   }
 
+  /** The account with which the agent would work now. Fails when nobody is signed in. */
+  async signedIn(connection: RuntimeConnection) {
+    const { providerId, connectionId } = connection
+    let found: string | null = null
+    try {
+      found = await signedInAccount(connection)
+      return found
+    } finally {
+      const last = this.#lastAccounts.get(connectionId)
+      this.#lastAccounts.set(connectionId, found)
+      if (found && last !== undefined && last !== found) this.#needs.signedInElsewhere(providerId)
+    }
+  }
+
   /** Keeps to the account that the connection is first used with. */
   async adopt(connection: RuntimeConnection, accountScope: string) {
     try {
@@ -106,6 +124,8 @@ export class AccountChanges {
     if (!this.#readyForProof.has(id)) throw new RuntimeAccountChangeUnverifiedError()
     const { providerId, connectionId } = connection
     const accountScope = await signedInAccount(connection)
+    // Whoever has made the change tells of it.
+    this.#lastAccounts.set(connectionId, accountScope)
     return {
       state: 'signed-in',
       profile: { ...defaultRunProfile(providerId), connectionId, accountScope },
@@ -121,8 +141,7 @@ export class AccountChanges {
   }
 }
 
-/** The account with which the agent would work now. */
-export async function signedInAccount({ runtime }: RuntimeConnection) {
+async function signedInAccount({ runtime }: RuntimeConnection) {
   const accountScope = await runtime.inspectAccountScope()
   if (accountScope) return accountScope
   throw new RoutineStageError(

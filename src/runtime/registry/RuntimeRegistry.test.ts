@@ -55,6 +55,16 @@ test('a sign-in elsewhere is noticed by the next work, and told once', async () 
   expect(signedIn).toEqual(['openai'])
 })
 
+test('a switch of accounts in Tavrin is not told again by the next work', async () => {
+  const { registry, accounts, connection, signedIn } = await openRegistry(host)
+  await registry.bindProfile(defaultRunProfile('openai'))
+  const change = await accounts.begin(connection, 'switch-account')
+  host.agents.signIn('codex', 'somebody.else@northwind.example')
+  await accounts.verify(connection, change)
+  await registry.bindProfile(defaultRunProfile('openai'))
+  expect(signedIn).toEqual([])
+})
+
 test('a request that no agent can read is refused, and the next one is not', async () => {
   const { registry } = await openRegistry(host)
   const request = host.request(' ')

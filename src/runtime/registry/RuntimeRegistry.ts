@@ -10,7 +10,7 @@ import type { RunEvent } from '../../shared/records/runs.ts'
 import { untilAborted } from '../../shared/untilAborted.ts'
 import type { ProviderRuntime, RunHandle, RuntimeConnection } from '../ProviderRuntime.ts'
 import { RoutineStageError } from '../RoutineStageError.ts'
-import { type AccountChanges, signedInAccount } from './AccountChanges.ts'
+import type { AccountChanges } from './AccountChanges.ts'
 import { assertSameProvider } from './assertSameProvider.ts'
 
 interface Needs {
@@ -18,8 +18,6 @@ interface Needs {
   accounts: AccountChanges
   /** For work that names no profile. */
   defaultProfile(mode?: RunMode): RunProfile
-  /** Somebody else is signed in than before, or somebody is again. Tavrin need not have done that. */
-  signedInElsewhere(providerId: string): void
   /** Leaves a run only the sources that it may read; fails for a run that may not begin. */
   scopeSources(request: ConfiguredRun): Promise<ConfiguredRun>
 }
@@ -42,8 +40,6 @@ interface Run {
 export class RuntimeRegistry {
   #needs: Needs
   #runs = new Map<string, Run>()
-  /** Who was signed in when somebody last looked; null when nobody was found. By connection. */
-  #lastAccounts = new Map<string, string | null>()
 
   constructor(needs: Needs) {
     this.#needs = needs
@@ -68,7 +64,7 @@ export class RuntimeRegistry {
   async bindProfile(profile: RunProfile) {
     const connection = this.connection(profile)
     const selected = await this.#needs.accounts.selected(connection)
-    const accountScope = await this.#signedInAccount(connection)
+    const accountScope = await this.#needs.accounts.signedIn(connection)
     const wanted = profile.accountScope ?? selected
     if (wanted && wanted !== accountScope) {
       throw new RoutineStageError(
@@ -168,19 +164,6 @@ export class RuntimeRegistry {
     // The runtime may not have known of the run when it was cancelled.
     if (signal.aborted) stopInBackground(handle.cancel())
     return handle
-  }
-
-  async #signedInAccount(connection: RuntimeConnection) {
-    const { providerId, connectionId } = connection
-    let found: string | null = null
-    try {
-      found = await signedInAccount(connection)
-      return found
-    } finally {
-      const last = this.#lastAccounts.get(connectionId)
-      this.#lastAccounts.set(connectionId, found)
-      if (found && last !== undefined && last !== found) this.#needs.signedInElsewhere(providerId)
-    }
   }
 
   async #selectedAccount(connection: RuntimeConnection) {

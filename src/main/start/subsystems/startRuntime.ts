@@ -62,11 +62,14 @@ export async function startRuntime({ desktop, shell, shutDown, settings, userDat
     { providerId: 'openai', connectionId: 'openai-codex', setup: codex, runtime: codex },
   ]
 
-  const accounts = new AccountChanges({ selections: settings, completedLate: accountChanged })
+  const accounts = new AccountChanges({
+    selections: settings,
+    completedLate: accountChanged,
+    signedInElsewhere: accountChanged,
+  })
   const registry = new RuntimeRegistry({
     connections,
     accounts,
-    signedInElsewhere: accountChanged,
     defaultProfile: (mode = 'interactive') =>
       mode === 'interactive'
         ? aiDefaults.conversationProfile
