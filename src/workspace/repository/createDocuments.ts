@@ -74,6 +74,7 @@ export async function create(memory: OpenMemory, request: CreationRequest) {
  * meetings aren't among them, since each also changes the journal.
  */
 export async function createTogether(memory: OpenMemory, requests: CreationRequest[]) {
+  if (requests.length === 0) return []
   const { folder, history, index } = memory
   const planned = planTogether(memory, requests, 'a new memory')
   for (const { path, frontmatter, kind } of planned) {
@@ -113,7 +114,7 @@ export async function createTogether(memory: OpenMemory, requests: CreationReque
     }
     for (const { id, path, frontmatter } of planned)
       index.documents.reserve([id, ...textList(frontmatter.consolidatedIds ?? [])], path)
-    await index.refreshSaved(paths)
+    await index.refreshSaved(paths, planned)
     return paths.map((path) => mutations.get(path)!)
   })
 }

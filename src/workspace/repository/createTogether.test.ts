@@ -33,6 +33,14 @@ test.each([
   expect(await readdir(join(root, 'vault'))).not.toContain('Tasks')
 })
 
+test('no documents leave no trace', async () => {
+  const { memory, root } = await openMemory()
+  const files = () => readdir(join(root, '.tav'), { recursive: true })
+  const before = await files()
+  expect(await memory.createTogether([])).toEqual([])
+  expect(await files()).toEqual(before)
+})
+
 test.skipIf(!canMount())('a full disk gets none (needs the right to mount)', async () => {
   const { memory, root } = await openMemory()
   const disk = join(root, 'vault/Tasks')
