@@ -5,6 +5,7 @@ import { MaintenanceDecisionStore } from '../src/health/maintenance/MaintenanceD
 import { sha256Hex } from '../src/shared/node/sha256Hex.ts'
 import { writeFileAtomically } from '../src/shared/node/storage/writeFileAtomically.ts'
 import type { MaintenanceDecision } from '../src/shared/records/maintenanceDecisions.ts'
+import { decisionAbout } from '../test/support/makeDecision.ts'
 import { medianTimes, report } from './report.ts'
 
 // The user answers one recommendation, beside all that memory reviews have made in some years.
@@ -36,30 +37,13 @@ function makeDecision(index: number): MaintenanceDecision {
   const documentId = `document-${index}`
   const revision = sha256Hex(documentId)
   const now = new Date(Date.now() - index * 1000).toISOString()
-  return {
-    schemaVersion: 1,
-    decisionId: `decision-${index}`,
+  const subject = { documentId, path: `Notes/${documentId}.md`, revision }
+  return decisionAbout(subject, {
     workspaceId: 'work',
-    occurrenceId: 'weekly-run',
+    decisionId: `decision-${index}`,
     findingFingerprint: revision,
-    ruleId: 'routine.memory-reconcile-weekly.judgment',
-    ruleVersion: 1,
-    evidenceRevisions: [revision],
-    evidenceSubjects: [{ documentId, path: `Notes/${documentId}.md`, revision }],
-    title: `Close ${documentId}`,
     recommendation: 'It has ended, as the note of the last meeting says.',
-    proposedOperations: [
-      { type: 'update-fields', documentId, expectedRevision: revision, fields: { status: 'done' } },
-    ],
-    disposition: 'pending',
-    userRationale: null,
-    deferUntil: null,
     createdAt: now,
     updatedAt: now,
-    reopenedAt: null,
-    supersedesDecisionId: null,
-    resolutionMutationIds: [],
-    undoTokens: [],
-    resolutionRepairReceiptId: null,
-  }
+  })
 }

@@ -4,7 +4,7 @@ import { renderFrontmatterDocument } from '../src/shared/memory/frontmatter.ts'
 import type { Obligation } from '../src/shared/records/tasks.ts'
 import { renderTaskMarkdown } from '../src/tasks/documents/renderTaskMarkdown.ts'
 import { newTask } from '../src/tasks/TaskService.ts'
-import { makeSource } from '../test/support/makeTasks.ts'
+import { makeNewTask, makeSource } from '../test/support/makeTasks.ts'
 
 /** One of six a day, of which the last 60 are still open. */
 export function writeTask(notes: string, index: number, now: Date) {
@@ -13,13 +13,7 @@ export function writeTask(notes: string, index: number, now: Date) {
   const isOpen = index < 60
   const task: Obligation = {
     ...newTask(obligationId, time),
-    text: `Call number ${index} about the ${index % 7} reports`,
-    scope: 'personal',
-    direction: 'self_assigned',
-    counterparty: null,
-    project: null,
-    due: null,
-    scheduledFor: null,
+    ...makeNewTask({ text: `Call number ${index} about the ${index % 7} reports` }),
     committedAt: time,
     origin: 'extracted',
     ...(!isOpen && { state: 'done', closedAt: time }),

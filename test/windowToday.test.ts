@@ -7,6 +7,7 @@ import { dayAnswers } from './support/day/dayAnswers.ts'
 import { at } from './support/day/facts.ts'
 import { findAccessProblems } from './support/findAccessProblems.ts'
 import { makeHome } from './support/makeHome.ts'
+import { makeNewTask } from './support/makeTasks.ts'
 import { openWorkspaceWindow } from './support/openWindow.ts'
 
 const centreOf = async (element: Locator) => {
@@ -27,16 +28,7 @@ test('whoever ticks off quickly hits what they mean, while some fail and others 
   const { answers } = table
   const create = answers['obligations.create'] as (task: object) => object
   const complete = answers['obligations.complete'] as (request: object) => object
-  const add = (text: string) =>
-    create({
-      text,
-      scope: 'personal',
-      direction: 'self_assigned',
-      counterparty: null,
-      project: null,
-      due: null,
-      scheduledFor: null,
-    })
+  const add = (text: string) => create(makeNewTask({ text }))
   const texts = Array.from({ length: 7 }, (_, index) => `Errand ${index + 1}`)
   for (const text of texts.toReversed()) add(text)
   const announce = () =>

@@ -8,17 +8,24 @@ export async function makeDecision(
   changes: Partial<MaintenanceDecision> = {},
 ): Promise<MaintenanceDecision> {
   const { path, revision } = await memory.read(documentId)
+  return decisionAbout({ documentId, path, revision }, { workspaceId, ...changes })
+}
+
+export function decisionAbout(
+  subject: MaintenanceDecision['evidenceSubjects'][number],
+  changes: Partial<MaintenanceDecision> & { workspaceId: string },
+): MaintenanceDecision {
+  const { documentId, revision } = subject
   const now = new Date().toISOString()
   return {
     schemaVersion: 1,
     decisionId: `decision-${documentId}`,
-    workspaceId,
     occurrenceId: 'weekly-run',
     findingFingerprint: 'a'.repeat(64),
     ruleId: 'routine.memory-reconcile-weekly.judgment',
     ruleVersion: 1,
     evidenceRevisions: [revision],
-    evidenceSubjects: [{ documentId, path, revision }],
+    evidenceSubjects: [subject],
     title: `Close ${documentId}`,
     recommendation: 'It has ended.',
     proposedOperations: [

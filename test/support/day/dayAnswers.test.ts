@@ -5,6 +5,7 @@ import {
   type RequestInput,
 } from '../../../src/shared/contract/ChannelContract.ts'
 import { defaultLinkedInMessagesState } from '../../../src/shared/records/linkedIn.ts'
+import { makeNewTask } from '../makeTasks.ts'
 import { dayAnswers } from './dayAnswers.ts'
 import { at, digest } from './facts.ts'
 import { linkedInMessages } from './linkedIn.ts'
@@ -57,15 +58,7 @@ const requests: { [C in RequestChannel]?: RequestInput<C> } = {
   'linkedin.content.status': { refresh: false },
   'linkedin.content.open': { url: null },
   'obligations.get': { obligationId },
-  'obligations.create': {
-    text: 'Call',
-    scope: 'personal',
-    direction: 'self_assigned',
-    counterparty: null,
-    project: null,
-    due: null,
-    scheduledFor: null,
-  },
+  'obligations.create': makeNewTask({ text: 'Call' }),
   'obligations.update': { ...task, patch: { text: 'Call twice' } },
   'obligations.complete': task,
   'obligations.reopen': task,
