@@ -20,8 +20,8 @@ const stateIntervalMs = 10_000
 export function useLinkedInRoutine<View extends { settings: object }>(source: Source<View>) {
   const { routineId, read, readStatus, onChanged, notUpdated } = source
   const readBoth = async () => {
-    const status = readStatus()
-    return { view: (await read()) as View, status: await status }
+    const [view, status] = await Promise.all([read(), readStatus()])
+    return { view: view as View, status }
   }
   const reading = useRefreshed(routineId, readBoth, { stateIntervalMs })
   const { value, refresh, amend } = reading
