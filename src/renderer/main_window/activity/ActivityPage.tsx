@@ -9,7 +9,6 @@ import type { RuntimeDescriptor } from '../../../shared/records/runtimeStatus.ts
 import { RuntimeStatusNotice } from '../shell/ai/connection/RuntimeStatusNotice.tsx'
 import { useRuntimeStatus } from '../shell/ai/connection/useRuntimeStatus.ts'
 import { BridgeClient } from '../shell/client/BridgeClient.ts'
-import { Button } from '../shell/elements/Button.tsx'
 import { EmptyState } from '../shell/elements/EmptyState.tsx'
 import { LoadingPanel } from '../shell/elements/LoadingPanel.tsx'
 import { Notice } from '../shell/elements/Notice.tsx'
@@ -80,11 +79,7 @@ function ActivityView(props: Props) {
           tone="danger"
           className={styles.failure}
           title="Activity could not be read"
-          action={
-            <Button small onClick={onRetry}>
-              Try again
-            </Button>
-          }
+          onRetry={onRetry}
         >
           {failure}
         </Notice>

@@ -1,5 +1,6 @@
 import { CircleCheck, Info, TriangleAlert, X } from 'lucide-react'
 import type { ReactNode } from 'react'
+import { Button } from './Button.tsx'
 import { IconButton } from './IconButton.tsx'
 import { joinClasses } from './joinClasses.ts'
 import styles from './Notice.module.css'
@@ -9,6 +10,8 @@ interface Props {
   title?: string
   /** A button that does something about it. */
   action?: ReactNode
+  /** Offers to try again what failed. */
+  onRetry?: () => void
   onClose?: () => void
   className?: string
   children?: ReactNode
@@ -17,7 +20,8 @@ interface Props {
 const icons = { info: Info, good: CircleCheck, warning: TriangleAlert, danger: TriangleAlert }
 
 /** Something that the user should know, at the place that it is about. */
-export function Notice({ tone = 'info', title, action, onClose, className, children }: Props) {
+export function Notice(props: Props) {
+  const { tone = 'info', title, action, onRetry, onClose, className, children } = props
   const Icon = icons[tone]
   return (
     <div
@@ -30,6 +34,11 @@ export function Notice({ tone = 'info', title, action, onClose, className, child
         {children && <div>{children}</div>}
       </div>
       {action}
+      {onRetry && (
+        <Button small onClick={onRetry}>
+          Try again
+        </Button>
+      )}
       {onClose && <IconButton label="Dismiss" icon={<X size={16} />} small onClick={onClose} />}
     </div>
   )

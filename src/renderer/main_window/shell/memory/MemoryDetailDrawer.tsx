@@ -1,5 +1,4 @@
 import { useEffect, useRef, useState } from 'react'
-import { Button } from '../elements/Button.tsx'
 import { LoadingPanel } from '../elements/LoadingPanel.tsx'
 import { Notice } from '../elements/Notice.tsx'
 import { useFocusReturn } from '../elements/useFocusReturn.ts'
@@ -58,15 +57,7 @@ function SelectedDocument({ documentId, ...undo }: SelectedProps) {
   // A file that was deleted takes its place in the drawer with it, but not the user's words.
   if (!summary && !(document && hasDraft)) return null
   const readFailure = failure && (
-    <Notice
-      tone="danger"
-      title="This memory could not be read"
-      action={
-        <Button small onClick={reload}>
-          Try again
-        </Button>
-      }
-    >
+    <Notice tone="danger" title="This memory could not be read" onRetry={reload}>
       {failure}
     </Notice>
   )

@@ -6,7 +6,6 @@ import { ConversationsPage } from '../../conversations/ConversationsPage.tsx'
 import { conversationPath } from '../../conversations/conversationPath.ts'
 import { BridgeClient } from '../client/BridgeClient.ts'
 import { describeBridgeError } from '../client/bridgeErrors.ts'
-import { Button } from '../elements/Button.tsx'
 import { loadLate } from '../elements/loadLate.tsx'
 import { Notice } from '../elements/Notice.tsx'
 import { PageTitle } from '../elements/PageFrame.tsx'
@@ -116,11 +115,7 @@ export function AppShell(appearance: AppearanceControls) {
               tone="danger"
               title="Your memory could not be read"
               className={styles.error}
-              action={
-                <Button small onClick={() => loadDocuments()}>
-                  Try again
-                </Button>
-              }
+              onRetry={() => loadDocuments()}
             >
               {listFailure}
             </Notice>

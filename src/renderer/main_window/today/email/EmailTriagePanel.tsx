@@ -96,14 +96,7 @@ export function EmailTriagePanel() {
             )}
           </>
         ) : failure ? (
-          <Notice
-            tone="danger"
-            action={
-              <Button small onClick={refresh}>
-                Try again
-              </Button>
-            }
-          >
+          <Notice tone="danger" onRetry={refresh}>
             {failure}
           </Notice>
         ) : (

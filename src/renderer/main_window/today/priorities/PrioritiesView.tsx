@@ -49,14 +49,7 @@ export function PrioritiesView() {
         />
       </header>
       {failure && (
-        <Notice
-          tone="danger"
-          action={
-            <Button small onClick={refresh}>
-              Try again
-            </Button>
-          }
-        >
+        <Notice tone="danger" onRetry={refresh}>
           {failure}
         </Notice>
       )}

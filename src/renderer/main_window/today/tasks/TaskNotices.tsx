@@ -27,14 +27,7 @@ export function UnreadTasks({ failure, onRetry }: Props) {
 /** The tasks in sight could not be read again. */
 export function SavedTasksNotice({ onRetry }: Pick<Props, 'onRetry'>) {
   return (
-    <Notice
-      tone="warning"
-      action={
-        <Button small onClick={onRetry}>
-          Try again
-        </Button>
-      }
-    >
+    <Notice tone="warning" onRetry={onRetry}>
       Showing saved tasks.
     </Notice>
   )

@@ -94,14 +94,7 @@ export function RoutineHistoryPanel(props: Props) {
         {run && <SavedChangesPanel occurrenceId={run.occurrenceId} />}
         {!run && runId && !chosen.failure && <p role="status">Loading run details…</p>}
         {!run && runId && chosen.failure && (
-          <Notice
-            tone="danger"
-            action={
-              <Button small onClick={chosen.refresh}>
-                Try again
-              </Button>
-            }
-          >
+          <Notice tone="danger" onRetry={chosen.refresh}>
             This refresh history could not be loaded.
           </Notice>
         )}
