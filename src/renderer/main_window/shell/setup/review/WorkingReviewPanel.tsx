@@ -8,11 +8,11 @@ import { BridgeClient } from '../../client/BridgeClient.ts'
 import { stepErrorMessage } from '../../client/bridgeErrors.ts'
 import { Button } from '../../elements/Button.tsx'
 import { Disclosure } from '../../elements/Disclosure.tsx'
-import { Menu } from '../../elements/Menu.tsx'
 import { Notice } from '../../elements/Notice.tsx'
 import { TextArea } from '../../elements/TextArea.tsx'
 import { setSetupJourney } from '../../state/setupJourney.ts'
 import { useAction } from '../../state/useAction.ts'
+import { ChooseMaterialMenu } from '../sources/ChooseMaterialMenu.tsx'
 import { ConversationHistoryPicker } from '../sources/ConversationHistoryPicker.tsx'
 import styles from './review.module.css'
 import { reviewQuestion } from './reviewQuestion.ts'
@@ -96,17 +96,10 @@ export function WorkingReviewPanel(props: Props) {
           </Disclosure>
         )}
         <div className={styles.tools}>
-          <Menu
+          <ChooseMaterialMenu
             label="Import files or folders"
-            items={[
-              { label: 'Choose files', onChoose: () => onChoose('files') },
-              { label: 'Choose folders', onChoose: () => onChoose('folders') },
-            ]}
-            renderButton={(button) => (
-              <Button {...button} small disabled={isLocked}>
-                Import files or folders
-              </Button>
-            )}
+            disabled={isLocked}
+            onChoose={onChoose}
           />
           <Button
             small

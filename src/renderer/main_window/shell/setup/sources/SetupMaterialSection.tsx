@@ -4,9 +4,9 @@ import type { SetupSourceSelection } from '../../../../../shared/records/setupSo
 import { BridgeClient } from '../../client/BridgeClient.ts'
 import { stepErrorMessage } from '../../client/bridgeErrors.ts'
 import { Button } from '../../elements/Button.tsx'
-import { Menu } from '../../elements/Menu.tsx'
 import { Notice } from '../../elements/Notice.tsx'
 import { useAction } from '../../state/useAction.ts'
+import { ChooseMaterialMenu } from './ChooseMaterialMenu.tsx'
 import { ConversationHistoryPicker } from './ConversationHistoryPicker.tsx'
 import styles from './SetupSourcesScreen.module.css'
 
@@ -39,22 +39,11 @@ export function SetupMaterialSection({ sources, onSources }: Props) {
         </p>
       </div>
       <div className={styles.buttons}>
-        <Menu
+        <ChooseMaterialMenu
           label="Add files or folders"
-          items={[
-            { label: 'Choose files', onChoose: () => choose('files') },
-            { label: 'Choose folders', onChoose: () => choose('folders') },
-          ]}
-          renderButton={(button) => (
-            <Button
-              {...button}
-              small
-              icon={<Plus size={14} aria-hidden />}
-              disabled={pending.includes('choose')}
-            >
-              Add files or folders
-            </Button>
-          )}
+          icon={<Plus size={14} aria-hidden />}
+          disabled={pending.includes('choose')}
+          onChoose={choose}
         />
         <Button
           small
