@@ -100,7 +100,10 @@ export async function readAhead<Value>(name: string, read: () => Promise<Value>)
   const workspace = useAppStore.getState().manifest?.workspaceId
   try {
     const value = await read()
-    keep(workspace, name, { value, failure: null })
+    const known = useReadings.getState()
+    // The screen may be there already, and what the user has changed on it is newer.
+    const isFirst = known.workspace !== workspace || !known.readings[name]
+    if (isFirst) keep(workspace, name, { value, failure: null })
     return value
   } catch {
     // The screen reads again, and says what is wrong.
