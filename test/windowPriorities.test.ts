@@ -92,3 +92,49 @@ test('a refresh is followed to its end, and then the new priorities are there', 
   await page.getByRole('heading', { name: 'Rest on Sunday' }).waitFor()
   await page.getByText('Up to date.').waitFor()
 })
+
+test('a collection that can’t be read doesn’t offer the conversations of the one before', async () => {
+  const { page, table, button } = await openPriorities()
+  const time = '2026-05-01T08:00:00Z'
+  const source = {
+    sourceId: 'codex',
+    displayName: 'Codex sessions',
+    status: 'available' as const,
+    message: 'Ready.',
+  }
+  const [garden, broken] = ['Garden', 'Broken'].map((name) => ({
+    sourceId: 'codex',
+    containerId: name,
+    providerLabel: 'Codex',
+    name,
+    recentActivityAt: time,
+    eligibleConversationCount: 1,
+    alreadyImportedCount: 0,
+    parsingWarning: null,
+  }))
+  Object.assign(table.answers, {
+    'runtime.conversationImports.sources': [source],
+    'runtime.conversationImports.containers': {
+      source,
+      items: [garden, broken],
+      discoveredConversationCount: 2,
+      refreshedAt: time,
+    },
+    'runtime.conversationImports.list': ({ containerId }: { containerId: string }) => {
+      if (containerId === 'Broken') throw new Error('It is damaged.')
+      return { source, container: garden, items: [], total: 0, nextCursor: null }
+    },
+  })
+  const choose = async (field: string, option: RegExp) => {
+    await page.getByRole('combobox', { name: field }).click()
+    await page.getByRole('option', { name: option }).click()
+  }
+  await button('Conversation history').click()
+  await choose('Source', /Codex/)
+  await choose('Collection', /Garden/)
+  await button('Add selected history').waitFor()
+  await choose('Collection', /Broken/)
+  const picker = page.getByRole('region', { name: 'Select conversation history' })
+  await picker.getByRole('alert').waitFor()
+  expect(await button('Add selected history').count()).toBe(0)
+})

@@ -161,6 +161,7 @@ function useHistoryChoice(onAdded: Props['onAdded']) {
     chooseCollection(next: string) {
       stop()
       setContainerId(next)
+      setPage(null)
       setMarked(none)
       void list(next, null)
     },
