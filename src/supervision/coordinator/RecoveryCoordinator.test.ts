@@ -11,7 +11,7 @@ import { ProductError } from '../../shared/errors/ProductError.ts'
 import { WorkspaceSaveError } from '../../shared/errors/storageErrors.ts'
 import type { RoutineId } from '../../shared/records/routines.ts'
 import type { SourceAccess } from '../../shared/records/sources.ts'
-import { groupIssuesByIncident } from '../../shared/routines/issueAttention.ts'
+import { groupIssuesByIncident, issueNeedsUser } from '../../shared/routines/issueAttention.ts'
 import { routineProblem } from '../../shared/routines/routineProblem.ts'
 import { EffectLease } from '../effects/EffectLease.ts'
 import { SourcePreparation } from '../turn/SourcePreparation.ts'
@@ -180,6 +180,7 @@ test.each([
     resource: 'calendar',
   })
   let owner = 'a'
+  let isLost = false
   const { scheduler, clock, store, handler, recovery } = await openRecovery({
     catalog() {
       const identityRevisionHash = owner.repeat(64)
@@ -188,15 +189,16 @@ test.each([
     },
   })
   const failure = { stage: 'read', code: 'permission', count: 1 }
-  const detail = { failure, sourceAccess: accessOf(owner) }
-  const refusal = new ProductError('policy-blocked', 'Refused.', detail)
+  const refuse = (owner: string) =>
+    new ProductError('policy-blocked', 'Refused.', { failure, sourceAccess: accessOf(owner) })
   const refreshes: string[] = []
   handler.script = async ({ routineId, execution }) => {
     if (routineId !== 'task-capture' && routineId !== 'calendar-refresh') return makeResult()
     const source = { resource: 'calendar' as const, accountId: 'ada' }
     const deferred = await execution.dependencies.beforeRead(source)
     if (routineId === 'calendar-refresh') refreshes.push(deferred ? 'kept' : 'read')
-    const problem = routineId === 'task-capture' ? routineProblem(routineId, refusal) : deferred
+    const isRefused = routineId === 'task-capture' || (isLost && !deferred)
+    const problem = isRefused ? routineProblem(routineId, refuse(isLost ? owner : 'a')) : deferred
     const observation = { access: accessOf(owner), observedAt: clock.now().toISOString() }
     return problem
       ? makeResult({ outcome: 'failed', failedTargetIds: ['ada'], completedTargetIds: [], problem })
@@ -216,6 +218,15 @@ test.each([
   const issues = await recovery.project(await store.issues('workspace-1'), 'workspace-1')
   const told = issues.filter(({ dismissed }) => !dismissed)
   expect(told.map(({ routineId }) => routineId)).toEqual(given.isAsked ? ['task-capture'] : [])
+
+  // Whoever has put that notice away still learns that the calendar can't be read any more.
+  await recovery.acknowledge(told.flatMap(({ problem }) => problem?.supervision?.incidentIds ?? []))
+  isLost = true
+  await passHours(clock, 8)
+  const left = await recovery.project(await store.issues('workspace-1'), 'workspace-1')
+  expect(left.filter(issueNeedsUser).map(({ routineId }) => routineId)).toContain(
+    'calendar-refresh',
+  )
 })
 
 test('accounts that can not be found are looked for again once something has changed', async () => {

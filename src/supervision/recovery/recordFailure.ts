@@ -61,7 +61,8 @@ async function record(books: RecoveryBooks, report: FailureReport) {
   const now = clock.now()
   const id = incidentId(work.workspaceId, report.dependencyKey)
   const storedIncident = await store.readSupervision('incident', id)
-  const live = storedIncident && !isSettled(storedIncident) ? storedIncident : null
+  const known = storedIncident && !isSettled(storedIncident) ? storedIncident : null
+  const live = known && (report.problem?.deferredFrom ? known : lostAnew(known, work))
   const attempt = countAttempt(stored ?? newEpisode(work, now), report, live)
   const incident = {
     ...incidentAfter(work, live ?? newIncident(work, report, now), report, attempt.tries, now),
@@ -83,6 +84,18 @@ async function record(books: RecoveryBooks, report: FailureReport) {
     },
   })
   return isSaved && episode
+}
+
+/** Who is refused what it has read since is a new matter, even if the user has put the old one away. */
+function lostAnew(incident: DependencyIncident, { routineId }: WorkRecord): DependencyIncident {
+  const { readBy = [] } = incident
+  if (!readBy.includes(routineId)) return incident
+  return {
+    ...incident,
+    readBy: readBy.filter((reader) => reader !== routineId),
+    acknowledgedEscalation: null,
+    notifiedEscalation: null,
+  }
 }
 
 function countAttempt(

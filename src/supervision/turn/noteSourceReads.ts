@@ -1,4 +1,5 @@
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
+import { routineNeedsAttention } from '../../shared/routines/stepReceipts.ts'
 import {
   accountScope,
   incidentId,
@@ -17,22 +18,24 @@ export async function noteSourceReads({ store }: TurnContext, run: RoutineOccurr
     ...sourceObservations,
     ...(captureReceipt?.sourceObservations ?? []),
   ])
+  const readers = stepReceipts.some(routineNeedsAttention) ? [] : run.routineIds
   for (const { access, observedAt } of reads) {
     const { resource, accountId } = access
     if (accountId === null) continue
     const key = sourceDependencyKey(route, resource, accountScope(accountId), true)
     await untilCommitted(async () => {
       const incident = await store.readSupervision('incident', incidentId(workspaceId, key))
-      const isNews =
+      const isSince =
         incident &&
         incident.state !== 'resolved' &&
-        !incident.readAt &&
         Date.parse(observedAt) > Date.parse(incident.openedAt)
-      if (!isNews) return 'known'
-      const { id, revision } = incident
-      const readAt = new Date(observedAt).toISOString()
+      if (!isSince) return 'known'
+      const { id, revision, readBy = [] } = incident
+      const added = readers.filter((routineId) => !readBy.includes(routineId))
+      if (incident.readAt && !added.length) return 'known'
+      const readAt = incident.readAt ?? new Date(observedAt).toISOString()
       return store.commitSupervision({
-        incident: { ...incident, revision: revision + 1, readAt },
+        incident: { ...incident, revision: revision + 1, readAt, readBy: [...readBy, ...added] },
         expectedRevisions: { [`incident:${id}`]: revision },
       })
     })

@@ -1,5 +1,6 @@
 import * as z from 'zod'
 import { demandKindSchema } from '../../records/routineProgress.ts'
+import { routineIdSchema } from '../../records/routines.ts'
 import { countSchema, hexDigestSchema, utcDateTimeSchema } from '../../records/scalars.ts'
 
 const nonEmptyText = z.string().min(1)
@@ -66,6 +67,8 @@ export const dependencyIncidentSchema = z.object({
   authorizationObservedAt: timeOrNullSchema.optional(),
   /** When some routine has read the source although another one was refused. */
   readAt: timeOrNullSchema.optional(),
+  /** The routines that have read it since, and were not refused again. */
+  readBy: z.array(routineIdSchema).optional(),
   /** The episode, and its revision, that checks the access. */
   authorizationLease: z.string().nullable().default(null),
   /** What the user must know or do. */
