@@ -1,6 +1,6 @@
-import { mkdir, rename, rm, symlink, truncate, writeFile } from 'node:fs/promises'
+import { mkdir, rename, rm, rmdir, symlink, truncate, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { makeTestFolder } from '../../../test/support/makeTestFolder.ts'
 import { openMemory } from '../../../test/support/openMemory.ts'
 import { readDocumentText } from '../../document-worker/readDocumentText.ts'
@@ -109,6 +109,22 @@ test('a folder gives its readable texts, as many as a message bears', async () =
     /^[^.]+\. Included 50 readable files; additional content was omitted\./,
   )
 })
+
+test.skipIf(process.platform !== 'linux')(
+  'a folder that nobody can read keeps no other text back',
+  async () => {
+    const { folder, registry, write, attach } = await openRegistry()
+    await write('trip/plan.md', 'Plan')
+    // Named by an old system: no text stands for these bytes, so it is listed and can't be opened.
+    const closed = Buffer.from(`${folder}/trip/caf\xe9`, 'latin1')
+    await mkdir(closed)
+    onTestFinished(() => rmdir(closed))
+    const [trip] = await registry.resolve([await attach(join(folder, 'trip'))])
+    expect(trip!.content).toBe(
+      'Files from folder: trip. Included 1 readable files; additional content was omitted.\n\n--- plan.md ---\nPlan',
+    )
+  },
+)
 
 test('only what the user has chosen is read, and only while it is there', async () => {
   const { folder, registry, write, attach } = await openRegistry()

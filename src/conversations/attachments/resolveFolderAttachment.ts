@@ -47,27 +47,26 @@ async function readText(file: string, room: number) {
 async function collectTexts(root: string) {
   const files: string[] = []
   let visited = 0
+  let isWhole = true
+  /** For a limit, and for what nobody may read: one closed folder must not keep the others back. */
+  const leaveOut = () => {
+    isWhole = false
+  }
 
-  /** Answers false when a limit ended the walk. */
-  const walk = async (folder: string): Promise<boolean> => {
-    const entries = await readdir(folder, { withFileTypes: true })
+  const walk = async (folder: string) => {
+    const entries = (await readdir(folder, { withFileTypes: true }).catch(leaveOut)) ?? []
     for (const entry of entries.sort((a, b) => a.name.localeCompare(b.name))) {
-      if (files.length === mostFiles || visited === mostEntries) return false
+      if (files.length === mostFiles || visited === mostEntries) return leaveOut()
       visited++
       const path = join(folder, entry.name)
-      if (entry.isDirectory() && !skippedFolders.has(entry.name)) {
-        if (!(await walk(path))) return false
-      } else if (entry.isFile() && isTextFile(entry.name) && (await isReadable(path))) {
-        files.push(path)
+      if (entry.isDirectory() && !skippedFolders.has(entry.name)) await walk(path)
+      else if (entry.isFile() && isTextFile(entry.name)) {
+        const start = await readStart(path, 8192).catch(leaveOut)
+        // Programs mostly have no extension, and neither have many notes.
+        if (start && !isBinary(start)) files.push(path)
       }
     }
-    return true
   }
-  const isWhole = await walk(root)
+  await walk(root)
   return { files, isWhole }
-}
-
-/** Programs mostly have no extension, and neither have many notes. */
-async function isReadable(file: string) {
-  return !isBinary(await readStart(file, 8192))
 }
