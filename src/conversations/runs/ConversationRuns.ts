@@ -52,7 +52,7 @@ type PreparedRequest = RunRequest & Required<Pick<RunRequest, 'contexts' | 'runC
 export class ConversationRuns {
   #needs: Needs
   /** Of the runs that have not begun. */
-  #starts = new Map<string, AbortController>()
+  #starts = new Map<string, { stop: AbortController; started: Promise<unknown> }>()
 
   constructor(needs: Needs) {
     this.#needs = needs
@@ -74,17 +74,30 @@ export class ConversationRuns {
       throw new ProductError('conflict', 'This run is already active.')
     }
     const stop = new AbortController()
-    this.#starts.set(runId, stop)
+    const started = this.#start({ ...message, runId }, stop.signal, queued)
+    this.#starts.set(runId, { stop, started })
     try {
-      return await this.#start({ ...message, runId }, stop.signal, queued)
+      return await started
     } finally {
       this.#starts.delete(runId)
     }
   }
 
+  /** Whether a run under way gets to tell its end, which one that is stopped at its start may not. */
+  async hasBegun(runId: string) {
+    const start = this.#starts.get(runId)
+    return (
+      start === undefined ||
+      start.started.then(
+        () => true,
+        () => false,
+      )
+    )
+  }
+
   async cancel(runId: string) {
     const { registry, activeRuns } = this.#needs
-    const start = this.#starts.get(runId)
+    const start = this.#starts.get(runId)?.stop
     if (start?.signal.aborted) return
     start?.abort(runCancelled())
     // It has no place among the active runs yet, and never gets one.

@@ -100,6 +100,18 @@ test('a guided message takes the place of the answer, before those that wait lon
   ])
 })
 
+test('a message can take the place of an answer that is only beginning', async () => {
+  const talk = await startConversation()
+  await talk.enqueue('Patient')
+  const { id } = await talk.enqueue('Urgent')
+  agents.order('thread/resume', { delay: 25_000 })
+  talk.answer('That is all.')
+  await expect.poll(() => agents.world.read('orders')).toEqual([])
+  await talk.request('runtime.queue.guide', { turnId: id })
+  await expect.poll(talk.said).toHaveLength(3)
+  expect((await talk.said()).slice(1)).toEqual(['Urgent: completed', 'Patient: completed'])
+})
+
 test('a guided message that could not be sent waits on, and the window learns of it', async () => {
   const talk = await startConversation()
   const { id } = await talk.enqueue('Urgent')

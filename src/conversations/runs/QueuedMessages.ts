@@ -17,7 +17,7 @@ interface Needs {
   store: ConversationStore
   queue: ConversationQueueStore
   activeRuns: ActiveConversationRuns
-  registry: Pick<RuntimeRegistry, 'captureProfile' | 'cancel'>
+  registry: Pick<RuntimeRegistry, 'captureProfile'>
   runs: ConversationRuns
   ports: MessageSources
   /** Tells the window that other messages wait now. */
@@ -88,16 +88,20 @@ export class QueuedMessages {
 
   /** Runs a message now, in place of the answer that is being written. */
   async guide(messageId: string) {
-    const { registry, activeRuns } = this.#needs
+    const { runs, activeRuns } = this.#needs
     const run = this.#activeRun((await this.#find(messageId)).conversationId)
-    if (!run) return void (await this.runQueuedMessage(messageId))
+    // The answer that begins may be its own.
+    if (!run || this.#starts.has(messageId)) return void (await this.runQueuedMessage(messageId))
+    const hasBegun = runs.hasBegun(run.runId)
     activeRuns.guide(run.runId, messageId)
     try {
-      await registry.cancel(run.runId)
+      await runs.cancel(run.runId)
     } catch (failure) {
       activeRuns.guide(run.runId, null)
       throw failure
     }
+    // Otherwise the message follows the end of the answer.
+    if (!(await hasBegun)) await this.runQueuedMessage(messageId)
   }
 
   async runNext(conversationId: string) {
