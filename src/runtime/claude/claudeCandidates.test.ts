@@ -53,6 +53,8 @@ test('a chosen program stands alone, unless a newer version replaces it', async 
   ])
   const old = join(nvm, 'v20.1.0/bin/claude')
   expect(await claudeCandidates(old, mac)).toEqual([join(nvm, 'v22.0.0/bin/claude'), old])
+  const own = join(nvm, 'v20.1.0/bin/claude-work')
+  expect(await claudeCandidates(own, mac)).toEqual([own])
 })
 
 test('Windows does not tell letters from capitals', async () => {

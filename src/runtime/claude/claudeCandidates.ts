@@ -16,7 +16,7 @@ export async function claudeCandidates(
   configuredPath: string | null,
   environment: ClaudeDiscoveryEnvironment,
 ) {
-  const { resolve, relative, sep } = pathRules(environment)
+  const { resolve, relative, sep, basename } = pathRules(environment)
   const [managed, nvm] = await Promise.all([
     listDesktopManagedInstalls(environment),
     listNvmInstall(environment),
@@ -33,9 +33,11 @@ export async function claudeCandidates(
     )
   }
   const chosen = resolve(configuredPath)
-  // An update puts the next version beside the one that the user has chosen.
-  const install = [...managed, nvm].find(({ root }) =>
-    isVersion(relative(root, chosen).split(sep)[0]!),
+  // An update puts the next version beside the one that the user has chosen. A program of another name
+  // is the user's own, such as one that works for another account.
+  const isClaude = basename(chosen).toLowerCase() === programName(environment)
+  const install = [...managed, nvm].find(
+    ({ root }) => isClaude && isVersion(relative(root, chosen).split(sep)[0]!),
   )
   return unique([...(install?.programs ?? []), chosen], environment)
 }
@@ -93,7 +95,11 @@ function searchedPrograms(environment: ClaudeDiscoveryEnvironment) {
   const searched = searchPath.split(delimiter).map((folder) => folder.replace(/^"|"$/g, ''))
   const ofUser = platform === 'win32' ? ['.local/bin'] : userFolders
   const folders = [...searched.filter(Boolean), ...ofUser.map((folder) => join(home, folder))]
-  return folders.map((folder) => join(folder, platform === 'win32' ? 'claude.exe' : 'claude'))
+  return folders.map((folder) => join(folder, programName(environment)))
+}
+
+function programName({ platform }: ClaudeDiscoveryEnvironment) {
+  return platform === 'win32' ? 'claude.exe' : 'claude'
 }
 
 const userFolders = [
