@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import * as z from 'zod'
 import { assertProviderAccess } from '../../shared/node/runProviderFree.ts'
 import { RecordFile } from '../../shared/node/storage/RecordFile.ts'
@@ -23,8 +24,15 @@ export interface FoundConnector
   accountAddress?: string | null
 }
 
-/** What a provider tells of the user's connectors; null when it can't be asked. */
-type ListConnectors = () => Promise<FoundConnector[] | null>
+/** What a provider tells of the user's connectors. */
+export interface ConnectorListing {
+  connectors: FoundConnector[]
+  /** False when it gave no answer: what is known without it is there all the same. */
+  isWhole: boolean
+}
+
+/** Null when the provider can't be asked. */
+type ListConnectors = () => Promise<ConnectorListing | null>
 
 interface Needs {
   /** Of this computer alone: others may be signed in to other accounts. */
@@ -54,6 +62,8 @@ const emptyCatalog: Catalog = { schemaVersion: 1, listedProviderIds: [], routes:
 const mostToolNames = 200
 /** Asking starts the provider's program, which takes seconds. */
 const answerHoldsMs = 30_000
+/** How long a conversation waits for a provider that gave no answer before. */
+const patienceMs = 3000
 
 /** The ways to the user's accounts: each connector as one AI provider reaches it. */
 export class ConnectorCatalog {
@@ -62,6 +72,8 @@ export class ConnectorCatalog {
   #held: Catalog | null = null
   /** By provider. */
   #refreshes = new Map<string, { ended: Promise<void>; until: number }>()
+  /** The providers that gave no answer once, as long as their account stays the same. */
+  #silent = new Set<string>()
 
   constructor(needs: Needs) {
     this.#needs = needs
@@ -77,7 +89,7 @@ export class ConnectorCatalog {
       const { listedProviderIds } = await this.#load()
       const providers = providerId ? [providerId] : Object.keys(this.#needs.providers)
       const asked = providers.filter((id) => refresh || !listedProviderIds.includes(id))
-      await Promise.all(asked.map((id) => this.refresh(id, refresh)))
+      await Promise.all(asked.map((id) => (refresh ? this.refresh(id) : this.#findOut(id))))
     }
     return (await this.#load()).routes
   }
@@ -109,6 +121,7 @@ export class ConnectorCatalog {
   /** Another account may have other connectors, to other mailboxes. */
   async forget(providerId: string) {
     this.#refreshes.delete(providerId)
+    this.#silent.delete(providerId)
     await this.#change(({ listedProviderIds, routes }) => ({
       listedProviderIds: listedProviderIds.filter((id) => id !== providerId),
       routes: routes.filter(({ runtimeProviderId }) => runtimeProviderId !== providerId),
@@ -147,14 +160,24 @@ export class ConnectorCatalog {
     }))
   }
 
+  /** A program that hangs would otherwise hold up every message of the user. */
+  async #findOut(providerId: string) {
+    const wasSilent = this.#silent.has(providerId)
+    const answer = this.refresh(providerId, false)
+    await (wasSilent ? Promise.race([answer, wait(patienceMs, undefined, { ref: false })]) : answer)
+  }
+
   async #ask(providerId: string, isWanted: () => boolean) {
-    const found = (await this.#needs.providers[providerId]?.()) ?? null
+    const listing = await this.#needs.providers[providerId]?.()
+    if (isWanted() && listing?.isWhole === false) this.#silent.add(providerId)
     const checkedAt = new Date().toISOString()
     await this.#change(({ listedProviderIds, routes }) => {
       if (!isWanted()) return {}
       return {
-        routes: refreshed(routes, providerId, found, checkedAt),
-        ...(found && { listedProviderIds: [...new Set([...listedProviderIds, providerId])] }),
+        routes: refreshed(routes, providerId, listing?.connectors ?? [], checkedAt),
+        listedProviderIds: listing?.isWhole
+          ? [...new Set([...listedProviderIds, providerId])]
+          : listedProviderIds,
       }
     })
   }
@@ -179,10 +202,10 @@ export class ConnectorCatalog {
 function refreshed(
   routes: ConnectorCatalogRoute[],
   providerId: string,
-  found: FoundConnector[] | null,
+  found: FoundConnector[],
   checkedAt: string,
 ) {
-  const current = (found ?? []).map((connector) => {
+  const current = found.map((connector) => {
     const known = routes.find(isRoute(providerId, connector.connectorId))
     const route = known ?? newRoute(providerId, connector.connectorId, checkedAt)
     return { ...foundRoute(connector, route), checkedAt }

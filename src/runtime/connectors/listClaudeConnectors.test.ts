@@ -16,7 +16,7 @@ test('each connector that Claude lists is there with its state, and Microsoft’
   const folder = await makeTestFolder()
   const list = () =>
     listClaudeConnectors({ program: new ClaudeProgram(() => agents.claude), folder })
-  const states = (await list())?.map((connector) => [
+  const states = (await list())?.connectors.map((connector) => [
     connector.connectorId,
     connector.connectionState,
     connector.toolPattern,
@@ -30,6 +30,13 @@ test('each connector that Claude lists is there with its state, and Microsoft’
     ['browser-research', 'unknown', undefined],
   ])
   expect(agents.starts().at(-1)).toMatchObject({ folder })
+
+  // The browser doesn't depend on what the agent says of its connectors.
+  agents.order('mcp list', { exit: 1 })
+  expect(await list()).toMatchObject({
+    connectors: [{ connectorId: 'browser-research' }],
+    isWhole: false,
+  })
 
   agents.signOut('claude')
   expect(await list()).toBeNull()

@@ -4,7 +4,7 @@ import type { ClaudeProgram } from '../claude/ClaudeProgram.ts'
 import { claudeWebHost } from '../providerHosts.ts'
 import { runAgentCommand } from '../runAgentCommand.ts'
 import { claudeBrowserToolNames } from './browserResearch.ts'
-import type { FoundConnector } from './ConnectorCatalog.ts'
+import type { ConnectorListing, FoundConnector } from './ConnectorCatalog.ts'
 import { classifyTool } from './classifyTool.ts'
 import { connectorDisplayName } from './connectorIds.ts'
 
@@ -17,7 +17,10 @@ interface Needs {
 const limits = { timeoutMs: 15_000, maximumBytes: 524_288 }
 
 /** The connectors that the user has set up with Claude, and the browser. */
-export async function listClaudeConnectors({ program, folder }: Needs) {
+export async function listClaudeConnectors({
+  program,
+  folder,
+}: Needs): Promise<ConnectorListing | null> {
   const { executablePath, status } = (await program.inspect()).health
   if (!executablePath || status !== 'healthy') return null
   await mkdir(folder, { recursive: true })
@@ -25,7 +28,10 @@ export async function listClaudeConnectors({ program, folder }: Needs) {
     ...limits,
     folder,
   })
-  return failure ? null : [...readConnectors(stdout), browser]
+  return {
+    connectors: failure ? [browser] : [...readConnectors(stdout), browser],
+    isWhole: !failure,
+  }
 }
 
 const browser: FoundConnector = {

@@ -2,7 +2,7 @@ import { diagnostics } from '../../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError } from '../../../shared/errors/ProductError.ts'
 import { classifySourceFailure } from '../../../shared/node/errors/classifySourceFailure.ts'
 import { accountAddressSchema } from '../../../shared/records/externalAccounts.ts'
-import type { FoundConnector } from '../../connectors/ConnectorCatalog.ts'
+import type { ConnectorListing, FoundConnector } from '../../connectors/ConnectorCatalog.ts'
 import { connectorDisplayName } from '../../connectors/connectorIds.ts'
 import type { ProviderSources } from '../../tools/sourcePorts.ts'
 import { askAppServer } from '../appServerMessages.ts'
@@ -64,14 +64,14 @@ export class CodexSourceCatalog implements ProviderSources {
     }
   }
 
-  /** For the catalog of connectors; null when ChatGPT can't be asked. */
-  async listConnectors(): Promise<FoundConnector[] | null> {
+  /** For the catalog of connectors. */
+  async listConnectors(): Promise<ConnectorListing> {
     const listing = await this.#list().catch((failure) => {
       diagnostics.capture('connector.failed', failure, { outcome: 'failed' })
       return null
     })
     const browser = await this.#needs.browser.listConnectors()
-    if (!listing) return browser.length > 0 ? browser : null
+    if (!listing) return { connectors: browser, isWhole: false }
     const tools = [...listing.tools.values()]
     const servers = Object.entries(sourceServers).filter(([, connectorId]) =>
       tools.some(({ definition }) => definition.connectorId === connectorId),
@@ -91,7 +91,7 @@ export class CodexSourceCatalog implements ProviderSources {
         }
       }),
     )
-    return [...browser, ...apps]
+    return { connectors: [...browser, ...apps], isWhole: true }
   }
 
   async call(
