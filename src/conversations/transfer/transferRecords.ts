@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { transferRunIdPrefix } from '../../shared/conversations/importRunId.ts'
 import { isEndOfRun } from '../../shared/conversations/isEndOfRun.ts'
 import { isFragment } from '../../shared/conversations/joinFragments.ts'
 import { normalizeHistoryEvents } from '../../shared/conversations/normalizeHistoryEvents.ts'
@@ -57,7 +58,7 @@ export function fromTransferRecord(
   const newRunId = (runId: string) => {
     const known = runIds.get(runId)
     if (known) return known
-    const id = `transfer-${sha256Hex(`${conversationId}:${runId}`).slice(0, 40)}`
+    const id = transferRunIdPrefix + sha256Hex(`${conversationId}:${runId}`).slice(0, 40)
     runIds.set(runId, id)
     return id
   }
@@ -74,7 +75,7 @@ export function fromTransferRecord(
       schemaVersion: 2,
       conversationId,
       workspaceId,
-      latestRunId: events.at(-1)?.runId ?? `transfer-${randomUUID()}`,
+      latestRunId: events.at(-1)?.runId ?? transferRunIdPrefix + randomUUID(),
       transferIdentity: record.identity,
       title,
       titleSource: 'user',

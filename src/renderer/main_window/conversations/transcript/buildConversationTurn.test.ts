@@ -73,16 +73,18 @@ test.each([
   expect(detailEvents.map((event) => ('text' in event ? event.text : event.type))).toEqual(steps)
 })
 
-test('an imported answer tells in its work what was said on the way', () => {
-  const events = [
-    say('I look first.', { partial: true }),
-    use('a', 'completed'),
-    say('Found.'),
-    end,
-  ]
-  const { detailEvents, partialUpdateCount } = buildConversationTurn(makeRun('import-1', events), 1)
+test.each([
+  { name: 'imported', runId: 'import-1' },
+  { name: 'imported and then restored', runId: 'transfer-1' },
+])('an answer that was $name tells in its work what was said on the way', ({ runId }) => {
+  const events = [write('I look first.'), use('a', 'completed'), write('Fou'), say('Found.'), end]
+  const { detailEvents, partialUpdateCount } = buildConversationTurn(makeRun(runId, events), 2)
   expect(partialUpdateCount).toBe(0)
-  expect(detailEvents[0]).toMatchObject({ text: 'I look first.' })
+  expect(detailEvents).toMatchObject([
+    { text: 'I look first.' },
+    { type: 'tool' },
+    { type: 'completed' },
+  ])
 })
 
 test('a turn has one step for each tool call, one card for each document, and the open questions', () => {

@@ -1,4 +1,4 @@
-import { isImportRunId } from '../../../../shared/conversations/importRunId.ts'
+import { isForeignRunId } from '../../../../shared/conversations/importRunId.ts'
 import type { AssistantEvent } from '../../../../shared/conversations/messageEvents.ts'
 import { writtenMessages } from '../../../../shared/conversations/writtenMessages.ts'
 import type { ArtifactReference, RunEvent } from '../../../../shared/records/runs.ts'
@@ -42,7 +42,7 @@ export function buildConversationTurn(
       itemId === undefined ? message.sequence > sequence : message.itemId === itemId,
     )
   const wasStreamed =
-    !isImportRunId(events[0]!.runId) &&
+    !isForeignRunId(events[0]!.runId) &&
     sorted.all('assistant').some((message) => message.partial && isInAnswer(message))
   return {
     runId: events[0]!.runId,
