@@ -77,6 +77,13 @@ test('what is asked for during a pause from the tray runs once after it', async 
     queued: [{ occurrence: { occurrenceId }, waitingReason: 'paused' }],
   })
 
+  await application.invoke('workspace.timezone.update', { preference: 'Asia/Tokyo' })
+  await vi.waitFor(async () => {
+    const { preferences } = await application.invoke('routines.overview', {})
+    const zones = preferences.map(({ scheduleTimezone }) => scheduleTimezone)
+    expect(new Set(zones)).toEqual(new Set(['Asia/Tokyo']))
+  })
+
   await press('Resume routines')
   await vi.waitFor(async () => {
     const { items } = await application.invoke('routines.history', {})

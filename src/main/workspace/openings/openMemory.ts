@@ -3,7 +3,7 @@ import { defaultRunProfile } from '../../../shared/records/runProfiles.ts'
 import type { WorkspaceManifest } from '../../../shared/records/workspaceManifest.ts'
 import { TimezoneResolver } from '../../../shared/TimezoneResolver.ts'
 import { readManifest } from '../../../workspace/readManifest.ts'
-import type { SendToWindow } from '../../channels/registerChannel.ts'
+import { inBackground } from '../../inBackground.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 
 export interface WorkspaceMemory {
@@ -14,7 +14,7 @@ export interface WorkspaceMemory {
 /** The documents, and how the user wants this workspace to be. Without it there is no workspace. */
 export async function openMemory(opening: WorkspaceOpening): Promise<WorkspaceMemory> {
   const { folder, application } = opening
-  const { shell, settings, watchers, diagnosticLog, sendToWindow } = application
+  const { shell, settings, watchers, diagnosticLog } = application
   opening.onEnd(() => watchers.stopWorkspaceWatchers())
   await watchers.startWorkspaceWatchers(folder)
   const manifest = await readManifest(folder)
@@ -22,7 +22,7 @@ export async function openMemory(opening: WorkspaceOpening): Promise<WorkspaceMe
   shell.aiDefaults.adoptWorkspace(await settings.aiProfiles(manifest.workspaceId, fallback))
   diagnosticLog.setWorkspace(manifest.workspaceId)
   opening.onEnd(offerMemory(opening))
-  return { manifest, timezones: resolveTimezones(manifest.timezone, sendToWindow) }
+  return { manifest, timezones: resolveTimezones(opening, manifest) }
 }
 
 /** The library offers its own tools, if it opens. */
@@ -38,9 +38,16 @@ function offerMemory({ application, services }: WorkspaceOpening) {
   })
 }
 
-function resolveTimezones(preference: string, sendToWindow: SendToWindow) {
-  return new TimezoneResolver(preference, new SystemTimezone(), (state, previous) => {
+function resolveTimezones(
+  { application: { sendToWindow }, services, signal }: WorkspaceOpening,
+  { timezone }: WorkspaceManifest,
+) {
+  return new TimezoneResolver(timezone, new SystemTimezone(), (state, previous) => {
     sendToWindow('workspace.timezone.changed', state)
-    if (state.effectiveTimezone !== previous.effectiveTimezone) sendToWindow('calendar.changed', {})
+    if (signal.aborted || state.effectiveTimezone === previous.effectiveTimezone) return
+    sendToWindow('calendar.changed', {})
+    // Schedules count from the change, also while routines are paused.
+    const settings = services.routines?.scheduler.prepareSettings()
+    if (settings) inBackground(settings, 'workspace.failed')
   })
 }
