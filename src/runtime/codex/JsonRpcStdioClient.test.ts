@@ -8,6 +8,7 @@ const program = `
   require('node:readline').createInterface({ input: process.stdin }).on('line', async (line) => {
     const { id, method, params } = JSON.parse(line)
     if (method === 'deafen') return process.stdin.pause()
+    if (method === 'silence') return (console.log = () => {})
     if (method !== 'write') return console.log(JSON.stringify({ method: 'read', params: { line } }))
     for (const piece of params.pieces) {
       process.stdout.write(Buffer.from(piece.replace('ID', id), 'latin1'))
@@ -68,14 +69,25 @@ test('a request that takes too long fails alone', async () => {
   expect(await client.request('write', { pieces: ['{"id":1}\n{"id":ID,"result":2}\n'] })).toBe(2)
 })
 
-test('a program that says nothing at all is given up, so that the next use starts another', async () => {
+test('a program that says nothing at all is given up, but not for a mailbox that is silent', async () => {
   const { client } = open()
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  onTestFinished(() => void vi.useRealTimers())
-  const late = expect(client.request('write', { pieces: [] })).rejects.toThrow('in time')
-  vi.advanceTimersByTime(45_000)
-  await late
-  expect(client.isClosed).toBe(true)
+  const waitInVain = async () => {
+    const late = expect(client.request('write', { pieces: [] })).rejects.toThrow('in time')
+    vi.advanceTimersByTime(45_000)
+    await late
+  }
+  const lifeSign = once(client, 'notification')
+  await waitInVain()
+  await lifeSign
+  vi.advanceTimersByTime(15_000)
+  expect(client.isClosed).toBe(false)
+
+  client.notify('silence')
+  await waitInVain()
+  const closed = once(client, 'closed')
+  vi.advanceTimersByTime(15_000)
+  await closed
 })
 
 test('what the program asks is answered under its own number', async () => {

@@ -25,6 +25,7 @@ interface Notices {
 
 const longestLine = 32 * 1024 * 1024
 const requestLimit = 45_000
+const lifeSignLimit = 15_000
 /** How long a program may leave its input unread: messages wait for it meanwhile. */
 const drainLimit = 45_000
 const exitLimit = 3000
@@ -67,8 +68,7 @@ export class JsonRpcStdioClient extends EventEmitter<Notices> {
       const timer = setTimeout(() => {
         this.#pending.delete(id)
         reject(unavailable('The ChatGPT runtime did not respond in time.'))
-        // One that says nothing at all hangs: the next use starts another.
-        if (timeoutMs >= requestLimit && this.#heard === heard) this.dispose()
+        if (timeoutMs >= requestLimit && this.#heard === heard) void this.#askForLife()
       }, timeoutMs)
       this.#pending.set(id, { method, resolve, reject, timer })
       this.#send({ id, method, params: parameters })
@@ -95,6 +95,16 @@ export class JsonRpcStdioClient extends EventEmitter<Notices> {
     this.#pending.clear()
     this.emit('closed')
     endProgram(this.#child)
+  }
+
+  /**
+   * Only the mailbox that it was to read may be silent, and other work go on. One that can't even tell
+   * who is signed in hangs: the next use starts another.
+   */
+  async #askForLife() {
+    const heard = this.#heard
+    await this.request('account/read', { refreshToken: false }, lifeSignLimit).catch(() => {})
+    if (this.#heard === heard) this.dispose()
   }
 
   #send(message: object) {
