@@ -56,15 +56,20 @@ export const linkedInFailureSchema = z.object({
 })
 export type LinkedInFailure = z.infer<typeof linkedInFailureSchema>
 
+const weekdays = { error: 'Enter from 1 to 20 weekdays.' }
+const schedulingLink = { error: 'Enter a scheduling link that begins with “https://”.' }
+
 /** The settings of LinkedIn Messages. */
 export const linkedInMessagesPreferencesSchema = z.object({
   enabled: z.boolean().default(false),
   lookbackDays: z.literal([7, 14, 30]).default(7),
   /** How long the user waits for an answer before a conversation needs a follow-up. */
-  followUpWeekdays: z.int().min(1).max(20).default(5),
+  followUpWeekdays: z.int(weekdays).min(1, weekdays).max(20, weekdays).default(5),
   suggestedReplies: z.boolean().default(true),
   /** Offered to people who ask to meet; empty for none. */
-  schedulingUrl: z.union([z.literal(''), z.url({ protocol: /^https$/ })]).default(''),
+  schedulingUrl: z
+    .union([z.literal(''), z.url({ protocol: /^https$/, abort: true })], schedulingLink)
+    .default(''),
 })
 export type LinkedInMessagesPreferences = z.infer<typeof linkedInMessagesPreferencesSchema>
 
