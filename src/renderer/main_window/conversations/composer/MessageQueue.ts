@@ -1,7 +1,7 @@
 import { create } from 'zustand'
 import type { QueuedMessage } from '../../../../shared/records/conversations.ts'
 import { BridgeClient } from '../../shell/client/BridgeClient.ts'
-import { describeBridgeError } from '../../shell/client/bridgeErrors.ts'
+import { decodeBridgeError, describeBridgeError } from '../../shell/client/bridgeErrors.ts'
 import { LatestQuestion } from '../library/LatestQuestion.ts'
 import type { Transcript } from '../transcript/Transcript.ts'
 import { joinTexts, type WrittenMessage } from './WrittenMessage.ts'
@@ -150,7 +150,9 @@ export class MessageQueue {
       await request()
       return true
     } catch (error) {
-      this.#written.fail(describeBridgeError(error))
+      // The user has stopped what was only beginning.
+      const isStopped = decodeBridgeError(error).code === 'cancelled'
+      if (!isStopped) this.#written.fail(describeBridgeError(error))
       return false
     }
   }
