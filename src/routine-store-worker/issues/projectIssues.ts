@@ -6,7 +6,7 @@ import { isActive } from '../database/columns.ts'
 import { committedRuns, type RoutineDatabase } from '../database/RoutineDatabase.ts'
 import { withEarlierRuns } from './earlierRuns.ts'
 import { readRetirements } from './retirements.ts'
-import { applySettlements } from './settlements.ts'
+import { applySettlements, readSettledTargets } from './settlements.ts'
 
 /**
  * The notices of a workspace as its runs tell them now, in the order of their ids, and the runs that were
@@ -17,11 +17,13 @@ export function projectIssues(
   workspaceId: string,
   earlier: RoutineIssue[] = [],
 ) {
-  const runs = relevantRuns(database, workspaceId)
+  const rows = relevantRuns(database, workspaceId)
+  const runs = rows.map(({ run }) => run)
   const found = buildRoutineIssues(
-    runs.map(({ run }) => run),
+    runs,
     workspaceId,
     readRetirements(database, workspaceId),
+    readSettledTargets(database, workspaceId, runs),
   ).map((issue) =>
     withEarlierRuns(
       issue,
@@ -29,7 +31,7 @@ export function projectIssues(
     ),
   )
   const issues = applySettlements(database, found).sort((a, b) => compareTexts(a.id, b.id))
-  return { issues, runs }
+  return { issues, runs: rows }
 }
 
 /** The runs that an issue rests on, which are marked as hot, and those that have not ended. */

@@ -1,7 +1,7 @@
 import type { IssueSettlement } from '../../shared/node/routineStore/issueSettlement.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import type { RoutineIssue } from '../../shared/records/routineOverview.ts'
-import { isLater } from '../../shared/routines/IssueEntries.ts'
+import { isLater, type SettledTarget } from '../../shared/routines/IssueEntries.ts'
 import { narrowIssueTargets } from '../../shared/routines/narrowIssueTargets.ts'
 import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
 import { recordManualSettlement } from '../metrics/manualInterventions.ts'
@@ -23,6 +23,25 @@ export function applySettlements(database: RoutineDatabase, issues: RoutineIssue
     const open = issue.targetIds.filter((id) => !settled.has(id))
     return open.length ? [narrowIssueTargets(issue, open)] : []
   })
+}
+
+/** What is known to have been done since of the targets that runs have failed on. */
+export function readSettledTargets(
+  database: RoutineDatabase,
+  workspaceId: string,
+  runs: RoutineOccurrence[],
+) {
+  const failed = runs.flatMap(({ stepReceipts }) =>
+    stepReceipts.flatMap(({ failedTargetIds }) => failedTargetIds),
+  )
+  const keys = [...new Set(failed)].map((targetId) => JSON.stringify(targetId))
+  return database.sql
+    .prepare(
+      `SELECT issue_id AS issueId, target_id AS targetId, completed_at AS completedAt
+        FROM settlements
+        WHERE workspace = ? AND target_key IN (SELECT value FROM json_each(?))`,
+    )
+    .all(workspaceId, JSON.stringify(keys)) as SettledTarget[]
 }
 
 /**

@@ -4,7 +4,7 @@ import type { RoutineProblem, StepReceipt } from '../records/routineProgress.ts'
 import type { RoutineId } from '../records/routines.ts'
 import { sourceAccessScopeKey } from '../records/sources.ts'
 import { allowsAutomaticRetry } from './allowsAutomaticRetry.ts'
-import { issueIdOf, retirementScopeKey, runIssueKey } from './issueKeys.ts'
+import { issueIdOf, retirementScopeKey, runIssueKey, withoutKind } from './issueKeys.ts'
 import { limitsOf, type ShownRun, type ShownStep, showRun } from './showRun.ts'
 import {
   isFailureState,
@@ -35,6 +35,13 @@ interface Failure {
   receipt?: StepReceipt
 }
 
+/** A target of a notice, and when it was made good since. */
+export interface SettledTarget {
+  issueId: string
+  targetId: string
+  completedAt: string
+}
+
 /** Whether the user's settings have ended the notices of a failure. */
 export type IsRetired = (
   routineId: RoutineId,
@@ -51,8 +58,11 @@ export class IssueEntries {
   readonly #completions = new Map<string, number>()
   readonly #isRetired: IsRetired
 
-  constructor(runs: RoutineOccurrence[], isRetired: IsRetired) {
+  constructor(runs: RoutineOccurrence[], isRetired: IsRetired, settled: SettledTarget[]) {
     this.#isRetired = isRetired
+    for (const { issueId, targetId, completedAt } of settled) {
+      this.#noteCompletion(withoutKind(issueId) + targetId, completedAt)
+    }
     const shownRuns = runs.map(showRun)
     for (const run of shownRuns) this.#noteCompletions(run)
     for (const run of shownRuns) this.#follow(run)
@@ -67,11 +77,14 @@ export class IssueEntries {
     for (const { receipt, stepKey, completed } of steps) {
       if (!hasResults(receipt.outcome)) continue
       for (const targetId of completed) {
-        const key = stepKey + targetId
-        const at = Date.parse(targetObservedAt(receipt, targetId))
-        this.#completions.set(key, Math.max(at, this.#completions.get(key) ?? at))
+        this.#noteCompletion(stepKey + targetId, targetObservedAt(receipt, targetId))
       }
     }
+  }
+
+  #noteCompletion(key: string, time: string) {
+    const at = Date.parse(time)
+    this.#completions.set(key, Math.max(at, this.#completions.get(key) ?? at))
   }
 
   #follow(run: ShownRun) {

@@ -3,7 +3,13 @@ import type { RoutineOccurrence } from '../records/routineOccurrence.ts'
 import type { IssueTargetRecovery, RoutineIssue } from '../records/routineOverview.ts'
 import type { IssueRetirement } from '../records/routineStorage.ts'
 import { allowsAutomaticRetry } from './allowsAutomaticRetry.ts'
-import { type IsRetired, IssueEntries, type IssueEntry, isLater } from './IssueEntries.ts'
+import {
+  type IsRetired,
+  IssueEntries,
+  type IssueEntry,
+  isLater,
+  type SettledTarget,
+} from './IssueEntries.ts'
 import { accessScopeKey } from './issueKeys.ts'
 import { attemptsOfTargets, narrowIssueTargets } from './narrowIssueTargets.ts'
 import { isActiveOccurrence } from './occurrenceAdmission.ts'
@@ -15,6 +21,7 @@ export function buildRoutineIssues(
   occurrences: RoutineOccurrence[],
   workspaceId: string,
   retirements: IssueRetirement[] = [],
+  settled: SettledTarget[] = [],
 ): RoutineIssue[] {
   const runs = occurrences
     .filter((occurrence) => occurrence.workspaceId === workspaceId)
@@ -26,7 +33,7 @@ export function buildRoutineIssues(
     .map((run) => ({ run, accessScope: accessScopeKey(run) }))
   const retired = retirementTest(retirements.filter((one) => one.workspaceId === workspaceId))
 
-  return groupEntries(new IssueEntries(runs, retired).all())
+  return groupEntries(new IssueEntries(runs, retired, settled).all())
     .map((issue) => {
       const source = runsById.get(issue.occurrenceId)
       if (!source) return issue

@@ -78,6 +78,11 @@ export function issueIdOf(
   return `${stepKey}${source}${discovery}${kind}`
 }
 
+/** What the ids of notices have in common that tell of one target, however it has failed. */
+export function withoutKind(issueId: string) {
+  return issueId.replace(/(?:discovery:[^:]*:)?[^:]*$/, '')
+}
+
 /** Targets that may fail for several reasons at once, and are still one notice. */
 function gathersTargets({ stepId }: StepReceipt, targetId: string | null) {
   if (targetId === null) return false

@@ -125,6 +125,44 @@ test('what a spent allowance has stopped is done by itself once there is a new o
   expect(await store.issues('workspace-1')).toEqual([])
 })
 
+test('a mailbox that fails anew is tried again, though its notice has stood for another since', async () => {
+  const { scheduler, clock, store, handler, recovery } = await openRecovery()
+  let failuresOfAnn = 0
+  const triesOfAnn = () => handler.requests.filter(({ targetIds }) => targetIds[0] === 'ann').length
+  handler.script = async ({ routineId, targetIds }) => {
+    if (routineId !== 'email-triage') return makeResult()
+    const problems = {
+      ann: routineProblem(routineId, new RoutineStageError('timeout', 'Slow.'), {
+        retryable: true,
+      }),
+      bob: routineProblem(routineId, new RoutineStageError('permission', 'Refused.')),
+    }
+    const asked = (['bob', 'ann'] as const).filter((id) => !targetIds[0] || targetIds.includes(id))
+    const failed = asked.filter((id) => id === 'bob' || failuresOfAnn-- > 0)
+    return makeResult({
+      outcome: failed.length ? 'partial' : 'completed',
+      completedTargetIds: asked.filter((id) => !failed.includes(id)),
+      failedTargetIds: failed,
+      targetProblems: Object.fromEntries(failed.map((id) => [id, problems[id]])),
+      problem: failed[0] ? problems[failed[0]] : null,
+    })
+  }
+  const shownTargets = async () => {
+    const issues = await recovery.project(await store.issues('workspace-1'), 'workspace-1')
+    return issues.flatMap(({ dismissed, targetIds }) => (dismissed ? [] : targetIds)).sort()
+  }
+  scheduler.start()
+  for (const tries of [2, 4]) {
+    failuresOfAnn = 2
+    await scheduler.runNow('email-triage')
+    await clock.advance(1000)
+    expect(await shownTargets()).toEqual(['ann', 'bob'])
+    for (let minutes = 0; minutes < 20; minutes++) await clock.advance(minute)
+    expect(triesOfAnn()).toBe(tries)
+    expect(await shownTargets()).toEqual(['bob'])
+  }
+})
+
 test('a lost sign-in that several sources meet is one notice, which names the AI', async () => {
   const { scheduler, clock, store, handler, recovery, told } = await openRecovery()
   const accessOf = (routineId: RoutineId): SourceAccess => {
