@@ -93,6 +93,18 @@ test('while the AI can’t be asked whose accounts they are, no connector is bla
   expect(accounts).toMatchObject([{ accountAddress: address }])
 })
 
+test('it is found out whose an Outlook calendar is, also when its mail is closed to Tavrin', async () => {
+  const box = { service: 'outlook', address } as const
+  const { request } = await startAiShell({
+    mail: [{ ...box, messages: [] }],
+    calendar: [{ ...box, events: [] }],
+  })
+  const off = { enabled: false, readEnabled: false, writeEnabled: false }
+  await request('connectors.authority.update', { connectorId: 'microsoft-mail', ...off })
+  const { accounts } = await request('connectors.catalog', { refresh: true })
+  expect(accounts).toMatchObject([{ accountAddress: address, identityState: 'verified' }])
+})
+
 test('mail counts as missing only once everybody was asked for it', async () => {
   const { agents, shell } = await start()
   const { connected } = shell.workspace.require('connectors')

@@ -1,6 +1,7 @@
 import * as z from 'zod'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { ProviderSources, SourceToolDefinition } from '../tools/sourcePorts.ts'
+import { identityLookups } from './accounts/findAccountAddress.ts'
 import { claudeBrowserToolNames } from './browserResearch.ts'
 
 interface SourceTool {
@@ -261,12 +262,11 @@ export const claudeSources: ProviderSources = {
 /** The tools that are there before any run has seen them. */
 export function knownClaudeTools(connectorId: string) {
   if (connectorId === 'browser-research') return browserTools.map(({ name }) => name)
-  return [
-    ...sourceTools.filter(({ connectorIds }) => connectorIds.includes(connectorId)),
-    ...(connectorId === 'google-calendar'
-      ? [{ name: 'mcp__claude_ai_Google_Calendar__list_calendars' }]
-      : []),
-  ].map(({ name }) => name)
+  const names = sourceTools
+    .filter(({ connectorIds }) => connectorIds.includes(connectorId))
+    .map(({ name }) => name)
+  const lookup = identityLookups[connectorId]
+  return lookup ? [...names, lookup.toolName] : names
 }
 
 function defineTool({ name, connectorIds, description, input }: SourceTool) {

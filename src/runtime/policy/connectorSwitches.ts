@@ -36,13 +36,15 @@ export function modeRule(
 
 /** Which of a connector's switches forbids it. */
 export function switchRule(
-  { connectorId, access }: ConnectorOperation,
+  { connectorId, access, capability }: ConnectorOperation,
   { connectorAuthorities }: WorkspacePolicy,
 ): PolicyRule | undefined {
   const isRead = access === 'read'
   // Nobody could say which of the switches of mail and calendar such a change needs.
   if (!isRead && connectorId === 'microsoft-365') return 'connector-operation-unmapped'
-  const authority = authorityFor(connectorId, connectorAuthorities)
+  // Whose account it is concerns its calendar as much as its mail.
+  const isIdentity = connectorId === 'microsoft-mail' && capability === 'account.identity.read'
+  const authority = authorityFor(isIdentity ? 'microsoft-365' : connectorId, connectorAuthorities)
   if (!authority?.enabled) return 'connector-disabled'
   if (isRead && !authority.readEnabled) return 'connector-read-disabled'
   if (!isRead && !authority.writeEnabled) return 'connector-write-disabled'

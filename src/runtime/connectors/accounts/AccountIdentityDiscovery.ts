@@ -71,9 +71,10 @@ export class AccountIdentityDiscovery implements ReadWatcher {
     const address = findAccountAddress(connectorId, output)
     diagnostics.emit('connector.identity', { available: address !== undefined })
     if (!address) return
-    this.#failures.delete(connectorId)
-    const routes =
-      connectorId === 'microsoft-mail' ? [connectorId, 'microsoft-calendar'] : [connectorId]
+    const routes = Object.keys(identityLookups).filter(
+      (id) => identityLookups[id]!.toolName === toolName,
+    )
+    for (const id of routes) this.#failures.delete(id)
     await this.#needs.catalog.observeIdentity(runtimeProviderId, routes, address)
   }
 
@@ -90,7 +91,7 @@ export class AccountIdentityDiscovery implements ReadWatcher {
     if (!lease) throw new RoutineStageError('runtime-capacity', 'The AI is busy with other work.')
     // Until an answer comes, each counts as asked in vain.
     for (const id of connectorIds) this.#failures.set(id, performance.now())
-    const plan = connectorIds.map((id) => identityLookups[id]!)
+    const plan = [...new Set(connectorIds.map((id) => identityLookups[id]!))]
     const { timeoutMs, maxTurns } = AgentRunBudgets.discovery
     try {
       await runAiStage(registry, {

@@ -1,16 +1,24 @@
 import { asMap } from '../../../shared/asMap.ts'
 import { unwrapConnectorAnswer } from '../unwrapConnectorAnswer.ts'
 
+interface IdentityLookup {
+  toolName: string
+  input: Record<string, unknown>
+}
+
+/** One answer tells it for both. */
+const whoAmI = { toolName: 'mcp__claude_ai_Microsoft_365__get_me', input: {} }
+
 /** By which call each connector tells whose account it is. */
-export const identityLookups: Record<string, { toolName: string; input: Record<string, unknown> }> =
-  {
-    gmail: {
-      toolName: 'mcp__claude_ai_Gmail__search_threads',
-      input: { query: 'in:sent', pageSize: 10 },
-    },
-    'google-calendar': { toolName: 'mcp__claude_ai_Google_Calendar__list_calendars', input: {} },
-    'microsoft-mail': { toolName: 'mcp__claude_ai_Microsoft_365__get_me', input: {} },
-  }
+export const identityLookups: Record<string, IdentityLookup> = {
+  gmail: {
+    toolName: 'mcp__claude_ai_Gmail__search_threads',
+    input: { query: 'in:sent', pageSize: 10 },
+  },
+  'google-calendar': { toolName: 'mcp__claude_ai_Google_Calendar__list_calendars', input: {} },
+  'microsoft-mail': whoAmI,
+  'microsoft-calendar': whoAmI,
+}
 
 const mostItems = 100
 const deepest = 8
