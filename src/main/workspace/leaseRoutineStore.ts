@@ -23,15 +23,24 @@ export async function leaseRoutineStore(
   if (workspace.opening && workspace.id === workspaceId && open) {
     if (!isRestore) return { client: open, databasePath, release: async () => {} }
     const goOn = await holdWorkspace(needs, workspace.opening, signal)
-    const release = async (outcome?: string) => (outcome === 'rollback' ? goOn() : undefined)
-    return { client: open, databasePath, release }
+    return {
+      client: open,
+      databasePath,
+      async release(outcome) {
+        // After a restore the workspace opens anew.
+        if (outcome !== 'commit') await goOn({ withRoutines: outcome === 'rollback' })
+      },
+    }
   }
   const { services, clock } = desktop
   const client = new RoutineStoreClient({ services, clock, databasePath })
   return { client, databasePath, release: () => client.dispose() }
 }
 
-/** Waits until nothing works in the open workspace. Answers how to let it go on. */
+/**
+ * Waits until nothing works in the open workspace. Answers how to let it go on: without its routines
+ * when nobody knows what their store holds.
+ */
 async function holdWorkspace(
   { runtime, watchers }: Needs,
   opening: WorkspaceOpening,
@@ -41,10 +50,10 @@ async function holdWorkspace(
   // After a restore another opening takes over, which must be able to work.
   opening.onEnd(resumeWork)
   let resumeRoutines = () => {}
-  const goOn = async () => {
+  const goOn = async ({ withRoutines = true } = {}) => {
     resumeWork()
     if (!opening.signal.aborted) await watchers.startWorkspaceWatchers(opening.folder)
-    resumeRoutines()
+    if (withRoutines) resumeRoutines()
   }
   try {
     resumeRoutines = (await opening.services.routines?.scheduler.hold()) ?? resumeRoutines
