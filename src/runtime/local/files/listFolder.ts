@@ -21,10 +21,21 @@ type ListEntry = {
 /** Each folder is followed by what lies in it. */
 export async function listFolder(folder: string, options: ListOptions) {
   const entries: ListEntry[] = []
+  let hasClosedFolder = false
+
+  /** In a home folder there is always one that nobody may look into, and the rest is of use without it. */
+  const namesIn = async (place: string) => {
+    const names = await readdir(place).catch((failure) => {
+      if (place === folder) throw failure
+      hasClosedFolder = true
+      return []
+    })
+    return names.sort(compareTexts)
+  }
 
   /** Answers false when the limit ended the list. */
   const list = async (place: string, depth: number): Promise<boolean> => {
-    for (const name of (await readdir(place)).sort(compareTexts)) {
+    for (const name of await namesIn(place)) {
       const path = join(place, name)
       if (options.isHidden(path)) continue
       if (entries.length === options.limit) return false
@@ -38,5 +49,5 @@ export async function listFolder(folder: string, options: ListOptions) {
     return true
   }
   const isWhole = await list(folder, 1)
-  return { entries, truncated: !isWhole }
+  return { entries, truncated: !isWhole || hasClosedFolder }
 }
