@@ -44,7 +44,8 @@ export function AppRoot() {
       return (
         <MemorySessionProvider workspaceKey={workspacePath ?? ''}>
           <TodaySessionProvider workspaceKey={workspacePath ?? ''}>
-            <BrowserRouter>
+            {/* A page that is drawn in slices shows later, and there is nothing to go on with meanwhile. */}
+            <BrowserRouter useTransitions={false}>
               <ProviderUsageProvider>
                 <AppShell {...appearance} />
               </ProviderUsageProvider>
