@@ -61,6 +61,27 @@ const seenAt = (time: string) => ({
 
 const done = { completedTargetIds: ['inbox'] }
 
+test('a step that fails anew is a new matter, though its first failure is shown with another', async () => {
+  const { store } = await openRoutineStore()
+  const tidy = 'memory-tidy-daily'
+  const review = 'memory-reconcile-weekly'
+  const record = async (time: string, outcome: 'partial' | 'completed', ...steps: string[]) => {
+    const receipt = { outcome, completedAt: at(time), verification }
+    const stepReceipts = steps.map((stepId) => makeStepReceipt(stepId, receipt))
+    const routineIds = [tidy, review] as const
+    const fields = { routineIds: routineIds.slice(0, steps.length), stepReceipts }
+    await store.recordOccurrence(makeRun(`at-${time}`, time, { outcome }, fields))
+  }
+  await record('08:00', 'partial', tidy, review)
+  await record('09:00', 'completed', tidy)
+  await record('10:00', 'partial', tidy)
+  const issues = await store.issues(workspaceId)
+  expect(issues.map(({ stepId, firstSeenAt }) => [stepId, firstSeenAt])).toEqual([
+    [review, at('08:00')],
+    [tidy, at('10:00')],
+  ])
+})
+
 test('a notice that the user dismissed stays away until it is seen again', async () => {
   const { store } = await openRoutineStore()
   await store.recordOccurrence(makeRun('first', '08:00', failure))

@@ -25,7 +25,7 @@ export function applySettlements(database: RoutineDatabase, issues: RoutineIssue
   })
 }
 
-/** What is known to have been done since of the targets that runs have failed on. */
+/** What is known to have been done since of what runs have failed on. */
 export function readSettledTargets(
   database: RoutineDatabase,
   workspaceId: string,
@@ -34,7 +34,7 @@ export function readSettledTargets(
   const failed = runs.flatMap(({ stepReceipts }) =>
     stepReceipts.flatMap(({ failedTargetIds }) => failedTargetIds),
   )
-  const keys = [...new Set(failed)].map((targetId) => JSON.stringify(targetId))
+  const keys = [...new Set([null, ...failed])].map((targetId) => JSON.stringify(targetId))
   return database.sql
     .prepare(
       `SELECT issue_id AS issueId, target_id AS targetId, completed_at AS completedAt

@@ -35,10 +35,10 @@ interface Failure {
   receipt?: StepReceipt
 }
 
-/** A target of a notice, and when it was made good since. */
+/** A target of a notice, or null for a notice without any, and when it was made good since. */
 export interface SettledTarget {
   issueId: string
-  targetId: string
+  targetId: string | null
   completedAt: string
 }
 
@@ -54,14 +54,15 @@ export type IsRetired = (
 /** Goes through runs from the oldest to the latest, and keeps the failures that are still open. */
 export class IssueEntries {
   readonly #entries = new Map<string, IssueEntry>()
-  /** When each target was last completed. */
+  /** When each target was last completed, and what notices without targets tell of. */
   readonly #completions = new Map<string, number>()
   readonly #isRetired: IsRetired
 
   constructor(runs: RoutineOccurrence[], isRetired: IsRetired, settled: SettledTarget[]) {
     this.#isRetired = isRetired
     for (const { issueId, targetId, completedAt } of settled) {
-      this.#noteCompletion(withoutKind(issueId) + targetId, completedAt)
+      const key = targetId === null ? issueId : withoutKind(issueId) + targetId
+      this.#noteCompletion(key, completedAt)
     }
     const shownRuns = runs.map(showRun)
     for (const run of shownRuns) this.#noteCompletions(run)
@@ -148,11 +149,12 @@ export class IssueEntries {
     for (const targetId of targetIds) {
       const { problem, at } = failureOf(receipt, targetId)
       const key = `${stepKey}${sourceAccessScopeKey(problem?.sourceAccess)}${targetId ?? '*'}`
-      const completedAt = targetId === null ? undefined : this.#completions.get(key)
+      const issueId = issueIdOf(stepKey, receipt, problem, targetId)
+      const completedAt = this.#completions.get(targetId === null ? issueId : key)
       if (completedAt !== undefined && completedAt > Date.parse(at)) continue
       this.#add(run, {
         key,
-        issueId: issueIdOf(stepKey, receipt, problem, targetId),
+        issueId,
         targetId,
         at,
         summary: receipt.summary,
