@@ -74,7 +74,9 @@ export function ImportTranscriptPreview({ preview }: { preview: ImportPreview })
       {[...firstMessages, ...lastMessages].map((message, index) => (
         <Fragment key={message.ordinal}>
           {index === firstMessages.length && (
-            <p className={styles.between}>{between.toLocaleString()} messages between</p>
+            <p className={styles.between}>
+              {between.toLocaleString()} message{between === 1 ? '' : 's'} between
+            </p>
           )}
           <ImportMessageCard message={message} assistant={assistant} />
         </Fragment>
@@ -92,7 +94,8 @@ interface MessageProps {
 function ImportMessageCard({ message, assistant }: MessageProps) {
   const { ordinal, role, text, attachmentLabels, workStepCount, truncated } = message
   const notes = [
-    workStepCount > 0 && `${workStepCount.toLocaleString()} work steps collapsed`,
+    workStepCount > 0 &&
+      `${workStepCount.toLocaleString()} work step${workStepCount === 1 ? '' : 's'} collapsed`,
     truncated && 'Preview shortened',
   ].filter(Boolean)
   return (
