@@ -104,11 +104,7 @@ function ImportMessageCard({ message, assistant }: MessageProps) {
         <h3>{role === 'user' ? 'You' : assistant}</h3>
         <small>Message {ordinal.toLocaleString()}</small>
       </header>
-      {role === 'user' ? (
-        <p dir="auto">{text}</p>
-      ) : (
-        <MarkdownView markdown={text} linkBehavior="inert" />
-      )}
+      {role === 'user' ? <p dir="auto">{text}</p> : <MarkdownView markdown={text} />}
       {attachmentLabels.length > 0 && (
         <ul aria-label="Attachments">
           {attachmentLabels.map((label, index) => (

@@ -61,7 +61,7 @@ function DeliverableContent({ reference, content: { text, truncated } }: Content
         </Notice>
       )}
       {mediaType === 'text/markdown' ? (
-        <MarkdownView markdown={text} linkBehavior="inert" />
+        <MarkdownView markdown={text} />
       ) : (
         <pre className={styles.plain}>{text}</pre>
       )}
