@@ -21,7 +21,7 @@ export function NotePreview({ documentId }: { documentId: string }) {
       ) : note ? (
         <>
           <h4>{note.title}</h4>
-          <MarkdownView markdown={note.markdown} linkBehavior="inert" />
+          <MarkdownView markdown={note.markdown} />
         </>
       ) : (
         <p role="status">Loading memory…</p>
