@@ -1,4 +1,5 @@
 import type { DependencyIncident } from '../../shared/node/supervision/dependencyIncident.ts'
+import { untilCommitted } from '../untilCommitted.ts'
 import { isSettled, type RecoveryBooks } from './RecoveryBooks.ts'
 
 /** Whose records of urgent needs count: those of this opening of the workspace. */
@@ -45,14 +46,16 @@ export async function claimNotice(
 
 /** The user has seen the present reason; only another one is worth a notice. */
 export async function acknowledgeIncident({ store }: RecoveryBooks, incidentId: string) {
-  const incident = await store.readSupervision('incident', incidentId)
-  if (!incident || incident.acknowledgedEscalation === incident.escalation) return
-  await store.commitSupervision({
-    incident: {
-      ...incident,
-      revision: incident.revision + 1,
-      acknowledgedEscalation: incident.escalation,
-    },
-    expectedRevisions: { [`incident:${incidentId}`]: incident.revision },
+  await untilCommitted(async () => {
+    const incident = await store.readSupervision('incident', incidentId)
+    if (!incident || incident.acknowledgedEscalation === incident.escalation) return undefined
+    return store.commitSupervision({
+      incident: {
+        ...incident,
+        revision: incident.revision + 1,
+        acknowledgedEscalation: incident.escalation,
+      },
+      expectedRevisions: { [`incident:${incidentId}`]: incident.revision },
+    })
   })
 }
