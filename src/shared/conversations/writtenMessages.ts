@@ -15,17 +15,17 @@ import {
  */
 export function writtenMessages(events: readonly RunEvent[]): MessageEvent[] {
   return groupEventsByRun(events).flatMap(({ runId, events }) => {
-    const whole = events.filter(isFinalAssistantEvent)
-    const rest = unfinishedMessages(events, whole)
-    const progress = isForeignRunId(runId) ? progressMessages(events, whole) : []
-    return [...events.filter(isMessageEvent), ...rest, ...progress].sort(
+    const unfinished = unfinishedMessages(events)
+    const progress = isForeignRunId(runId) ? progressMessages(events) : []
+    return [...events.filter(isMessageEvent), ...unfinished, ...progress].sort(
       (a, b) => a.sequence - b.sequence,
     )
   })
 }
 
 /** The fragments of each message that never became whole, as one. */
-function unfinishedMessages(events: RunEvent[], whole: AssistantEvent[]) {
+function unfinishedMessages(events: RunEvent[]) {
+  const whole = events.filter(isFinalAssistantEvent)
   const lastWhole = whole.at(-1)?.sequence ?? -1
   const wholeIds = new Set(whole.map(({ itemId }) => itemId))
   const unfinished = new Map<string | undefined, MessageEvent>()
@@ -39,14 +39,25 @@ function unfinishedMessages(events: RunEvent[], whole: AssistantEvent[]) {
   return [...unfinished.values()].filter(({ text }) => text.trim())
 }
 
-/** Imports keep as fragments what was said on the way. Those of our own runs return in their message. */
-function progressMessages(events: RunEvent[], whole: AssistantEvent[]) {
-  const lastWhole = whole.at(-1)?.sequence ?? -1
-  return events.filter(
-    (event): event is AssistantEvent =>
-      isFragment(event) &&
-      event.sequence < lastWhole &&
-      event.text.trim() !== '' &&
-      !whole.some(({ text }) => text.includes(event.text.trim())),
-  )
+/**
+ * What was said on the way, which imports keep as fragments. Those of our own runs are the pieces of the
+ * message that follows them.
+ */
+function progressMessages(events: RunEvent[]) {
+  const progress: AssistantEvent[] = []
+  /** Of the message that follows, what no fragment has told yet. */
+  let untold: string | undefined
+  for (const event of events.toReversed()) {
+    if (isFinalAssistantEvent(event)) untold = withoutSpace(event.text)
+    if (!isFragment(event) || untold === undefined) continue
+    const text = withoutSpace(event.text)
+    if (untold.endsWith(text)) untold = untold.slice(0, untold.length - text.length)
+    else progress.push(event)
+  }
+  return progress
+}
+
+/** Some messages lose what surrounds them when they are whole. */
+function withoutSpace(text: string) {
+  return text.replace(/\s+/g, '')
 }

@@ -77,8 +77,15 @@ test.each([
   { name: 'imported', runId: 'import-1' },
   { name: 'imported and then restored', runId: 'transfer-1' },
 ])('an answer that was $name tells in its work what was said on the way', ({ runId }) => {
-  const events = [write('I look first.'), use('a', 'completed'), write('Fou'), say('Found.'), end]
-  const { detailEvents, partialUpdateCount } = buildConversationTurn(makeRun(runId, events), 2)
+  const events = [
+    write('I look first.'),
+    use('a', 'completed'),
+    write('Fou'),
+    write('nd.'),
+    say('Found.'),
+    end,
+  ]
+  const { detailEvents, partialUpdateCount } = buildConversationTurn(makeRun(runId, events), 3)
   expect(partialUpdateCount).toBe(0)
   expect(detailEvents).toMatchObject([
     { text: 'I look first.' },
