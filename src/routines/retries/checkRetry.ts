@@ -1,5 +1,5 @@
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
-import type { RunProfile } from '../../shared/records/runProfiles.ts'
+import { isOtherAccount, otherAccountMessage } from '../scheduler/checkAccount.ts'
 import type { Scheduling } from '../scheduler/Scheduling.ts'
 import { issueMatchesRetry } from './issueMatchesRetry.ts'
 
@@ -15,8 +15,7 @@ export async function checkRetry(
     return end(scheduling, run, 'cancelled', 'Stopped because this routine was disabled.')
   }
   if (isOtherAccount(run.requestedProfile, await captureProfile(preference.runProfile))) {
-    const message = 'Stopped because the selected provider or account changed.'
-    return end(scheduling, run, 'cancelled', message)
+    return end(scheduling, run, 'cancelled', otherAccountMessage)
   }
   const open = await issues.listForRecovery(workspaceId, run.routineIds)
   const issue = open.find((issue) => issueMatchesRetry(run, issue))
@@ -38,16 +37,4 @@ async function end(
   if (state === 'skipped') await recovery.releaseSkippedAdmission(ended)
   announce(ended)
   return undefined
-}
-
-function isOtherAccount(requested: RunProfile | null, current: RunProfile) {
-  if (!requested) return false
-  const { providerId, connectionId, accountScope } = requested
-  return (
-    providerId !== current.providerId ||
-    connectionId !== current.connectionId ||
-    (accountScope !== undefined &&
-      current.accountScope !== undefined &&
-      accountScope !== current.accountScope)
-  )
 }

@@ -5,6 +5,7 @@ import type { Script } from '../../../test/support/ScriptedExecution.ts'
 import { TestClock } from '../../../test/support/TestClock.ts'
 import type { RoutineProgressEvent } from '../../shared/records/routineOverview.ts'
 import { type RoutineId, routineIdSchema } from '../../shared/records/routines.ts'
+import { defaultRunProfile } from '../../shared/records/runProfiles.ts'
 import { untilAborted } from '../../shared/untilAborted.ts'
 import { storageError } from '../store/storeError.ts'
 import type { SchedulerNeeds } from './SchedulerNeeds.ts'
@@ -101,6 +102,25 @@ test('a routine that is switched off ends its own run at once, and no other', as
   })
   expect((await scheduler.queue()).running).toEqual([])
   expect(ended).toEqual(['calendar-refresh cancelled', 'email-triage cancelled'])
+})
+
+test('what waited for an AI account that the user has left meanwhile is done once, by the new one', async () => {
+  let accountScope = 'account-1'
+  const { scheduler, clock, execution, store, surroundings } = await openScheduler({
+    needs: { captureProfile: async () => ({ ...defaultRunProfile('anthropic'), accountScope }) },
+  })
+  surroundings.isOnline = false
+  scheduler.start()
+  const asked = await scheduler.runNow('daily-briefing', ['2030-05-01'])
+  await clock.advance(minute)
+  accountScope = 'account-2'
+  surroundings.isOnline = true
+  await clock.advance(2 * minute)
+  expect(await store.occurrence(asked.occurrenceId)).toMatchObject({ state: 'cancelled' })
+  const turns = execution.turns.filter(({ routineIds }) => routineIds.includes('daily-briefing'))
+  expect(turns).toMatchObject([
+    { targetIds: ['2030-05-01'], trigger: 'manual', requestedProfile: { accountScope } },
+  ])
 })
 
 test('a routine without its work is never due, and is refused before anything is stored', async () => {

@@ -3,6 +3,7 @@ import { isLocalOnlyContinuation } from '../../shared/records/routines.ts'
 import { newDispatch } from '../../shared/routines/dispatchTurns.ts'
 import { checkRetry } from '../retries/checkRetry.ts'
 import { correctQueueTime } from '../schedule/correctQueueTime.ts'
+import { checkAccount } from './checkAccount.ts'
 import { checkDemand } from './checkDemand.ts'
 import { type Scheduling, saveChange } from './Scheduling.ts'
 import { type Circumstances, isHeldBack, waitOf } from './waits.ts'
@@ -20,7 +21,8 @@ export async function prepareRun(
   const admitted = needed && (await checkRetry(scheduling, needed))
   if (!admitted) return undefined
 
-  const continued = await withSavedWork(scheduling, admitted)
+  const continued = await checkAccount(scheduling, await withSavedWork(scheduling, admitted))
+  if (!continued) return undefined
   const wait = waitOf(continued, circumstances)
   const run = wait
     ? { ...continued, ...wait }
