@@ -112,6 +112,21 @@ test('a message can take the place of an answer that is only beginning', async (
   expect((await talk.said()).slice(1)).toEqual(['Urgent: completed', 'Patient: completed'])
 })
 
+test('a message that is only beginning can still be rewritten and taken back', async () => {
+  const talk = await startConversation()
+  const { id } = await talk.enqueue('Pay the bill')
+  await talk.enqueue('What is next?')
+  for (const _ of [1, 2]) agents.order('thread/resume', { delay: 25_000 })
+  talk.answer('That is all.')
+  await expect.poll(() => agents.world.read('orders')).toHaveLength(1)
+  await talk.request('runtime.queue.update', { turnId: id, prompt: 'Pay half of it' })
+  await expect.poll(() => agents.world.read('orders')).toEqual([])
+  expect(await talk.waiting()).toEqual(['Pay half of it', 'What is next?'])
+  await talk.request('runtime.queue.remove', { turnId: id })
+  await expect.poll(talk.said).toHaveLength(2)
+  expect((await talk.said())[1]).toBe('What is next?: completed')
+})
+
 test('a guided message that could not be sent waits on, and the window learns of it', async () => {
   const talk = await startConversation()
   const { id } = await talk.enqueue('Urgent')

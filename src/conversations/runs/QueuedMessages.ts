@@ -24,13 +24,16 @@ interface Needs {
   queueChanged(conversationId: string): void
 }
 
-type StartedRun = ReturnType<ConversationRuns['start']>
+interface Start {
+  runId: string
+  started: ReturnType<ConversationRuns['start']>
+}
 
 /** Messages that the user sends while an answer is still being written. Each runs when it is its turn. */
 export class QueuedMessages {
   #needs: Needs
   /** By message, so that no message is sent twice. */
-  #starts = new Map<string, StartedRun>()
+  #starts = new Map<string, Start>()
   /** The queue may still hold them: a full disk keeps it from changing. */
   #sent = new Set<string>()
 
@@ -72,17 +75,22 @@ export class QueuedMessages {
   }
 
   async update(messageId: string, prompt: string) {
-    const message = await this.#needs.queue.update(this.#needs.workspaceId, messageId, prompt)
-    this.#needs.queueChanged(message.conversationId)
+    const { workspaceId, queue, queueChanged } = this.#needs
+    const wasBeginning = await this.#holdBack(messageId)
+    const message = await queue.update(workspaceId, messageId, prompt)
+    queueChanged(message.conversationId)
+    if (wasBeginning) this.#inBackground(this.runQueuedMessage(messageId))
     return message
   }
 
   /** Answers whether it was still waiting. */
   async remove(messageId: string) {
     const { workspaceId, queue, queueChanged } = this.#needs
+    const wasBeginning = await this.#holdBack(messageId)
     const message = await queue.find(workspaceId, messageId)
     const isRemoved = await queue.remove(workspaceId, messageId)
     if (message && isRemoved) queueChanged(message.conversationId)
+    if (message && wasBeginning) this.#inBackground(this.#runNextIfAny(message.conversationId))
     return isRemoved
   }
 
@@ -121,15 +129,29 @@ export class QueuedMessages {
   }
 
   runQueuedMessage(messageId: string) {
-    const start = this.#starts.get(messageId) ?? this.#start(messageId)
-    this.#starts.set(messageId, start)
-    return start.finally(() => this.#starts.delete(messageId))
+    const underWay = this.#starts.get(messageId)
+    if (underWay) return underWay.started
+    const runId = randomUUID()
+    const started = this.#start(messageId, runId).finally(() => this.#starts.delete(messageId))
+    this.#starts.set(messageId, { runId, started })
+    return started
   }
 
-  async #start(messageId: string) {
+  /** What the user takes back or rewrites must not be sent as it was. Answers whether it waits again. */
+  async #holdBack(messageId: string) {
+    const start = this.#starts.get(messageId)
+    if (!start) return false
+    this.#inBackground(this.#needs.runs.cancel(start.runId))
+    return start.started.then(
+      () => false,
+      () => true,
+    )
+  }
+
+  async #start(messageId: string, runId: string) {
     const { workspaceId, queue, runs, queueChanged } = this.#needs
     const message = await this.#find(messageId)
-    const run = await runs.start(message, message)
+    const run = await runs.start({ ...message, runId }, message)
     this.#sent.add(messageId)
     await queue.remove(workspaceId, messageId).catch(recordStorageFailure)
     queueChanged(message.conversationId)
