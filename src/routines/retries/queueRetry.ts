@@ -5,6 +5,7 @@ import { RetrySchedule } from '../../shared/routines/automaticRetries.ts'
 import { accessScopeKey } from '../../shared/routines/issueKeys.ts'
 import { narrowIssueTargets } from '../../shared/routines/narrowIssueTargets.ts'
 import { pendingTargetFailureReceipts } from '../../shared/routines/pendingTargetFailureReceipts.ts'
+import { limitsOf } from '../../shared/routines/showRun.ts'
 import { receiptsWithProblems } from '../../shared/routines/stepReceipts.ts'
 import type { SupervisedRetryPlan } from '../RoutineRecovery.ts'
 import { newRun } from '../scheduler/newRun.ts'
@@ -47,7 +48,8 @@ export async function queueRetry(
     requestedProfile: source.requestedProfile,
     setup: source.setup,
     historyRange: source.historyRange,
-    targetIds,
+    // Nobody knows what of a run has failed that could not even begin: all that it was about.
+    targetIds: targetIds.length ? targetIds : limitsOf(source),
     retry: {
       sourceOccurrenceId: source.occurrenceId,
       stepId: issue.stepId,

@@ -17,6 +17,7 @@ import { EffectLease } from '../effects/EffectLease.ts'
 import { SourcePreparation } from '../turn/SourcePreparation.ts'
 
 const minute = 60_000
+const today = '2030-05-01'
 
 async function passHours(clock: TestClock, hours: number) {
   for (let hour = 0; hour < hours; hour++) {
@@ -101,7 +102,6 @@ test.each(['something has changed', 'the user asks for a run'])(
 
 test('what a spent allowance has stopped is done by itself once there is a new one', async () => {
   const { scheduler, clock, store, handler } = await openRecovery()
-  const today = '2030-05-01'
   handler.script = async ({ routineId }) => {
     const failure = new RoutineStageError('usage-exhausted', 'Nothing is left.')
     if (routineId !== 'daily-briefing') throw failure
@@ -321,22 +321,29 @@ test('what fails while the clock is two years ahead keeps nothing waiting for th
   expect(handler.requests).toHaveLength(5)
 })
 
-test('after a sign-in elsewhere, the user has a failed run tried again', async () => {
-  const { scheduler, clock, store, handler, account } = await openRecovery()
-  handler.script = complete
-  account.accountScope = null
-  scheduler.start()
-  const { occurrenceId } = await scheduler.runNow('email-triage')
-  await clock.advance(minute)
-  const refused = 'No safe unfinished work is available to retry. Refresh the run details.'
-  await expect(scheduler.retry(occurrenceId)).rejects.toThrow(refused)
+test.each([
+  { what: 'a failed run', routineId: 'email-triage' as const, targetIds: [] },
+  { what: 'the briefing of one day', routineId: 'daily-briefing' as const, targetIds: [today] },
+])(
+  'after a sign-in elsewhere, the user has $what tried again',
+  async ({ routineId, targetIds }) => {
+    const { scheduler, clock, store, handler, account } = await openRecovery()
+    handler.script = async ({ targetIds }) => makeResult({ completedTargetIds: targetIds })
+    account.accountScope = null
+    scheduler.start()
+    const { occurrenceId } = await scheduler.runNow(routineId, targetIds)
+    await clock.advance(minute)
+    const refused = 'No safe unfinished work is available to retry. Refresh the run details.'
+    await expect(scheduler.retry(occurrenceId)).rejects.toThrow(refused)
 
-  account.accountScope = 'account-1'
-  const retry = await scheduler.retry(occurrenceId)
-  await clock.advance(minute)
-  expect(await store.occurrence(retry.occurrenceId)).toMatchObject({ state: 'completed' })
-  expect(await store.issues('workspace-1')).toEqual([])
-})
+    account.accountScope = 'account-1'
+    const retry = await scheduler.retry(occurrenceId)
+    await clock.advance(minute)
+    expect(await store.occurrence(retry.occurrenceId)).toMatchObject({ state: 'completed' })
+    expect(handler.requests).toMatchObject([{ routineId, targetIds }])
+    expect(await store.issues('workspace-1')).toEqual([])
+  },
+)
 
 test('a retry that ends well and settles nothing is repeated ever more rarely', async () => {
   const { scheduler, clock, handler } = await openRecovery()

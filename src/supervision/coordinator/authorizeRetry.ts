@@ -2,6 +2,7 @@ import { canGoOn, type WorkRecord } from '../../shared/node/supervision/workReco
 import type { RecoveryStrategy, RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import type { RoutineIssue } from '../../shared/records/routineOverview.ts'
 import { retargetOccurrence } from '../../shared/routines/retargetOccurrence.ts'
+import { limitsOf } from '../../shared/routines/showRun.ts'
 import { decideRecovery, strategyOf } from '../recovery/decideRecovery.ts'
 import { episodeOf } from '../recovery/RecoveryBooks.ts'
 import { remember } from '../recovery/remember.ts'
@@ -43,7 +44,11 @@ export async function authorizeRetry(
   const { strategy } = first
   const chosen = tries.map(({ work }) => work.id)
   return {
-    ...retargetOccurrence(run, targetIds, strategy === 'refresh-evidence'),
+    ...retargetOccurrence(
+      run,
+      targetIds.length ? targetIds : limitsOf(run),
+      strategy === 'refresh-evidence',
+    ),
     retry: { ...retry, targetIds, supervision: { workIds: chosen, strategy, scopeBound: true } },
   }
 }
