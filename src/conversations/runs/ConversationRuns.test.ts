@@ -177,3 +177,20 @@ test('a message that could not be sent leaves nothing behind', async () => {
   await talk.endOf(next.runId)
   expect(lastAsked()).toMatchObject({ prompt: 'Once more', resumed: true })
 })
+
+test('a conversation that is put away before an answer begins gets none', async () => {
+  const talk = await startTalking(agents)
+  const { runId, conversationId } = await talk.send('Hello')
+  await talk.endOf(runId)
+  talk.services.conversations.ports.attachments = {
+    authorizedRoots: () => [],
+    release: () => 0,
+    async resolve() {
+      await talk.request('runtime.conversations.trash', { conversationId })
+      return []
+    },
+  }
+  await expect(talk.send('Pay the bill', { conversationId })).rejects.toThrow(/Restore this/)
+  expect(lastAsked().prompt).toBe('Hello')
+  expect(await talk.request('runtime.activeRuns', {})).toMatchObject({ runs: [] })
+})

@@ -52,10 +52,7 @@ export class RunRecords {
     const { workspaceId, store, operations, activeRuns } = this.#needs
     return operations.runConversationOperation(workspaceId, conversationId, async () => {
       await endAbandonedRun(store, activeRuns, workspaceId, conversationId)
-      const conversation = await this.#require(conversationId)
-      const { archivedAt, trashedAt } = conversation
-      if (archivedAt === null && trashedAt === null) return conversation
-      throw new ProductError('conflict', 'Restore this conversation before continuing it')
+      return this.#requireOpen(conversationId)
     })
   }
 
@@ -77,7 +74,8 @@ export class RunRecords {
         return null
       }
       return operations.runConversationOperation(workspaceId, conversationId, async () => {
-        const before = await this.#require(conversationId)
+        // The user may have put it away while the run was being prepared.
+        const before = await this.#requireOpen(conversationId)
         await store.updateMetadata(workspaceId, conversationId, {
           latestRunId: runId,
           lastViewedAt: startedAt,
@@ -118,9 +116,11 @@ export class RunRecords {
     throw new ProductError('validation-failed', message)
   }
 
-  async #require(conversationId: string) {
+  async #requireOpen(conversationId: string) {
     const conversation = await this.#needs.store.describe(this.#needs.workspaceId, conversationId)
-    if (conversation) return conversation.metadata
-    throw new ProductError('not-found', 'Conversation not found')
+    if (!conversation) throw new ProductError('not-found', 'Conversation not found')
+    const { archivedAt, trashedAt } = conversation.metadata
+    if (archivedAt === null && trashedAt === null) return conversation.metadata
+    throw new ProductError('conflict', 'Restore this conversation before continuing it')
   }
 }
