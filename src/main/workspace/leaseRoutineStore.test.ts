@@ -1,14 +1,12 @@
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { StandInAgents } from '../../../test/agents/StandInAgents.ts'
 import { identity, makeHome } from '../../../test/support/makeHome.ts'
 import { startWorkspaceShell } from '../../../test/support/startWorkspaceShell.ts'
 import { leaseRoutineStore } from './leaseRoutineStore.ts'
 
 test('after a restore that could not be taken back, the user can go on talking', async () => {
-  const agents = await StandInAgents.start()
   const home = await makeHome()
-  const { services, shell, request } = await startWorkspaceShell(home, agents)
+  const { services, shell, request } = await startWorkspaceShell(home)
   const path = join(home, 'Work')
   const { workspaceId } = await request('workspace.create', { path, personalization: identity })
   const place = () =>
@@ -22,5 +20,4 @@ test('after a restore that could not be taken back, the user can go on talking',
   await lease.release('failed')
   expect(await place()).not.toBeNull()
   expect(await request('workspace.problems', {})).toMatchObject({ isWatched: true })
-  await agents.close()
 })
