@@ -45,6 +45,20 @@ test('a memory is written, found from anywhere and moved to the trash', async ()
   await page.getByRole('heading', { name: 'Activity', exact: true }).waitFor()
   await page.evaluate(() => history.back())
   await page.getByRole('heading', { name: 'Work' }).waitFor()
+
+  // The memory opens where the user left it, but not when they have pressed something else by then.
+  for (const delay of [0, 1, 2, 3, 4, 6, 8]) {
+    await page.evaluate(async (delay) => {
+      const press = (label: string) =>
+        document.querySelector<HTMLElement>(`nav [aria-label="${label}"]`)!.click()
+      press('Memory')
+      await new Promise((resolve) => setTimeout(resolve, delay))
+      press('Settings')
+    }, delay)
+    await page.getByRole('heading', { name: 'Settings', exact: true }).waitFor()
+    await page.getByRole('link', { name: 'Activity' }).click()
+    await page.getByRole('heading', { name: 'Activity', exact: true }).waitFor()
+  }
 })
 
 test('every page can be used by everyone, in every look', async () => {

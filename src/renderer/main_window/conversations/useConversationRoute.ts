@@ -1,7 +1,8 @@
 import { useEffect, useEffectEvent } from 'react'
-import { useLocation, useNavigate } from 'react-router'
+import { useLocation } from 'react-router'
 import { AppRoutes } from '../shell/state/AppRoutes.ts'
 import type { ConversationErrand } from '../shell/state/ConversationErrand.ts'
+import { useRedirect } from '../shell/state/useRedirect.ts'
 import type { ConversationController } from './ConversationController.ts'
 import { conversationPath } from './conversationPath.ts'
 
@@ -9,14 +10,14 @@ import { conversationPath } from './conversationPath.ts'
 export function useConversationRoute(controller: ConversationController, oldLocation: string) {
   const { transcript } = controller
   const location = useLocation()
-  const navigate = useNavigate()
+  const redirect = useRedirect()
   const isHere = location.pathname === AppRoutes.conversations
   const named = new URLSearchParams(location.search).get('conversation')
 
   const arrive = useEffectEvent(() => {
     if (!isHere) return
     if (location.key === oldLocation) {
-      navigate(AppRoutes.conversations, { replace: true })
+      redirect(AppRoutes.conversations)
       return
     }
     const errand: ConversationErrand | null = location.state
@@ -27,13 +28,13 @@ export function useConversationRoute(controller: ConversationController, oldLoca
     if (!errand) return
     controller.take(errand)
     // Going back, or a window that is drawn anew, must not bring the errand again.
-    navigate(location.pathname + location.search, { replace: true })
+    redirect(location.pathname + location.search)
   })
   // biome-ignore lint/correctness/useExhaustiveDependencies: each navigation is an arrival.
   useEffect(arrive, [location])
 
   const nameShown = useEffectEvent((conversationId: string | null) => {
-    if (isHere && conversationId !== named) navigate(pathOf(conversationId), { replace: true })
+    if (isHere && conversationId !== named) redirect(pathOf(conversationId))
   })
   useEffect(
     () =>

@@ -1,6 +1,7 @@
 import { useLayoutEffect, useRef } from 'react'
-import { useLocation, useNavigate } from 'react-router'
+import { useLocation } from 'react-router'
 import { AppRoutes, collectionIdFromPath } from '../state/AppRoutes.ts'
+import { useRedirect } from '../state/useRedirect.ts'
 import { useMemorySession } from './MemorySession.tsx'
 
 const rememberedPages = Object.values<string>(AppRoutes).filter((path) =>
@@ -10,16 +11,16 @@ const rememberedPages = Object.values<string>(AppRoutes).filter((path) =>
 /** Remembers the memory page in sight; another workspace opens on its own one. */
 export function MemoryDestinationTracker() {
   const session = useMemorySession()
-  const navigate = useNavigate()
+  const redirect = useRedirect()
   const { pathname, search, hash } = useLocation()
   const lastWorkspace = useRef(session.workspaceKey)
 
   useLayoutEffect(() => {
     if (session.workspaceKey !== lastWorkspace.current) {
       lastWorkspace.current = session.workspaceKey
-      if (pathname.startsWith(`${AppRoutes.memory}/`)) navigate(AppRoutes.memory, { replace: true })
+      if (pathname.startsWith(`${AppRoutes.memory}/`)) redirect(AppRoutes.memory)
     } else if (rememberedPages.includes(pathname) || collectionIdFromPath(pathname) !== null)
       session.rememberDestination(pathname + search + hash)
-  }, [session, navigate, pathname, search, hash])
+  }, [session, redirect, pathname, search, hash])
   return null
 }

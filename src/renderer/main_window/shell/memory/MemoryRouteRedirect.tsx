@@ -1,7 +1,7 @@
-import { Navigate } from 'react-router'
+import { Redirect } from '../elements/Redirect.tsx'
 import { useMemorySession } from './MemorySession.tsx'
 
 /** Opens the memory where the user left it. */
 export function MemoryRouteRedirect() {
-  return <Navigate to={useMemorySession().read().destination} replace />
+  return <Redirect to={useMemorySession().read().destination} />
 }

@@ -1,6 +1,7 @@
 import { TriangleAlert } from 'lucide-react'
-import { Navigate, Route, Routes, useLocation } from 'react-router'
+import { Route, Routes, useLocation } from 'react-router'
 import { EmptyState } from '../elements/EmptyState.tsx'
+import { Redirect } from '../elements/Redirect.tsx'
 import { RenderBoundary } from '../elements/RenderBoundary.tsx'
 import { MemoryCollectionPage } from '../memory/MemoryCollectionPage.tsx'
 import { LegacyRouteRedirects } from '../state/AppRoutes.ts'
@@ -21,7 +22,7 @@ export function RouteStage(appearance: AppearanceControls) {
         ))}
         <Route path="/memory/collection/:collectionId" element={<MemoryCollectionPage />} />
         {Object.entries(LegacyRouteRedirects).map(([path, target]) => (
-          <Route key={path} path={path} element={<Navigate to={target} replace />} />
+          <Route key={path} path={path} element={<Redirect to={target} />} />
         ))}
         <Route path="*" element={<FirstPage />} />
       </Routes>

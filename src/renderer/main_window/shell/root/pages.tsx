@@ -16,9 +16,9 @@ import {
   Waypoints,
 } from 'lucide-react'
 import type { ComponentType } from 'react'
-import { Navigate } from 'react-router'
 import { TodayPage } from '../../today/TodayPage.tsx'
 import { loadLate } from '../elements/loadLate.tsx'
+import { Redirect } from '../elements/Redirect.tsx'
 import { MemoryBrowsePage } from '../memory/MemoryBrowsePage.tsx'
 import { MemoryExplorerLoader } from '../memory/MemoryExplorerLoader.tsx'
 import { MemoryOverviewPage } from '../memory/MemoryOverviewPage.tsx'
@@ -41,7 +41,7 @@ interface Page {
 
 /** Where the window begins. */
 export const firstPath = AppRoutes.today
-export const FirstPage = () => <Navigate to={firstPath} replace />
+export const FirstPage = () => <Redirect to={firstPath} />
 
 /** All that the window knows of its pages, each navigation in this order. */
 export const pages: Page[] = [
