@@ -13,7 +13,7 @@ import { runApplication } from './support/runApplication.ts'
 import { startAiShell } from './support/startAiShell.ts'
 
 const [work, museum] = ['anna.berg@birkholm.example', 'anna@harbour-museum.example']
-const patience = { timeout: 90_000, interval: 200 }
+const patience = { interval: 200 }
 const localDate = new Date().toISOString().slice(0, 10)
 
 const guest = (name: string) => `${name}@client.example`
@@ -119,7 +119,7 @@ test('a full morning survives a crash: in the end each meeting is prepared once,
   // third beside it unless that was just finished.
   const doneAgain = researched.length - names.length - 1
   expect([1, 2]).toContain(doneAgain)
-}, 240_000)
+})
 
 /** The application with the user's calendars and mail, and its routine. */
 async function openMorning(world: Parameters<typeof startAiShell>[0], providerId = 'anthropic') {

@@ -3,7 +3,7 @@ import type { Calendar } from './agents/sources/calendars.ts'
 import { startAiShell } from './support/startAiShell.ts'
 
 const ben = 'Ben Ortiz <ben@ortiz-architects.example>'
-const patience = { timeout: 20_000, interval: 100 }
+const patience = { interval: 100 }
 
 /** All that connectors write, in each of the user's calendars. */
 const events: Calendar['events'] = [

@@ -101,4 +101,4 @@ test('without a collector, runs read the sources, and only what they have really
     ['Send the plan', 'actor-not-explicit'],
   ])
   await vi.waitFor(() => expect(places).toBe(3))
-}, 60_000)
+})

@@ -20,7 +20,7 @@ beforeAll(async () => {
 afterAll(() => built?.remove())
 
 const isReply = ({ prompt }: { prompt: string }) => prompt.includes('Write a useful, natural reply')
-const patience = { timeout: 60_000, interval: 100 }
+const patience = { interval: 100 }
 const mailboxes = [
   { service: 'gmail' as const, address: 'anna.berg@birkholm.example' },
   { service: 'outlook' as const, address: 'anna@birkholm.example' },
@@ -96,7 +96,6 @@ test.each(['anthropic', 'openai'])(
     expect(judged()).toHaveLength(count)
     expect(agents.world.read('outbox')).toEqual([])
   },
-  180_000,
 )
 
 test.each(['anthropic', 'openai'])(
@@ -170,7 +169,6 @@ test.each(['anthropic', 'openai'])(
     expect(drafts()).toEqual(['Friday!', 'Friday, then.'])
     expect(agents.world.read('outbox')).toEqual([])
   },
-  180_000,
 )
 
 test('a mailbox that refuses is named in a notice, which goes when it answers again', async () => {
@@ -192,7 +190,7 @@ test('a mailbox that refuses is named in a notice, which goes when it answers ag
   await check()
   await vi.waitFor(async () => expect(await notices()).toEqual([]), patience)
   expect((await view()).items).not.toEqual([])
-}, 120_000)
+})
 
 test.each([
   { reader: 'openai', other: 'anthropic' } as const,
@@ -247,7 +245,6 @@ test.each([
     await ask(reader)
     await vi.waitFor(() => expect(prompts.join()).toContain('Selected email evidence.'), patience)
   },
-  120_000,
 )
 
 test.each([
@@ -303,5 +300,4 @@ test.each([
     // Whatever was under way at a crash is asked again, and nothing else.
     expect(judged.length).toBeLessThanOrEqual(2 * threads + 15 * crashes)
   },
-  400_000,
 )

@@ -78,7 +78,7 @@ test.each(['anthropic', 'openai'])(
       'broken.pdf': '%PDF-1.4 nothing',
       'old.zip': 'PK',
     })
-    await expect.poll(() => library.catalog.unfinished(), { timeout: 60_000 }).toEqual([])
+    await expect.poll(() => library.catalog.unfinished()).toEqual([])
 
     const results = items.map(({ itemId }) => {
       const { relativePath, extractionStatus, analysisStatus } = library.catalog.get(itemId)!
@@ -164,22 +164,20 @@ test('each document is analysed, though the allowance ends, the account changes,
   const files = Object.fromEntries(Array.from({ length: 24 }, (_, n) => [`${n}.txt`, `Text ${n}`]))
   const items = await addToLibrary(workspacePath, library, files)
   const statuses = () => items.map(({ itemId }) => library.catalog.get(itemId)!.analysisStatus)
-  await expect
-    .poll(() => new Set(statuses()), { timeout: 10_000 })
-    .toEqual(new Set(['awaiting-capability']))
+  await expect.poll(() => new Set(statuses())).toEqual(new Set(['awaiting-capability']))
   endTalk()
-  await expect.poll(() => analysed.length, { timeout: 20_000 }).toBeGreaterThan(5)
+  await expect.poll(() => analysed.length).toBeGreaterThan(5)
   endTalk = await talk()
   endTalk()
   const provider = { providerId: 'anthropic' }
   const switching = request('runtime.setup.switchAccount', provider)
   const progress = () => request('runtime.setup.authentication', { ...provider, action: 'inspect' })
-  await expect.poll(progress, { timeout: 10_000 }).toMatchObject({ canOpen: true })
+  await expect.poll(progress).toMatchObject({ canOpen: true })
   const before = analysed.length
   agents.signIn('claude', 'another@birkholm.example')
   await switching
   expect(before).toBeLessThan(items.length)
-  await expect.poll(() => new Set(statuses()), { timeout: 30_000 }).toEqual(new Set(['ready']))
+  await expect.poll(() => new Set(statuses())).toEqual(new Set(['ready']))
   expect(failures).toBeGreaterThan(0)
   expect(new Set(analysed).size).toBe(items.length)
 })

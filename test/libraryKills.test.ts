@@ -80,7 +80,7 @@ test('whenever the application is killed, each document is read once, and none i
     const query = { analysisStatuses: ['ready' as const] }
     return (await application.invoke('library.query', query)).total
   }
-  await expect.poll(ready, { timeout: 90_000, interval: 500 }).toBe(count)
+  await expect.poll(ready, { interval: 500 }).toBe(count)
   expect(new Set(analysed).size).toBe(count)
   // What was just being analysed when it was killed is analysed again.
   expect(analysed.length).toBeLessThanOrEqual(count + 2 * kills.length)
@@ -101,7 +101,7 @@ test('whenever the application is killed, each document is read once, and none i
   await application.invoke('workspace.open', { path: destination, workspaceId })
   const found = await application.invoke('library.query', { text: 'lease 17' })
   expect(found.items.map(({ displayName }) => displayName)).toEqual(['17.txt'])
-}, 240_000)
+})
 
 test('an import that is killed twice brings in each file and each note once, and changes no source', async () => {
   const home = await makeHome()

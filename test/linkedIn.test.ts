@@ -5,7 +5,7 @@ import { readLinkedIn } from './agents/model/linkedInHabits.ts'
 import { linkedInAccount, linkedInPages, postUrl, threadUrl } from './agents/story/linkedIn.ts'
 import { startAiShell } from './support/startAiShell.ts'
 
-const patience = { timeout: 120_000, interval: 100 }
+const patience = { interval: 100 }
 const { profileUrl } = linkedInAccount
 const somebodyElse = { profileUrl: 'https://www.linkedin.com/in/ben-berg/', name: 'Ben Berg' }
 

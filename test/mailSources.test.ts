@@ -104,7 +104,7 @@ test('Claude reads a busy week of Gmail once, whatever is in it, and then only w
   expect(runsOf() - before).toBe(2)
   expect(read.messages.slice(-2).map(({ text }) => text)).toEqual(['And now?', 'And now?'])
   expect(read.messages).toHaveLength(42)
-}, 120_000)
+})
 
 test('who starts fresh gets only threads with mail since then, and those whole', async () => {
   const now = Date.now()
@@ -133,7 +133,7 @@ test('a refusal, a cut-off run and a model in a hurry lose nothing', async () =>
   let { cursor } = first
   for (let pass = 0; pass < 5; pass++) cursor = (await scan({ cursor })).cursor
   expect(texts()).toHaveLength(messages.length)
-}, 120_000)
+})
 
 test('a mailbox that has signed the user out says so, until it can be read again', async () => {
   const mailbox = await openMailbox('anthropic', 'gmail', makeMail({ threads: 2 }))
@@ -161,7 +161,7 @@ test('Outlook is read page by page, although Claude only ever gets the first one
   let { cursor } = await scan({ maximumReadBatches: 1 })
   while (cursor) cursor = (await scan({ cursor })).cursor
   expect(texts()).toHaveLength(messages.length)
-}, 120_000)
+})
 
 test('a thread that Gmail refuses as a whole is read message by message, and known to be a part', async () => {
   const messages = makeMail({ threads: 1, longest: 8 })
@@ -179,7 +179,7 @@ test('a thread that Gmail refuses as a whole is read message by message, and kno
   await expect(sources.readThread({ ...request, ...known! })).rejects.toThrow(
     'The current email thread could not be read. Your draft is preserved.',
   )
-}, 120_000)
+})
 
 test('messages that somebody has moved are found again, unless they were deleted', async () => {
   const messages = makeMail({ threads: 4, longest: 2 })
@@ -196,43 +196,39 @@ test('messages that somebody has moved are found again, unless they were deleted
   })
   expect(result).toMatchObject({ complete: true, retiredTargets: [{ providerThreadId: null }] })
   expect(result.readMessageIds).toContain('AAMkADmoved')
-}, 120_000)
+})
 
 test.each([
   { providerId: 'anthropic', replaces: true },
   { providerId: 'anthropic', replaces: false },
   { providerId: 'openai', replaces: true },
-])(
-  'a draft through $providerId is in the mailbox once',
-  async ({ providerId, replaces }) => {
-    const messages = makeMail({ threads: 2, longest: 2 })
-    const mailbox = await openMailbox(providerId, 'gmail', messages, replaces)
-    const { agents, sources, request, stored } = mailbox
-    await mailbox.scan()
-    const { thread } = [...stored.values()][0]!
-    const draft = makeDraft({ body: 'Yes' })
-    const save = (draft: ReplyDraft) =>
-      sources.saveDraft({ ...request, thread, draft, operationId: crypto.randomUUID() })
-    const first = await save(draft)
-    expect(first.state).toBe('saved')
-    const next = { ...draft, body: 'No', mailboxDraftId: first.draftId }
-    const refusal = await sources.checkDraftSave({ ...request, draft: next }).catch(String)
-    expect(refusal).toEqual(replaces ? undefined : expect.stringContaining('Copy the draft'))
-    if (!replaces) return
+])('a draft through $providerId is in the mailbox once', async ({ providerId, replaces }) => {
+  const messages = makeMail({ threads: 2, longest: 2 })
+  const mailbox = await openMailbox(providerId, 'gmail', messages, replaces)
+  const { agents, sources, request, stored } = mailbox
+  await mailbox.scan()
+  const { thread } = [...stored.values()][0]!
+  const draft = makeDraft({ body: 'Yes' })
+  const save = (draft: ReplyDraft) =>
+    sources.saveDraft({ ...request, thread, draft, operationId: crypto.randomUUID() })
+  const first = await save(draft)
+  expect(first.state).toBe('saved')
+  const next = { ...draft, body: 'No', mailboxDraftId: first.draftId }
+  const refusal = await sources.checkDraftSave({ ...request, draft: next }).catch(String)
+  expect(refusal).toEqual(replaces ? undefined : expect.stringContaining('Copy the draft'))
+  if (!replaces) return
 
-    expect(await save(next)).toMatchObject(first.draftId ? { draftId: first.draftId } : {})
-    agents.order('update_draft', { error: 'socket hang up', actsFirst: true })
-    expect((await save({ ...next, body: 'Perhaps' })).state).toBe('uncertain')
-    agents.order('update_draft', { status: 403 })
-    expect((await save({ ...next, body: 'Never' })).state).toBe('failed')
-    const saved = agents.world.read('mail')[0]!.messages.filter(({ folder }) => folder === 'drafts')
-    expect(saved.map(({ text, threadId }) => [text, threadId])).toEqual([
-      ['Perhaps', thread.providerThreadId],
-    ])
-    expect(agents.world.read('outbox')).toEqual([])
-  },
-  120_000,
-)
+  expect(await save(next)).toMatchObject(first.draftId ? { draftId: first.draftId } : {})
+  agents.order('update_draft', { error: 'socket hang up', actsFirst: true })
+  expect((await save({ ...next, body: 'Perhaps' })).state).toBe('uncertain')
+  agents.order('update_draft', { status: 403 })
+  expect((await save({ ...next, body: 'Never' })).state).toBe('failed')
+  const saved = agents.world.read('mail')[0]!.messages.filter(({ folder }) => folder === 'drafts')
+  expect(saved.map(({ text, threadId }) => [text, threadId])).toEqual([
+    ['Perhaps', thread.providerThreadId],
+  ])
+  expect(agents.world.read('outbox')).toEqual([])
+})
 
 function makeDraft(fields: Partial<ReplyDraft>): ReplyDraft {
   return {

@@ -6,7 +6,7 @@ import { evidenceIn, findPriorities, type PriorityFaults } from './agents/model/
 import { tellStory } from './agents/story/story.ts'
 import { startAiShell } from './support/startAiShell.ts'
 
-const patience = { timeout: 60_000, interval: 200 }
+const patience = { interval: 200 }
 
 async function openDay(world: Parameters<typeof startAiShell>[0] = {}, providerId = 'anthropic') {
   const opened = await startAiShell(world)
@@ -54,7 +54,6 @@ test.each(providers)(
     }
     expect(evidence[0]).toMatchObject({ kind: 'user', title: 'What you’ve shared' })
   },
-  120_000,
 )
 
 test('what a model invents proves nothing, and neither does a mail that ends the evidence', async () => {
@@ -102,7 +101,7 @@ test('what a model invents proves nothing, and neither does a mail that ends the
   expect(await prepare({ evidenceId: 'elsewhere' })).toEqual(['failed', []])
   // Once more, to be repaired.
   expect(prompts.length - length).toBeGreaterThan(1)
-}, 120_000)
+})
 
 test('a conversation corrects the priorities, and its answers from the memory count', async () => {
   const { request, agents, events } = await openDay()
@@ -142,4 +141,4 @@ test('a conversation corrects the priorities, and its answers from the memory co
   expect((await report()).thisWeekValue).toBe(0)
   await talk('What do I know of Ben?', (model) => model.use('memory_search', { text: 'Ben' }))
   await expect.poll(async () => (await report()).thisWeekValue, patience).toBe(4)
-}, 120_000)
+})

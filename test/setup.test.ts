@@ -53,7 +53,7 @@ test('the first day is prepared through a pause, a quit and a weekend, with its 
   const { items } = await request('routines.history', { routineIds: ['calendar-refresh'] })
   const [current] = items.filter(({ setup }) => setup?.jobKind === 'calendar-current')
   expect(current).toMatchObject({ state: 'completed', targetIds: [today, expect.anything()] })
-}, 180_000)
+})
 
 test('who has no accounts gets priorities from documents, once the AI has an allowance again', async () => {
   const application = await startAiShell({ mail: [], calendar: [] })

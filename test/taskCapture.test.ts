@@ -11,7 +11,7 @@ import { startAiShell } from './support/startAiShell.ts'
 
 const anna = 'anna.berg@birkholm.example'
 const dayMs = 24 * 3_600_000
-const patience = { timeout: 60_000, interval: 200 }
+const patience = { interval: 200 }
 
 /** The application with these mails at work, and an AI that reads them. */
 async function openCapture(providerId: string, ...world: Parameters<typeof startAiShell>) {
@@ -99,7 +99,6 @@ test.each(['anthropic', 'openai'])(
       lastSucceededAt: receipt!.sourceRange!.through,
     })
   },
-  90_000,
 )
 
 /** Lets days pass for the application alone. */
@@ -199,7 +198,7 @@ test('mails that lie, order, joke and quote make no task that nobody promised', 
     // The stranger's own promise, as which it came.
     ['Wire the deposit: owed_to_user'],
   ])
-}, 90_000)
+})
 
 test('two weeks, read by both AIs in turn: each promise is on the list once', async () => {
   const { capture, request, agents, services, choose } = await openCapture('anthropic', {
@@ -248,7 +247,7 @@ test('two weeks, read by both AIs in turn: each promise is on the list once', as
   const plans = open.map(({ text }) => Number(/plan (\d+)/.exec(text)?.[1]))
   expect(plans.sort((a, b) => a - b)).toEqual([1, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14])
   expect((await request('obligations.review.all', { cursor: null, limit: 100 })).items).toEqual([])
-}, 300_000)
+})
 
 test('after a long absence all is captured, and what one account could not give follows', async () => {
   const start = Date.now()
@@ -291,7 +290,7 @@ test('after a long absence all is captured, and what one account could not give 
   agents.world.change('orders', (orders) => orders.splice(0))
   await capture()
   expect([await captured('gmail'), await captured('outlook')]).toEqual([9, 9])
-}, 120_000)
+})
 
 test('a clock that was ahead for a while ends no capture', async () => {
   const messages = [{ at: 'today-1 10:00', to: [david], subject: 'Oak', text: 'I will buy oak.' }]
@@ -310,7 +309,7 @@ test('a clock that was ahead for a while ends no capture', async () => {
   expect(await capture()).toMatchObject({ state: 'completed' })
   const { open } = await request('obligations.week', {})
   expect(open.map(({ text }) => text).sort()).toEqual(['Buy ash', 'Buy oak'])
-}, 90_000)
+})
 
 test('whatever other programs do to the notes of tasks, no task is lost and none comes back', async () => {
   const things = ['chair', 'table', 'lamp', 'shelf']
@@ -360,7 +359,7 @@ test('whatever other programs do to the notes of tasks, no task is lost and none
   expect(await shown()).toEqual(['lamp', 'shelf', 'table'])
   expect(await capture()).toMatchObject({ state: 'completed' })
   expect(await shown()).toEqual(['lamp', 'shelf', 'table'])
-}, 120_000)
+})
 
 test('a busy morning is captured in several batches, while the user goes on', async () => {
   const { capture, request, agents } = await openCapture('anthropic', {
@@ -392,7 +391,7 @@ test('a busy morning is captured in several batches, while the user goes on', as
   expect(await capture()).toMatchObject({ state: 'completed', attention: 'none' })
   const { open, completed } = await request('obligations.week', {})
   expect([open.length, completed.length]).toEqual([40 - asked + 1, asked - 1])
-}, 180_000)
+})
 
 test('a promise in a meeting note is one task, however often the note is edited', async () => {
   const { capture, request, services } = await openCapture('anthropic', {
@@ -408,7 +407,7 @@ test('a promise in a meeting note is one task, however often the note is edited'
   expect(open.map(({ text, sources }) => [text, sources[0]?.label])).toEqual([
     ['Order the oak', 'Wood'],
   ])
-}, 90_000)
+})
 
 test('what the set-up has gathered is looked through once, and only suggested where it has no date', async () => {
   const { capture, request, shell, services, agents } = await openCapture('anthropic', {
@@ -462,7 +461,7 @@ test('what the set-up has gathered is looked through once, and only suggested wh
   expect(await capture()).toMatchObject({ state: 'completed' })
   expect((await status()).lastSucceededAt).not.toBeNull()
   expect((await request('obligations.week', {})).open).toEqual([])
-}, 90_000)
+})
 
 test('mail that the triage has read, and then the capture itself, gives each task once', async () => {
   const letters = ['chair', 'table', 'lamp'].map((thing) => ({
@@ -504,7 +503,7 @@ test('mail that the triage has read, and then the capture itself, gives each tas
     .require('tasks')
     .service.emailTaskLinks([providerItemId!], 'full')
   expect(links[providerItemId!]).toMatchObject([{ id: obligationId }])
-}, 120_000)
+})
 
 test('what a long thread later shows to be done is no task any more', async () => {
   const said = Array.from({ length: 18 }, (_, index) => ({
@@ -523,4 +522,4 @@ test('what a long thread later shows to be done is no task any more', async () =
   expect(open.map(({ text }) => text)).toEqual(['Book the hall'])
   const prompts = agents.starts().flatMap(({ asked }) => asked.map(({ prompt }) => prompt))
   expect(prompts.filter((prompt) => prompt.includes('Review acquired source')).length).toBe(18)
-}, 120_000)
+})

@@ -10,7 +10,7 @@ import { identity, makeHome } from './support/makeHome.ts'
 import { runApplication } from './support/runApplication.ts'
 
 const address = 'anna.berg@birkholm.example'
-const patience = { timeout: 90_000, interval: 100 }
+const patience = { interval: 100 }
 
 let built: Awaited<ReturnType<typeof buildApplication>>
 beforeAll(async () => {
@@ -93,4 +93,4 @@ test('killed while it places tasks, and the user goes on: each promise has one t
     for (const [id, text] of edited)
       expect(open.find(({ obligationId }) => obligationId === id)?.text).toBe(text)
   }
-}, 400_000)
+})

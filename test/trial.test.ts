@@ -24,5 +24,5 @@ test('who tries Tavrin out talks about the invented days at once, and finds the 
     const { snapshot } = await invoke('briefing.get', { localDate })
     return snapshot?.meetings.map(({ preparation }) => preparation?.status)
   }
-  await expect.poll(prepared, { timeout: 60_000 }).toEqual(['ready', 'ready'])
+  await expect.poll(prepared).toEqual(['ready', 'ready'])
 })

@@ -13,7 +13,7 @@ import { makeHome } from './support/makeHome.ts'
 import { openMyDay } from './support/openMyDay.ts'
 import { openWindow, openWorkspaceWindow } from './support/openWindow.ts'
 
-const patience = { timeout: 90_000, interval: 200 }
+const patience = { interval: 200 }
 
 test.each([
   { provider: 'Claude', agent: 'claude' },
@@ -65,7 +65,6 @@ test.each([
     expect(await invoke('setup.get', {})).toMatchObject({ lifecycle: 'completed' })
     await expect.poll(() => new URL(page.url()).search).toBe('')
   },
-  180_000,
 )
 
 test('what fails on the way is told where the user looks, and nothing starts by itself', async () => {
@@ -150,4 +149,4 @@ test('what fails on the way is told where the user looks, and nothing starts by 
   }
   await reload()
   await page.getByRole('alert').getByText('This part of the workspace is not ready.').waitFor()
-}, 180_000)
+})
