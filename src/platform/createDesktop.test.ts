@@ -96,7 +96,7 @@ function follow(child: ChildProcess) {
       const answer = (answers as { id: number; value?: unknown }[]).find((one) => one.id === id)
       expect(answer).toBeDefined()
       return answer!.value
-    }, 10_000)
+    })
   }
   return {
     process: child,

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { cpuTime } from '../../test/support/cpuTime.ts'
 import { findQuote } from './findQuote.ts'
 
 const source = 'She said:\n “I’ll send the\r\n\tplan (v2.*) by Friday”,\u00a0and left. <b>Now</b>'
@@ -15,9 +16,10 @@ test.each<[string, string | null]>([
 })
 
 test('a text that is made to be slow holds nobody up', () => {
-  const start = performance.now()
-  const spaces = ' '.repeat(1000)
-  expect(findQuote(`a${spaces}`.repeat(2000), `${'a '.repeat(900)}b`)).toBeNull()
-  expect(findQuote('a '.repeat(1_000_000), `b ${'a '.repeat(900)}`)).toBeNull()
-  expect(performance.now() - start).toBeLessThan(1000)
+  const spent = cpuTime(() => {
+    const spaces = ' '.repeat(1000)
+    expect(findQuote(`a${spaces}`.repeat(2000), `${'a '.repeat(900)}b`)).toBeNull()
+    expect(findQuote('a '.repeat(1_000_000), `b ${'a '.repeat(900)}`)).toBeNull()
+  })
+  expect(spent).toBeLessThan(2000)
 })

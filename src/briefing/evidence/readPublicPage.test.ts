@@ -3,6 +3,7 @@ import { createServer } from 'node:http'
 import { Agent } from 'node:https'
 import { type AddressInfo, connect } from 'node:net'
 import { beforeEach, expect, onTestFinished, test } from 'vitest'
+import { cpuTime } from '../../../test/support/cpuTime.ts'
 import { pageTexts } from './pageTexts.ts'
 import { readPage, readPublicPage } from './readPublicPage.ts'
 
@@ -72,7 +73,8 @@ test('nothing in the own network is ever asked, whatever a model names', async (
 test('the words of a page are read in one pass, however it is made', () => {
   const page = '<style>p {}</style><p>Mara&nbsp;Lind<br>leads <b>R&amp;D</b>.<script>x<p>'
   expect(pageTexts(page)).toEqual(['Mara Lind leads R&D .', 'Mara Lindleads R&D.'])
-  const start = performance.now()
-  for (const part of ['<', '<a', '<script', '&', '<!--']) pageTexts(part.repeat(200_000))
-  expect(performance.now() - start).toBeLessThan(3000)
+  const spent = cpuTime(() => {
+    for (const part of ['<', '<a', '<script', '&', '<!--']) pageTexts(part.repeat(200_000))
+  })
+  expect(spent).toBeLessThan(3000)
 })

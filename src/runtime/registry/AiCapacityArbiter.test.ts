@@ -119,7 +119,7 @@ test('while work is suspended nothing begins, and what can end does', async () =
   expect(onWanted).not.toHaveBeenCalled()
 
   conversation!.release()
-  expect(await arbiter.waitForIdle(AbortSignal.timeout(1000))).toBe(true)
+  expect(await arbiter.waitForIdle(new AbortController().signal)).toBe(true)
   expect(onWanted).toHaveBeenCalledOnce()
   resume()
   await hold(arbiter, [talk])

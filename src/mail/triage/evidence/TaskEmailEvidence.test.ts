@@ -87,7 +87,10 @@ test('a found mail can be kept for a quarter of an hour, and joins what is known
     readMessageIds: ['second'],
   })
   await add(makeMailThread('t', [first!]))
-  const options = { signal: AbortSignal.timeout(1000), runProfile: defaultRunProfile('anthropic') }
+  const options = {
+    signal: new AbortController().signal,
+    runProfile: defaultRunProfile('anthropic'),
+  }
   const { items, limited } = await evidence.search(mailAccount.accountId, 'plan', options)
   expect([items.map(({ sender }) => sender), limited]).toEqual([['Ben Ortiz'], false])
 

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { cpuTime } from '../../../../test/support/cpuTime.ts'
 import { convertMailHtml } from './convertMailHtml.ts'
 
 test.each([
@@ -37,8 +38,8 @@ test.each([
   { name: 'tags within tags', html: '<table><tr><td><div>', open: '' },
   { name: 'quotes within quotes', html: 'x<br>', open: '<blockquote>'.repeat(90) },
 ])('$name is read in a moment', ({ html, open }) => {
-  const startedAt = performance.now()
-  const { text } = convertMailHtml(`${open}${html.repeat(500_000 / html.length)}The end`)
+  const mail = `${open}${html.repeat(500_000 / html.length)}The end`
+  let text = ''
+  expect(cpuTime(() => (text = convertMailHtml(mail).text))).toBeLessThan(5000)
   expect(text.length).toBeLessThanOrEqual(60_000)
-  expect(performance.now() - startedAt).toBeLessThan(5000)
 })
