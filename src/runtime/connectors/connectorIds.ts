@@ -60,7 +60,10 @@ const displayNames: Record<string, string> = {
   'browser-research': 'Browser research',
 }
 
-export function connectorDisplayName(connectorId: string) {
+export function connectorDisplayName(connectorId: string): string {
+  // A server of the user's own, which may be named like a mailbox.
+  const [, ownServer] = /^mcp-(.+)$/.exec(connectorId) ?? []
+  if (ownServer) return `${connectorDisplayName(ownServer.slice(0, 100))} (MCP server)`
   const words = connectorId.split('-').map((word) => word.charAt(0).toUpperCase() + word.slice(1))
   return displayNames[connectorId] ?? words.join(' ').slice(0, 120)
 }
