@@ -93,6 +93,22 @@ test('while the AI can’t be asked whose accounts they are, no connector is bla
   expect(accounts).toMatchObject([{ accountAddress: address }])
 })
 
+test('who writes from several addresses has one account all the same', async () => {
+  const alias = { from: 'Anna <anna@birkholm.example>', folder: 'sent' } as const
+  const mail = { to: ['ben@example.com'], text: 'Hello' }
+  const messages = [
+    { ...mail, at: 'today-1 16:20', subject: 'Offer' },
+    { ...mail, ...alias, at: 'today-1 15:20', subject: 'Oak' },
+    { ...mail, ...alias, at: 'today-1 14:20', subject: 'Beech' },
+  ]
+  const { request } = await startAiShell({
+    mail: [{ service: 'gmail', address, messages }],
+    calendar: [{ service: 'google', address, events: [] }],
+  })
+  const { accounts } = await request('connectors.catalog', { refresh: true })
+  expect(accounts).toMatchObject([{ accountAddress: address, identityState: 'verified' }])
+})
+
 test('it is found out whose an Outlook calendar is, also when its mail is closed to Tavrin', async () => {
   const box = { service: 'outlook', address } as const
   const { request } = await startAiShell({

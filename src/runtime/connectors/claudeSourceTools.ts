@@ -1,7 +1,7 @@
 import * as z from 'zod'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { ProviderSources, SourceToolDefinition } from '../tools/sourcePorts.ts'
-import { identityLookups } from './accounts/findAccountAddress.ts'
+import { identityLookups } from './accounts/findOwnAddresses.ts'
 import { claudeBrowserToolNames } from './browserResearch.ts'
 
 interface SourceTool {

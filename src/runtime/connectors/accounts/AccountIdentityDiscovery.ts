@@ -8,12 +8,12 @@ import type { RuntimeRegistry } from '../../registry/RuntimeRegistry.ts'
 import { runAiStage } from '../../stages/runAiStage.ts'
 import { AgentRunBudgets } from '../../stages/stageBudgets.ts'
 import type { ConnectorCatalog } from '../ConnectorCatalog.ts'
-import { findAccountAddress, identityLookups } from './findAccountAddress.ts'
+import { findOwnAddresses, identityLookups } from './findOwnAddresses.ts'
 
 interface Needs {
   registry: RuntimeRegistry
   capacity: Pick<AiCapacityArbiter, 'acquireRunCapacity'>
-  catalog: Pick<ConnectorCatalog, 'observeIdentity'>
+  catalog: Pick<ConnectorCatalog, 'observeIdentity' | 'read'>
   workspaceId: string
   workspacePath: string
   profile: RunProfile
@@ -68,14 +68,25 @@ export class AccountIdentityDiscovery implements ReadWatcher {
     if (identityLookups[connectorId]?.toolName !== toolName) return
     // Any other search of a mailbox may find only what others have written.
     if (connectorId === 'gmail' && mode !== 'account-identity') return
-    const address = findAccountAddress(connectorId, output)
-    diagnostics.emit('connector.identity', { available: address !== undefined })
-    if (!address) return
+    const found = findOwnAddresses(connectorId, output)
+    diagnostics.emit('connector.identity', { available: found.length > 0 })
+    if (found.length === 0) return
     const routes = Object.keys(identityLookups).filter(
       (id) => identityLookups[id]!.toolName === toolName,
     )
     for (const id of routes) this.#failures.delete(id)
+    const known = connectorId === 'gmail' ? await this.#calendarOwner() : null
+    const address = found.find((own) => own === known) ?? found[0]!
     await this.#needs.catalog.observeIdentity(runtimeProviderId, routes, address)
+  }
+
+  /** Of the addresses that mail is sent from, this one is the account's. */
+  async #calendarOwner() {
+    const routes = await this.#needs.catalog.read({ localOnly: true })
+    return routes.find(
+      ({ runtimeProviderId, connectorId }) =>
+        runtimeProviderId === 'anthropic' && connectorId === 'google-calendar',
+    )?.accountAddress
   }
 
   #askable(list: ConnectorStatusList) {
@@ -91,7 +102,8 @@ export class AccountIdentityDiscovery implements ReadWatcher {
     if (!lease) throw new RoutineStageError('runtime-capacity', 'The AI is busy with other work.')
     // Until an answer comes, each counts as asked in vain.
     for (const id of connectorIds) this.#failures.set(id, performance.now())
-    const plan = [...new Set(connectorIds.map((id) => identityLookups[id]!))]
+    const lookups = Object.entries(identityLookups).filter(([id]) => connectorIds.includes(id))
+    const plan = [...new Set(lookups.map(([, lookup]) => lookup))]
     const { timeoutMs, maxTurns } = AgentRunBudgets.discovery
     try {
       await runAiStage(registry, {

@@ -9,13 +9,16 @@ interface IdentityLookup {
 /** One answer tells it for both. */
 const whoAmI = { toolName: 'mcp__claude_ai_Microsoft_365__get_me', input: {} }
 
-/** By which call each connector tells whose account it is. */
+/**
+ * By which call each connector tells whose account it is. The calendar's comes before that of the
+ * mailbox, from which mail may go out under several addresses.
+ */
 export const identityLookups: Record<string, IdentityLookup> = {
+  'google-calendar': { toolName: 'mcp__claude_ai_Google_Calendar__list_calendars', input: {} },
   gmail: {
     toolName: 'mcp__claude_ai_Gmail__search_threads',
     input: { query: 'in:sent', pageSize: 10 },
   },
-  'google-calendar': { toolName: 'mcp__claude_ai_Google_Calendar__list_calendars', input: {} },
   'microsoft-mail': whoAmI,
   'microsoft-calendar': whoAmI,
 }
@@ -23,10 +26,13 @@ export const identityLookups: Record<string, IdentityLookup> = {
 const mostItems = 100
 const deepest = 8
 
-/** The owner's address in the answer to such a call; nothing when it could be somebody else's. */
-export function findAccountAddress(connectorId: string, output: unknown) {
+/**
+ * The addresses of an account's owner in the answer to such a call, the likeliest first; none when they
+ * could be somebody else's.
+ */
+export function findOwnAddresses(connectorId: string, output: unknown) {
   const objects = objectsIn(unwrapConnectorAnswer(output))
-  if (connectorId === 'gmail') return senderOfAll(objects)
+  if (connectorId === 'gmail') return senders(objects)
   if (connectorId === 'google-calendar') {
     const calendars = objects.filter(({ primary, isPrimary }) =>
       [primary, isPrimary].some((value) => value === true || value === 'true'),
@@ -42,34 +48,45 @@ export function findAccountAddress(connectorId: string, output: unknown) {
   ])
 }
 
-/**
- * Whoever has a part in every thread that the user has written in. The first sender of one would be
- * whoever began it.
- */
-function senderOfAll(objects: Record<string, unknown>[]) {
-  const threads = objects
-    .filter(({ messages }) => Array.isArray(messages))
-    .map(({ messages }) => new Set((messages as unknown[]).flatMap(senderOf)))
-    .filter((senders) => senders.size > 0)
-  const [first, ...others] = threads
-  const shared = [...(first ?? [])].filter((sender) => others.every((each) => each.has(sender)))
-  return shared.length === 1 ? shared[0] : undefined
+/** Takes threads in which the user has written. */
+function senders(objects: Record<string, unknown>[]) {
+  const threads = objects.flatMap(({ messages }) =>
+    Array.isArray(messages) ? [messages.map((message) => asMap(message) ?? {})] : [],
+  )
+  // Many write from several addresses.
+  const sent = threads.flat().filter(({ labelIds }) => isListed(labelIds, 'SENT'))
+  if (sent.length > 0) return mostFrequent(sent.flatMap(senderOf))
+
+  // Whoever has a part in all of them. The first sender of one would be whoever began it.
+  const parts = threads
+    .map((messages) => new Set(messages.filter(({ labelIds }) => !labelIds).flatMap(senderOf)))
+    .filter((part) => part.size > 0)
+  const [first, ...others] = parts
+  const shared = [...(first ?? [])].filter((sender) => others.every((part) => part.has(sender)))
+  return shared.length === 1 ? shared : []
 }
 
-/** Of a message that the user may have sent. */
-function senderOf(message: unknown) {
-  const { sender, from, labelIds } = asMap(message) ?? {}
-  if (Array.isArray(labelIds) && !labelIds.includes('SENT')) return []
+function senderOf({ sender, from }: Record<string, unknown>) {
   return addressIn(sender) ?? addressIn(from) ?? []
+}
+
+function isListed(list: unknown, entry: string) {
+  return Array.isArray(list) && list.includes(entry)
+}
+
+function mostFrequent(names: string[]) {
+  const count = (name: string) => names.filter((other) => other === name).length
+  return [...new Set(names)].sort((a, b) => count(b) - count(a))
 }
 
 function firstAddress(objects: Record<string, unknown>[], names: string[]) {
   for (const object of objects) {
     for (const name of names) {
       const address = addressIn(object[name])
-      if (address) return address
+      if (address) return [address]
     }
   }
+  return []
 }
 
 /** "Ada <ada@example.com>", or the address alone. */
