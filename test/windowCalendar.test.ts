@@ -109,14 +109,16 @@ test('from the next meeting to its briefing, the calendar, a question and back, 
   await dialog.getByText('This event link is no longer available.').waitFor()
   expect(await findAccessProblems(page)).toEqual([])
   await page.keyboard.press('Escape')
-  expect(await event.evaluate((element) => element === document.activeElement)).toBe(true)
+  await expect
+    .poll(() => event.evaluate((element) => element === document.activeElement))
+    .toBe(true)
 
   await page.keyboard.press('Enter')
   await button('Ask Tavrin').last().click()
   const composer = page.getByPlaceholder('Ask Tavrin anything')
   await expect.poll(() => composer.inputValue()).toContain(`{"title":"${title}"`)
   await page.goBack()
-  expect(await hours.evaluate((element) => element.scrollTop)).toBe(612)
+  await expect.poll(() => hours.evaluate((element) => element.scrollTop)).toBe(612)
   await event.click()
   await button('Open briefing').click()
   await brief.waitFor()

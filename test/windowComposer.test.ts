@@ -157,7 +157,7 @@ test('every word and file goes where the page says, however slow or broken the r
     { prompt: 'One', contexts: [{ id: 'file 1' }] },
     { prompt: 'Two', conversationId: 'Fresh', contexts: [{ id: 'file 2' }] },
   ])
-  expect(await field.inputValue()).toBe('Half')
+  await expect.poll(() => field.inputValue()).toBe('Half')
   await attach('file 3.pdf')
 
   // Nothing goes into a conversation that is not open yet, nor into the one before.
@@ -186,25 +186,25 @@ test('every word and file goes where the page says, however slow or broken the r
   await write('Three')
   start.open()
   await alert.getByText('“Half more”').waitFor()
-  expect(await field.inputValue()).toBe('Three')
+  await expect.poll(() => field.inputValue()).toBe('Three')
   await button('Write it here').click()
-  expect(await field.inputValue()).toBe('Half more\nThree')
+  await expect.poll(() => field.inputValue()).toBe('Half more\nThree')
   await attached.getByText('file 3.pdf').waitFor()
 
   // Where the user still is, it simply stands in the field again.
   await page.keyboard.press('Enter')
   await alert.getByText('The AI is busy.').waitFor()
-  expect(await field.inputValue()).toBe('Half more\nThree')
+  await expect.poll(() => field.inputValue()).toBe('Half more\nThree')
 
   // A new conversation begins without it, but the arrow key brings it back.
   await page.getByRole('button', { name: 'New conversation' }).click()
-  expect(await field.inputValue()).toBe('')
+  await expect.poll(() => field.inputValue()).toBe('')
   await write('Four')
   await page.keyboard.press('ArrowUp')
-  expect(await field.inputValue()).toBe('Half more\nThree')
+  await expect.poll(() => field.inputValue()).toBe('Half more\nThree')
   await page.keyboard.press('ArrowDown')
-  expect(await field.inputValue()).toBe('Four')
-  expect(released).toEqual(['picture 3', 'picture 2', 'picture 1', 'file 3'])
+  await expect.poll(() => field.inputValue()).toBe('Four')
+  await expect.poll(() => released).toEqual(['picture 3', 'picture 2', 'picture 1', 'file 3'])
 
   // Whoever looks something up before they answer the assistant finds their words again.
   const answer = page.getByRole('textbox', { name: 'Who signs it?' })
@@ -214,7 +214,7 @@ test('every word and file goes where the page says, however slow or broken the r
   await page.getByText('Answer 2').waitFor()
   await open('Read Lease')
   await answer.waitFor()
-  expect(await answer.inputValue()).toBe('Clara and')
+  await expect.poll(() => answer.inputValue()).toBe('Clara and')
 })
 
 test('whoever waits for an agent that hangs can go on elsewhere, and stop it', async () => {

@@ -29,17 +29,17 @@ test('a menu in a dialog is used from the keyboard, and its Escape closes nothin
   await press('ArrowDown', 'menuitem Trash')
   await press('r', 'menuitem Rename')
   await press('Escape', 'Actions')
-  expect(await page.getByRole('menu').count()).toBe(0)
-  expect(await dialogs()).toBe(1)
+  await page.getByRole('menu').waitFor({ state: 'detached' })
+  await expect.poll(dialogs).toBe(1)
 
   await press('Enter', 'menuitem Rename')
   await page.keyboard.press('Enter')
   await page.getByRole('dialog', { name: 'Rename' }).waitFor()
-  expect(await page.getByRole('menu').count()).toBe(0)
+  await page.getByRole('menu').waitFor({ state: 'detached' })
   await press('Escape', 'Actions')
-  expect(await dialogs()).toBe(1)
+  await expect.poll(dialogs).toBe(1)
   await press('Escape', 'Open')
-  expect(await dialogs()).toBe(0)
+  await expect.poll(dialogs).toBe(0)
 })
 
 test('a picker takes a choice from its open list alone, also in a panel', async () => {
@@ -57,12 +57,12 @@ test('a picker takes a choice from its open list alone, also in a panel', async 
 
   await color.click()
   await page.getByRole('option', { name: 'Red' }).click()
-  expect(await page.getByRole('listbox').count()).toBe(0)
+  await page.getByRole('listbox').waitFor({ state: 'detached' })
   await color.click()
   await page.getByRole('option', { name: 'Green' }).click()
-  expect(await color.textContent()).toBe('Green')
+  await expect.poll(() => color.textContent()).toBe('Green')
   await press('Escape', 'Look')
-  expect(await dialogs()).toBe(1)
+  await expect.poll(dialogs).toBe(1)
 })
 
 test('a date is typed or chosen from a month, and half a date changes nothing', async () => {
@@ -79,18 +79,18 @@ test('a date is typed or chosen from a month, and half a date changes nothing', 
   await page.keyboard.press('ArrowRight')
   await page.keyboard.press('Enter')
   await isDue('2030-07-01')
-  expect(await field.inputValue()).toBe('2030-07-01')
+  await expect.poll(() => field.inputValue()).toBe('2030-07-01')
 
   await page.getByRole('button', { name: 'Choose a date' }).click()
   await month.waitFor()
   await page.keyboard.press('Escape')
-  expect(await month.count()).toBe(0)
-  expect(await dialogs()).toBe(1)
+  await month.waitFor({ state: 'detached' })
+  await expect.poll(dialogs).toBe(1)
 
   await field.focus()
   await page.keyboard.press('Backspace')
   await page.getByRole('tab', { name: 'Text' }).focus()
-  expect(await field.inputValue()).toBe('2030-07-01')
+  await expect.poll(() => field.inputValue()).toBe('2030-07-01')
   await isDue('2030-07-01')
 })
 
@@ -104,7 +104,7 @@ test('a confirmation stays until its action has succeeded', async () => {
   await confirmation.getByRole('alert').getByText('The disk is away.').waitFor()
   await button.click()
   await confirmation.waitFor({ state: 'detached' })
-  expect(await dialogs()).toBe(1)
+  await expect.poll(dialogs).toBe(1)
 
   await page.getByRole('tab', { name: 'Text' }).focus()
   await press('ArrowRight', 'tab History3')

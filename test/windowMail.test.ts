@@ -119,7 +119,7 @@ test('mails are settled as fast as one can click, while some fail and others com
     await page.mouse.click(x, y)
     await wait(200)
   }
-  expect(asked).toEqual(['Errand 1', 'Errand 2', 'Errand 3'])
+  await expect.poll(() => asked).toEqual(['Errand 1', 'Errand 2', 'Errand 3'])
   await panel.getByText('The disk is full.').waitFor()
   await page.mouse.move(0, 0)
   await row('New 0').waitFor()

@@ -41,7 +41,7 @@ test('an edit never overwrites newer priorities, and its words stay', async () =
   await wait(100)
   await button('Save priorities').click()
   await page.getByRole('alert').getByText('Your priorities changed.').waitFor()
-  expect(await title.inputValue()).toBe('Decide on two floors')
+  await expect.poll(() => title.inputValue()).toBe('Decide on two floors')
 
   await button('Cancel edit').click()
   await page.getByRole('heading', { name: 'Rest on Sunday' }).waitFor()

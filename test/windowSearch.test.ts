@@ -31,7 +31,7 @@ test('search is done from the keyboard alone, as fast as somebody types', async 
   await pressToFocus('ArrowDown', rows.first())
   // Whoever types on while a result has the focus looks for something else.
   await pressToFocus('e', field)
-  expect(await field.inputValue()).toBe('lease')
+  await expect.poll(() => field.inputValue()).toBe('lease')
   await pressToFocus('ArrowDown', rows.first())
   expect(await page.locator('mark').first().textContent()).toBe('lease')
   await pressToFocus('ArrowUp', field)

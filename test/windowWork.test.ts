@@ -80,24 +80,33 @@ test('whoever reads in Work is not disturbed by runs that end, and stops only th
   const place = await top(rows.nth(110))
   await page.mouse.move(900, 600)
   await endRuns()
-  expect(await rows.count()).toBe(133)
+  await expect.poll(() => rows.count()).toBe(133)
   expect(Math.abs((await top(rows.nth(113))) - place)).toBeLessThan(2)
   await page.getByText('Result 110.').first().waitFor()
 
   await page.getByRole('tab', { name: /Needs attention/ }).click()
   await page.getByRole('button', { name: decisions[1]!.title }).click()
-  await page.waitForTimeout(600)
+  await page.getByRole('heading', { name: decisions[1]!.title }).waitFor()
+  // A press in the first moment counts as one for what was there before.
+  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 600)))
   await page.getByRole('button', { name: 'Remind me later' }).click()
   await page.getByLabel('Remind me on').fill('2040-02-03')
   await endRuns()
   expect(await page.getByLabel('Remind me on').inputValue()).toBe('2040-02-03')
   await page.getByRole('heading', { name: decisions[1]!.title }).waitFor()
 
-  // The next recommendation's button then stands in the same place.
+  // The next recommendation's button then stands in the same place, where a second press comes at once.
   const rest = { name: decisions[0]!.title }
-  await page.getByRole('button', { name: 'Apply change' }).click()
-  await page.getByRole('heading', rest).waitFor()
-  await page.getByRole('button', { name: 'Apply change' }).click()
+  await page.evaluate(async (title) => {
+    const press = () =>
+      [...document.querySelectorAll('button')]
+        .find(({ textContent }) => textContent === 'Apply change')!
+        .click()
+    const isShown = () => document.querySelector('article h3')!.textContent === title
+    press()
+    while (!isShown()) await new Promise(requestAnimationFrame)
+    press()
+  }, rest.name)
   await page.waitForTimeout(1000)
   await page.getByRole('heading', rest).waitFor()
 
