@@ -38,9 +38,7 @@ export function useRefreshed<Value>(
   { stateIntervalMs = 0, revision }: Options = {},
 ) {
   const workspace = useAppStore(({ manifest }) => manifest?.workspaceId)
-  const reading = useReadings((known) =>
-    name !== null && known.workspace === workspace ? known.readings[name] : undefined,
-  )
+  const reading = useReading(name)
   const scheduler = useRef<RefreshScheduler | null>(null)
   /** Raised by whatever makes the answer of a read under way an old one. */
   const taken = useRef(0)
@@ -93,6 +91,14 @@ export function useRefreshed<Value>(
       [name, take],
     ),
   }
+}
+
+/** What another part of the screen has read under this name; nothing before its first answer. */
+export function useReading(name: string | null) {
+  const workspace = useAppStore(({ manifest }) => manifest?.workspaceId)
+  return useReadings((known) =>
+    name !== null && known.workspace === workspace ? known.readings[name] : undefined,
+  )
 }
 
 /** Reads what a screen will show before it is there, so that it is drawn whole at once. */

@@ -14,7 +14,7 @@ import { Picker } from '../../shell/elements/Picker.tsx'
 import { TextField } from '../../shell/elements/TextField.tsx'
 import { LinkedInSection } from './LinkedInSection.tsx'
 import styles from './LinkedInSetup.module.css'
-import { CandidateAccount, focusBrowserResearchSettings, SetupStep } from './LinkedInSetup.tsx'
+import { BrowserSettingsButton, CandidateAccount, SetupStep } from './LinkedInSetup.tsx'
 import { schedulePath } from './linkedInPaths.ts'
 import { type ContentPulseControls, useContentPulse } from './useLinkedInRoutine.ts'
 
@@ -96,7 +96,7 @@ function SetupSteps({ controls }: { controls: ContentPulseControls }) {
             : `Connect and enable Browser research for ${provider}.`
         }
       >
-        <Button onClick={() => focusBrowserResearchSettings(status)}>Browser settings</Button>
+        <BrowserSettingsButton status={status} />
         <Button disabled={isBusy || isActive} onClick={checkBrowser}>
           Check connection
         </Button>

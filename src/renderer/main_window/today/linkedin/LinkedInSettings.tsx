@@ -12,7 +12,7 @@ import { TextField } from '../../shell/elements/TextField.tsx'
 import { routineProblemAction } from '../../shell/routines/routineProblemAction.ts'
 import { LinkedInSection } from './LinkedInSection.tsx'
 import styles from './LinkedInSetup.module.css'
-import { CandidateAccount, focusBrowserResearchSettings, SetupStep } from './LinkedInSetup.tsx'
+import { BrowserSettingsButton, CandidateAccount, SetupStep } from './LinkedInSetup.tsx'
 import { schedulePath } from './linkedInPaths.ts'
 import { type LinkedInMessagesControls, useLinkedInMessages } from './useLinkedInRoutine.ts'
 
@@ -90,9 +90,7 @@ function SetupSteps({ controls }: { controls: LinkedInMessagesControls }) {
               : `Connect and enable Browser research for ${provider} to begin.`
         }
       >
-        {!isReady && (
-          <Button onClick={() => focusBrowserResearchSettings(status)}>Browser settings</Button>
-        )}
+        {!isReady && <BrowserSettingsButton status={status} />}
         <Button disabled={isBusy || isActive} onClick={checkBrowser}>
           Check connection
         </Button>

@@ -4,6 +4,7 @@ import type { LinkedInAccount, LinkedInReadiness } from '../../../../shared/reco
 import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { Button } from '../../shell/elements/Button.tsx'
 import { leadToSetting } from '../../shell/settings/leadToSetting.ts'
+import { useReading } from '../../shell/state/useRefreshed.ts'
 import styles from './LinkedInSetup.module.css'
 
 interface StepProps {
@@ -54,8 +55,22 @@ export function CandidateAccount({ candidate, disabled, note, onSelect }: Candid
   )
 }
 
+interface BrowserSettingsProps {
+  status: LinkedInReadiness | undefined
+}
+
 /** Leads to the switch that lets an AI look into the browser, or to where its browser is connected. */
-export function focusBrowserResearchSettings({ providerId }: Partial<LinkedInReadiness> = {}) {
+export function BrowserSettingsButton({ status }: BrowserSettingsProps) {
+  // The switch is there once the connectors have been read.
+  const connectors = useReading('connectors')
+  return (
+    <Button disabled={!connectors} onClick={() => focusBrowserResearchSettings(status)}>
+      Browser settings
+    </Button>
+  )
+}
+
+function focusBrowserResearchSettings({ providerId }: Partial<LinkedInReadiness> = {}) {
   const id = `browser-research-${providerId ?? 'anthropic'}`
   const toggle = document.getElementById(id)
   if (!toggle) {

@@ -1,4 +1,4 @@
-import { useEffect } from 'react'
+import { useEffect, useState } from 'react'
 import type { LinkedInReadiness } from '../../../../shared/records/linkedIn.ts'
 import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { describeBridgeError } from '../../shell/client/bridgeErrors.ts'
@@ -26,6 +26,8 @@ export function useLinkedInRoutine<View extends { settings: object }>(source: So
   const reading = useRefreshed(routineId, readBoth, { stateIntervalMs })
   const { value, refresh, amend } = reading
   const { run, running, failure } = useAction()
+  /** Settings that are being saved, shown before they hold. */
+  const [saving, setSaving] = useState<View['settings'] | null>(null)
 
   useEffect(() => onChanged(refresh), [onChanged, refresh])
   useEffect(
@@ -49,7 +51,7 @@ export function useLinkedInRoutine<View extends { settings: object }>(source: So
   }
 
   return {
-    view: value?.view,
+    view: value && (saving ? { ...value.view, settings: saving } : value.view),
     status: value?.status,
     /** The routine runs or waits for its turn. */
     isActive: Boolean(value?.status.activity),
@@ -62,12 +64,14 @@ export function useLinkedInRoutine<View extends { settings: object }>(source: So
      * For what answers the view as it is afterwards.
      * @param settings Shown at once: a switch must not wait for the answer.
      */
-    change(work: () => Promise<View>, settings?: View['settings']) {
-      if (settings) amend((known) => ({ ...known, view: { ...known.view, settings } }))
-      return perform(async () => {
+    async change(work: () => Promise<View>, settings?: View['settings']) {
+      if (settings) setSaving(settings)
+      const isDone = await perform(async () => {
         const view = await work()
         amend((known) => ({ ...known, view }))
       })
+      setSaving(null)
+      return isDone
     },
     /** Looks at the browser again. */
     checkBrowser: () =>
