@@ -163,6 +163,37 @@ test('a mailbox that fails anew is tried again, though its notice has stood for 
   }
 })
 
+test('a mailbox that fails for another reason when it is tried again has failed twice, not anew in each pass', async () => {
+  const { scheduler, clock, store, handler } = await openRecovery()
+  const sourceAccess: SourceAccess = {
+    providerId: 'anthropic',
+    accountId: 'ada',
+    identityRevision: 'a'.repeat(64),
+    connectorId: 'gmail',
+    resource: 'mail',
+  }
+  const failure = { stage: 'read', code: 'unavailable', count: 1 }
+  handler.script = async ({ routineId, targetIds }) => {
+    const cause = !targetIds.length
+      ? new ProductError('runtime-unavailable', 'Lost.', { failure, sourceAccess })
+      : new RoutineStageError('timeout', 'Slow.')
+    return makeResult({
+      outcome: 'partial',
+      failedTargetIds: ['ada'],
+      problem: routineProblem(routineId, cause, { retryable: true }),
+    })
+  }
+  await scheduler.prepareSettings()
+  scheduler.start()
+  await scheduler.runNow('task-capture')
+  for (let seconds = 0; seconds < 600; seconds += 30) await clock.advance(minute / 2)
+  const ofCapture = ({ routineId }: { routineId: string }) => routineId === 'task-capture'
+  const works = (await store.pendingWork('workspace-1')).filter(ofCapture)
+  const { id } = works.find(({ checkpoint }) => checkpoint.recoveryTarget === 'ada')!
+  const episode = await store.readSupervision('episode', `${id}:0`)
+  expect(episode!.attempts).toBeLessThanOrEqual(handler.requests.filter(ofCapture).length)
+})
+
 test('a lost sign-in that several sources meet is one notice, which names the AI', async () => {
   const { scheduler, clock, store, handler, recovery, told } = await openRecovery()
   const accessOf = (routineId: RoutineId): SourceAccess => {

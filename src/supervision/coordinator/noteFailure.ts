@@ -22,7 +22,8 @@ export async function noteFailure(context: RecoveryContext, failure: Failure, wo
   if (!found || (found.work && hasEnded(found.work))) return undefined
   const revision = failureRevision(failure)
   const { work: known } = found
-  if (known && canGoOn(known) && known.expectedRevisions.failure === revision) {
+  const isKnown = known?.expectedRevisions.failure === revision || hasFailedSince(known, failure)
+  if (known && canGoOn(known) && isKnown) {
     return { work: known, episode: await episodeOf(context, known) }
   }
 
@@ -112,6 +113,15 @@ async function followNotice(
     expectedRevisions: { [`work:${work.id}`]: work.revision },
   })
   return isSaved ? moved : undefined
+}
+
+/**
+ * A retry that has failed for another reason has a notice beside the first one, and both are of one work:
+ * written down in turns, each would count as a new failure in every pass.
+ */
+function hasFailedSince(work: WorkRecord | null, { observedAt }: Failure) {
+  const last = work?.checkpoint.failureObservedAt
+  return typeof last === 'string' && Date.parse(last) > Date.parse(observedAt)
 }
 
 function withProblem(work: WorkRecord, failure: Failure, { problem }: Assessment): WorkRecord {
