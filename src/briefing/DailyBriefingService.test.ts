@@ -86,6 +86,19 @@ test('while a run prepares a day, the earlier briefs stay beside the new ones', 
   await expect(service.evidenceDetail('2030-05-01', 'mail-2')).rejects.toThrow('not found')
 })
 
+test('a briefing without the meetings of a closed calendar is known not to be whole', async () => {
+  const closed = makeBrief('client', { calendarSource: { accountId: 'home', calendarId: 'all' } })
+  for (const { meetings, isWhole } of [
+    { meetings: [makeBrief('board')], isWhole: true },
+    { meetings: [makeBrief('board'), closed], isWhole: false },
+  ]) {
+    await store.write(makeBriefing(meetings))
+    const { snapshot } = await service.get('2030-05-01')
+    expect(snapshot!.meetings.map(({ meetingId }) => meetingId)).toEqual(['meeting-board'])
+    expect(await service.isWhole(snapshot!)).toBe(isWhole)
+  }
+})
+
 test.each([
   { when: 'is a day old', hours: 22, freshness: 'stale' },
   { when: 'is younger', hours: 21, freshness: 'current' },

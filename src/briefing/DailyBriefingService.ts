@@ -78,6 +78,12 @@ export class DailyBriefingService {
     })
   }
 
+  /** Whether this is all that is saved of its date: a calendar may be closed to Tavrin for now. */
+  async isWhole({ localDate, revision }: BriefingSnapshot) {
+    const saved = await this.#needs.store.read(localDate)
+    return saved?.revision === revision
+  }
+
   async evidenceDetail(localDate: string, evidenceId: string) {
     const { snapshot } = await this.get(localDate)
     const item = snapshot?.evidence.find((evidence) => evidence.evidenceId === evidenceId)

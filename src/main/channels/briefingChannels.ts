@@ -23,6 +23,6 @@ export function registerBriefingChannels(register: RegisterChannel, { shell, mak
       const feature = { feature: 'briefings.daily', mode: 'interactive' } as const
       maker.recordUsageEvent({ name: 'result.viewed', ...feature })
     }
-    return { recorded: (await countView?.(snapshot)) ?? false }
+    return { recorded: countView?.(snapshot, await service.isWhole(snapshot)) ?? false }
   })
 }

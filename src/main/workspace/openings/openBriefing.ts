@@ -11,18 +11,18 @@ import { BriefingStore } from '../../../briefing/storage/BriefingStore.ts'
 import { ResearchCache } from '../../../briefing/storage/ResearchCache.ts'
 import { loadCommunicationPreferences } from '../../../conversations/communication/loadCommunicationPreferences.ts'
 import { diagnostics } from '../../../shared/diagnostics/DiagnosticsFacade.ts'
-import type { BriefingSnapshot } from '../../../shared/records/briefing.ts'
 import type { RunProfile } from '../../../shared/records/runProfiles.ts'
 import { inBackground } from '../../inBackground.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 import { findLatestRun } from './findLatestRun.ts'
 import { offerBriefingTools } from './offerBriefingTools.ts'
+import type { WorkspaceMetrics } from './openMetrics.ts'
 
 export interface WorkspaceBriefing {
   /** The first of its `targetDates` is the current one, and `get` has the briefing of a date. */
-  service: Pick<DailyBriefingService, 'get' | 'evidenceDetail' | 'targetDates'>
+  service: Pick<DailyBriefingService, 'get' | 'isWhole' | 'evidenceDetail' | 'targetDates'>
   /** Counts the time that a briefing has saved the user who looks at it; answers whether it did. */
-  countView?: (briefing: BriefingSnapshot) => Promise<boolean>
+  countView?: WorkspaceMetrics['countView']
 }
 
 /** The briefing of the day. Without it Today shows the rest. */

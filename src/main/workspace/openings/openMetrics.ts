@@ -13,8 +13,11 @@ export interface WorkspaceMetrics {
   recordSafely: ValueMetricsService['recordSafely']
   /** Hears of each tool of the memory that a run has used. */
   recall: RecallOutcomeObserver
-  /** The user has looked at this briefing. Answers whether that could be noted. */
-  countView(briefing: BriefingSnapshot): Promise<boolean>
+  /**
+   * The user has looked at this briefing. Answers whether that could be noted.
+   * @param isWhole Else it takes nothing back of what an earlier one has brought.
+   */
+  countView(briefing: BriefingSnapshot, isWhole: boolean): boolean
 }
 
 /** The time that Tavrin saved. Without it only these figures are missing. */
@@ -37,9 +40,9 @@ export async function openMetrics(opening: WorkspaceOpening): Promise<WorkspaceM
     service,
     recordSafely: (outcomes, reconciliations) => service.recordSafely(outcomes, reconciliations),
     recall: observeRecall(opening, service),
-    async countView(briefing) {
+    countView(briefing, isWhole) {
       const { outcomes, reconciliations } = briefingViewOutcomes(briefing, clock.now())
-      return service.recordSafely(outcomes, reconciliations) !== null
+      return service.recordSafely(outcomes, isWhole ? reconciliations : []) !== null
     },
   }
 }
