@@ -72,7 +72,9 @@ test('a draft is in the mailbox once with its last text, or the user hears that 
   // Nobody promises that a call is noted before it is made; what is read is also stored.
   await vi.waitFor(async () => expect((await read()).events.at(-1)!.type).toBe('action'), soon)
   spawnSync('kill', ['-KILL', ...findProcesses(join(home, 'data')).map(String)])
-  invoke = (await openWindow(home, options)).invoke
+  const next = await openWindow(home, options)
+  await next.page.getByRole('link', { name: 'Memory' }).waitFor()
+  invoke = next.invoke
   await read()
   await untilState('failed', 'uncertain', 'Three')
 

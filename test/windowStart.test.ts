@@ -9,9 +9,8 @@ test('a new user makes a workspace, and returns to it past a failed start and ne
   const [taken, path] = [join(home, 'Taken'), join(home, 'Harbor')]
   await mkdir(taken)
   await writeFile(join(taken, 'letter.txt'), '')
-  const { page, invoke } = await openWindow(home)
+  const { page, invoke, reload } = await openWindow(home)
   const button = (name: string) => page.getByRole('button', { name })
-  const reload = () => page.evaluate(() => location.reload())
   const today = page.getByRole('heading', { name: 'Today', exact: true })
 
   await page.getByRole('heading', { name: 'Meet your Tavrin.' }).waitFor()

@@ -282,7 +282,8 @@ test('after a sign-in the work goes on, and what it has changed is undone one by
   await page.getByRole('link', { name: 'Work' }).click()
   const tidy = page.getByRole('listitem').filter({ hasText: 'Daily Memory Tidy' })
   await tidy.getByRole('button', { name: 'Run now' }).click()
-  await tidy.getByRole('button', { name: 'Review issue' }).click()
+  // The routine's own button leads there too, but only until the next run is queued.
+  await page.getByRole('tab', { name: 'Needs attention' }).click()
   await page.getByText('Daily Memory Tidy needs Claude sign-in').waitFor()
   await page.getByRole('button', { name: 'Connect Claude' }).click()
   agents.signIn('claude')

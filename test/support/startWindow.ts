@@ -81,7 +81,14 @@ export async function startWindow(home: string, options: WindowOptions = {}) {
         { channel, request } as { channel: string; request: unknown },
       ) as Promise<ResponseOf<C>>,
     /** Playwright's own way waits for a question that the application never lets through. */
-    reload: () => page.evaluate(() => location.reload()),
+    async reload() {
+      await page.evaluate(() => {
+        document.title = 'Old page'
+        location.reload()
+      })
+      // Until then, a press would still reach the old page.
+      await page.waitForFunction(() => document.title !== 'Old page' && 'tav' in window)
+    },
     async quit() {
       await connection.close()
       child.kill('SIGTERM')

@@ -81,8 +81,13 @@ test.skipIf(!canMount())(
     expect(await settle()).toBe('deferred')
     expect(await settle()).toBe('deferred')
     await rm(film)
-    clock.sleep(2 * 60_000)
-    expect(await settle()).toBe('safe')
+    // It lets others have their turn after a while, and then needs another one itself.
+    await expect
+      .poll(() => {
+        clock.sleep(2 * 60_000)
+        return settle()
+      })
+      .toBe('safe')
     expect(await texts()).toEqual(Object.values(documents))
   },
 )
