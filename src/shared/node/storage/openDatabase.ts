@@ -50,6 +50,8 @@ function connect(file: string, tables: string, read: (database: Database.Databas
     // Opening reads nothing: what is no database shows only here.
     database.pragma('journal_mode = WAL')
     database.pragma('synchronous = NORMAL')
+    // In KB. Each database would keep 16 MB of its file, which the system's own cache holds anyway.
+    database.pragma('cache_size = -2000')
     database.exec(tables)
     read(database)
     return database
