@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
+import { startAgents } from '../../../test/agents/startAgents.ts'
 import { startAiShell } from '../../../test/support/startAiShell.ts'
+import { startTalking } from '../../../test/support/startTalking.ts'
 import type { ReadWatcher } from '../policy/connectorPorts.ts'
 import type { SourceToolDefinition } from './sourcePorts.ts'
 
@@ -108,4 +110,26 @@ test('other sources are called at once, as far as the user allows it, and leave 
     expect.stringContaining('Write access is turned off'),
   ])
   expect(called).toEqual([{ query: 'a' }, { query: 'b' }])
+})
+
+test('a change that may have been made is no failure to the AI, and the user hears of it', async () => {
+  const agents = await startAgents()
+  const { request, send, endOf, read } = await startTalking(agents)
+  const allowed = { enabled: true, readEnabled: true, writeEnabled: true }
+  await request('connectors.authority.update', { connectorId: 'gmail', ...allowed })
+  await request('connectors.catalog', { refresh: true, providerId: 'openai' })
+  agents.order('create_draft', { error: 'socket hang up', actsFirst: true })
+  let answer: unknown
+  agents.when('draft', async (model) => {
+    const input = { subject: 'Plan', payload: { body: { content: 'One' } } }
+    answer = await model.use('connector_tool_call', {
+      toolName: `${codexGmail}create_draft`,
+      input,
+    })
+    return 'Saved, I hope.'
+  })
+  const { runId, conversationId } = await send('Write a draft')
+  await endOf(runId)
+  expect(answer).toMatchObject({ code: 'uncertain-outcome' })
+  await expect.poll(async () => (await read(conversationId)).summary.attention).toBe('uncertain')
 })

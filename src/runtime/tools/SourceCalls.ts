@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import { buildControlledToolFailure } from '../../shared/errors/controlledToolFailure.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { assertProviderAccess } from '../../shared/node/runProviderFree.ts'
 import type { ActionReceipt } from '../../shared/records/actionPolicy.ts'
@@ -65,7 +66,7 @@ export class SourceCalls {
     const sources = this.#needs.sources[tool.runtimeProviderId]!
     const { toolName } = call
     const input = sources.validateSourceArguments?.(toolName, call.input) ?? call.input
-    if (sources.call) return this.callSource(tool.runtimeProviderId, { ...call, input })
+    if (sources.call) return this.#callForModel(tool.runtimeProviderId, { ...call, input })
     if (!tool.readOnly) {
       const message = 'This source operation requires its native action adapter.'
       throw new ProductError('unsupported', message)
@@ -75,6 +76,24 @@ export class SourceCalls {
 
   /** For work without a model, too: its run is then unknown to the registry. */
   async callSource(providerId: string, call: Call, signal?: AbortSignal): Promise<SourceAnswer> {
+    const { failure, ...answer } = await this.#perform(providerId, call, signal)
+    if (failure !== undefined) throw failure
+    return answer
+  }
+
+  /**
+   * A change that may have been made is no failure: the model would make it again, and the receipt
+   * tells the user.
+   */
+  async #callForModel(providerId: string, call: Call): Promise<SourceAnswer> {
+    const { failure, result, actionReceipt } = await this.#perform(providerId, call)
+    if (failure === undefined) return { result, actionReceipt }
+    if (actionReceipt.status !== 'uncertain') throw failure
+    const doubt = new ProductError('uncertain-outcome', actionReceipt.message)
+    return { result: buildControlledToolFailure(doubt), actionReceipt }
+  }
+
+  async #perform(providerId: string, call: Call, signal?: AbortSignal) {
     const { registry, governor, sources } = this.#needs
     const { runId, mode, toolName, input } = call
     assertProviderAccess()
@@ -104,8 +123,8 @@ export class SourceCalls {
     try {
       result = await source.call(toolName, input, { runId, signal: stop })
     } catch (failure) {
-      await complete(null, describeFailure(failure))
-      throw failure
+      const actionReceipt = await complete(null, describeFailure(failure))
+      return { failure, result: null, actionReceipt }
     }
     return { result, actionReceipt: await complete(result, null) }
   }
