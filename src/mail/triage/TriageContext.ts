@@ -9,7 +9,7 @@ export interface TriageContext {
   store: EmailTriageStore
   source: MailSourceRouter
   reasoner: Pick<EmailTriageReasoner, 'run' | 'draft'>
-  memories: Pick<EmailContextSelector, 'prepare' | 'select' | 'context' | 'contextOf'>
+  memories: Pick<EmailContextSelector, 'prepare' | 'select' | 'context' | 'contextOf' | 'forget'>
   clock: Pick<SystemClock, 'now'>
   /** After each step that is saved. */
   changed(): void

@@ -43,8 +43,8 @@ const shownText = 4000
 const importantPath = /preferences|strategy|now\.md|instructions/i
 
 /**
- * Finds what the user's memory says about the people and subjects of a thread. The texts are kept for
- * some minutes: thousands of them take more than 100 MB, and a few seconds of each hour to be read anew.
+ * Finds what the user's memory says about the people and subjects of a thread. The texts are kept while
+ * mail is checked: thousands of them take more than 100 MB, and a few seconds to be read anew.
  */
 export class EmailContextSelector {
   #needs: Needs
@@ -63,11 +63,15 @@ export class EmailContextSelector {
     clearTimeout(this.#forgetting)
     this.#preparing ??= this.#prepare().finally(() => {
       this.#preparing = undefined
-      this.#forgetting = setTimeout(() => {
-        this.#matches = new TextMatches()
-      }, keptMs).unref()
+      this.#forgetting = setTimeout(() => this.forget(), keptMs).unref()
     })
     return this.#preparing
+  }
+
+  /** Whoever is still choosing goes on with what was prepared. */
+  forget() {
+    clearTimeout(this.#forgetting)
+    this.#matches = new TextMatches()
   }
 
   /** The best memories for somebody's keywords, see `threadKeywords`. */

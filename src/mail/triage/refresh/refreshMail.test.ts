@@ -73,6 +73,7 @@ async function openTriage() {
       select: () => ({ documentIds: [], revision: sha256Hex(play.memory) }),
       contextOf: async (choices) => choices.map(() => ({ blocks: [] })),
       context: async () => ({ blocks: [] }),
+      forget() {},
     },
     reasoner: {
       draft: async () => '',

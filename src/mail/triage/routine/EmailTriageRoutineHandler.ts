@@ -55,7 +55,9 @@ export class EmailTriageRoutineHandler implements RoutineHandler {
       })
       const overview = await this.#context.store.overview()
       check.add(result, overview, execution.now())
-      return check.targetIds.length > 0 ? check.yield() : check.finish(result, overview)
+      if (check.targetIds.length > 0) return check.yield()
+      this.#context.memories.forget()
+      return check.finish(result, overview)
     } catch (error) {
       if (signal.aborted || error instanceof RoutineProviderRequired) throw error
       diagnostics.capture('routine.failed', error, { routineId, outcome: 'failed' })
