@@ -28,16 +28,19 @@ const pageFolder = 'src/renderer/main_window'
 const builtPage = 'dist/main_window'
 const notesFile = 'dist/.inputs.json'
 
-/**
- * Builds every bundle whose sources have changed since it was built, and answers their names. Says
- * `busy` before.
- */
-export async function buildChanged(busy = () => {}) {
+/** Whether no sources have changed since their bundles were built. */
+export function isBuilt() {
+  process.chdir(projectFolder)
+  const notes = readNotes()
+  return bundles().every(({ name }) => isFresh(notes[name]))
+}
+
+/** Builds every bundle whose sources have changed since it was built, and answers their names. */
+export async function buildChanged() {
   process.chdir(projectFolder)
   const notes = readNotes()
   const changed = bundles().filter(({ name }) => !isFresh(notes[name]))
   if (changed.length === 0) return []
-  busy()
   console.log('Building…')
   await Promise.all(
     changed.map(async ({ name, build }) => {

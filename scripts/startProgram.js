@@ -1,4 +1,6 @@
-import { buildChanged } from './bundles.js'
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { isBuilt } from './bundles.js'
 import { preparePackages } from './prepare.js'
 import { runProgram } from './runProgram.js'
 
@@ -12,9 +14,19 @@ export async function startProgram(program) {
   // Without it, as in a fresh checkout, the application starts its browser itself.
   await import('../dist/launch.js').catch(() => {})
   preparePackages(stopLaunched)
-  await buildChanged(stopLaunched)
+  if (!isBuilt()) await build()
   process.chdir(folder)
   runProgram(program)
+}
+
+/** In a process of its own: this one would keep the bundlers for as long as the application runs. */
+async function build() {
+  stopLaunched()
+  const [status] = await once(
+    spawn(process.execPath, ['scripts/build.js'], { stdio: 'inherit' }),
+    'exit',
+  )
+  if (status !== 0) process.exit(1)
 }
 
 /** A window that stays empty for as long as a build takes would only irritate. */
