@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useEffectEvent, useRef } from 'react'
 import { create } from 'zustand'
+import { isSameJson } from '../../../../shared/isSameJson.ts'
 import { describeBridgeError } from '../client/bridgeErrors.ts'
 import { useAppStore } from './AppStore.ts'
 import { createRefreshScheduler, type RefreshScheduler } from './createRefreshScheduler.ts'
@@ -122,6 +123,9 @@ function keep(workspace: string | undefined, name: string, news: Reading) {
   if (useAppStore.getState().manifest?.workspaceId !== workspace) return
   useReadings.setState((known) => {
     const readings = known.workspace === workspace ? known.readings : {}
-    return { workspace, readings: { ...readings, [name]: { ...readings[name], ...news } } }
+    const reading = { ...readings[name], ...news }
+    // Most readings only confirm what is shown, and nobody has to draw that again.
+    if (isSameJson(reading, readings[name])) return known
+    return { workspace, readings: { ...readings, [name]: reading } }
   })
 }

@@ -17,6 +17,7 @@ import { LoadingPanel } from '../../shell/elements/LoadingPanel.tsx'
 import { Notice } from '../../shell/elements/Notice.tsx'
 import { PageLink } from '../../shell/elements/PageLink.tsx'
 import { formatTime } from '../../shell/helpers/formatTime.ts'
+import { useSharedNow } from '../../shell/helpers/useSharedNow.ts'
 import { ReviewInWorkLink } from '../../shell/routines/ReviewInWorkLink.tsx'
 import { useTimeFormat } from '../../shell/state/useTimeFormat.ts'
 import { useReportPanelEmpty } from '../panel/PanelFrameContext.ts'
@@ -45,12 +46,14 @@ export function ContentPulsePanel() {
   const [postId, setPostId] = useState<string | null>(null)
   const [showsHistory, setShowsHistory] = useState(false)
   const account = view?.accounts[0]
+  const now = useSharedNow()
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the followed days move on with the time.
   const summary = useMemo(
     () =>
       view &&
       account &&
       summarizeContentPulse(account, view.settings, new Date().toISOString(), view.timezone),
-    [view, account],
+    [view, account, now],
   )
   useReportPanelEmpty(!summary && (view !== undefined || error !== null))
   if (!view || !status) {

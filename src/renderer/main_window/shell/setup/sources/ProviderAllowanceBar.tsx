@@ -3,6 +3,7 @@ import { defaultRunProfile } from '../../../../../shared/records/runProfiles.ts'
 import type { UsageReport, UsageWindow } from '../../../../../shared/records/runtimeStatus.ts'
 import { BridgeClient } from '../../client/BridgeClient.ts'
 import { ProgressLine } from '../../elements/ProgressLine.tsx'
+import { useSharedNow } from '../../helpers/useSharedNow.ts'
 import { useRefreshed } from '../../state/useRefreshed.ts'
 import { useTimeFormat } from '../../state/useTimeFormat.ts'
 import styles from './ProviderAllowanceBar.module.css'
@@ -63,7 +64,7 @@ interface ReportProps {
 function Report({ report, isNamed, hasFailed }: ReportProps) {
   const format = useTimeFormat()
   const { providerDisplayName: name, generatedAt, windows } = report
-  const isOld = hasFailed || Date.now() - Date.parse(generatedAt) > 2 * minute
+  const isOld = useSharedNow() - Date.parse(generatedAt) > 2 * minute || hasFailed
   return (
     <div className={styles.report}>
       {isNamed && <strong>{name}</strong>}
