@@ -89,7 +89,7 @@ export class TaskService {
       weekStart,
       localDate,
       open: cutOpen(open, 5000).map(show),
-      completed: cutCompleted(done, Math.min(doneThisWeek + 500, 5000)).map(show),
+      completed: cutCompleted(done, Math.min(doneThisWeek + 100, 5000)).map(show),
       refreshedAt: now,
     }
   }
