@@ -191,7 +191,16 @@ test('a mailbox that fails for another reason when it is tried again has failed 
   const works = (await store.pendingWork('workspace-1')).filter(ofCapture)
   const { id } = works.find(({ checkpoint }) => checkpoint.recoveryTarget === 'ada')!
   const episode = await store.readSupervision('episode', `${id}:0`)
-  expect(episode!.attempts).toBeLessThanOrEqual(handler.requests.filter(ofCapture).length)
+  const tries = handler.requests.filter(ofCapture).length
+  expect(tries).toBeGreaterThan(2)
+  expect(episode!.attempts).toBeLessThanOrEqual(tries)
+
+  handler.script = async () => {
+    const observation = { access: sourceAccess, observedAt: clock.now().toISOString() }
+    return makeResult({ completedTargetIds: ['ada'], sourceObservations: [observation] })
+  }
+  await passHours(clock, 2)
+  expect(await store.issues('workspace-1')).toEqual([])
 })
 
 test('a lost sign-in that several sources meet is one notice, which names the AI', async () => {

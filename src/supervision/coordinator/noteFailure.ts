@@ -1,3 +1,4 @@
+import { liesTooFarAhead } from '../../routines/schedule/liesTooFarAhead.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import { canGoOn, hasEnded, type WorkRecord } from '../../shared/node/supervision/workRecord.ts'
@@ -20,10 +21,10 @@ import type { RecoveryContext } from './RecoveryContext.ts'
 export async function noteFailure(context: RecoveryContext, failure: Failure, works: WorkRecord[]) {
   const found = await findRecoveryWork(context, failure, works)
   if (!found || (found.work && hasEnded(found.work))) return undefined
+  if (hasFailedSince(found.work, failure, context.clock.now())) return undefined
   const revision = failureRevision(failure)
   const { work: known } = found
-  const isKnown = known?.expectedRevisions.failure === revision || hasFailedSince(known, failure)
-  if (known && canGoOn(known) && isKnown) {
+  if (known && canGoOn(known) && known.expectedRevisions.failure === revision) {
     return { work: known, episode: await episodeOf(context, known) }
   }
 
@@ -116,12 +117,13 @@ async function followNotice(
 }
 
 /**
- * A retry that has failed for another reason has a notice beside the first one, and both are of one work:
- * written down in turns, each would count as a new failure in every pass.
+ * A retry that has failed for another reason has a notice beside the first one. Their work belongs to the
+ * newer one: written down in turns, each would count as a new failure in every pass.
  */
-function hasFailedSince(work: WorkRecord | null, { observedAt }: Failure) {
+function hasFailedSince(work: WorkRecord | null, { observedAt }: Failure, now: Date) {
   const last = work?.checkpoint.failureObservedAt
-  return typeof last === 'string' && Date.parse(last) > Date.parse(observedAt)
+  if (typeof last !== 'string' || liesTooFarAhead(last, now)) return false
+  return Date.parse(last) > Date.parse(observedAt)
 }
 
 function withProblem(work: WorkRecord, failure: Failure, { problem }: Assessment): WorkRecord {
