@@ -115,7 +115,7 @@ test('who starts fresh gets only threads with mail since then, and those whole',
   }))
   const { scan, texts } = await openMailbox('anthropic', 'gmail', messages)
   const since = new Date(now - 60_000).toISOString()
-  expect(await scan({ since, isSinceExact: true })).toMatchObject({ complete: true })
+  expect(await scan({ since, notBefore: since })).toMatchObject({ complete: true })
   expect(texts().map(({ sentAt }) => sentAt)).toEqual(times.slice(2))
 })
 

@@ -50,8 +50,8 @@ export interface MailScanRequest extends MailRequest {
   since: string
   /** …and mail before this one. */
   through?: string
-  /** Leaves out threads without mail since then, which a mailbox that only knows days lists as well. */
-  isSinceExact?: boolean
+  /** Leaves out threads without mail since this moment: a mailbox that only knows days lists them, too. */
+  notBefore?: string
   /** Searches the whole mailbox instead. */
   query?: string
   /** Where an earlier scan says that it goes on. */

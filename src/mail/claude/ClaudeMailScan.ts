@@ -95,12 +95,12 @@ export class ClaudeMailScan {
 
   /** Gmail's connector lists whole days. */
   #withoutOlder(found: MailGrouping, unlisted: readonly string[]) {
-    const { isSinceExact, since } = this.#request
-    if (!isSinceExact) return found
+    const { notBefore } = this.#request
+    if (!notBefore) return found
     const isWhole = (id: string) => !unlisted.includes(id) && !this.#partial.has(id)
     const isOlder = ({ providerThreadId, messages }: MailThread) =>
       isWhole(providerThreadId) &&
-      messages.every(({ sentAt }) => Date.parse(sentAt) < Date.parse(since))
+      messages.every(({ sentAt }) => Date.parse(sentAt) < Date.parse(notBefore))
     const older = new Set(found.threads.filter(isOlder).map((thread) => thread.providerThreadId))
     return {
       threads: found.threads.filter(({ providerThreadId }) => !older.has(providerThreadId)),

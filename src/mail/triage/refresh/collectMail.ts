@@ -52,7 +52,8 @@ export async function collectMail(
     signal,
     execution,
     since,
-    isSinceExact: since === freshStart,
+    // Also two days later, when the search begins at another moment of the same day.
+    ...(freshStart && { notBefore: freshStart }),
     cursor,
     ...(historyRange && { through: historyRange.through }),
     ...(maximumThreads && { maximumThreads: shareOf(maximumThreads, work) }),

@@ -159,6 +159,11 @@ test('each check goes on where the mailbox was left', async () => {
     [ago(3), null],
   ])
   expect(await account()).toMatchObject({ state: 'ready', cursor: null, recovery: [] })
+  for (const hours of [50, 1]) {
+    clock.sleep(hours * hour)
+    await check()
+  }
+  expect(scans.at(-1)).toMatchObject({ since: ago(49), notBefore: play.freshStart })
 
   // For one check, the clock was years ahead.
   play.freshStart = null
