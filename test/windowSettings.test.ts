@@ -57,7 +57,12 @@ test('settings apply when they are changed, and hold after a restart', async () 
   await open(/^Workspace/)
   await page.getByRole('combobox', { name: 'Time zone' }).press('Enter')
   await page.getByRole('option').first().waitFor()
-  await page.keyboard.type('western eu')
+  // Where a second passes between two letters, the list takes the next one for another word.
+  const search = async () => {
+    await page.keyboard.type('western eu')
+    return page.evaluate(() => document.activeElement!.textContent)
+  }
+  await expect.poll(search, { interval: 1500 }).toContain('Western European Time')
   await page.keyboard.press('Enter')
   await page.getByText('Western European Time', { exact: true }).waitFor()
 

@@ -141,7 +141,8 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
     if (this.#destroyed) return
     const wasHidden = this.#hidden
     this.#hidden = false
-    if (!this.#visible) this.frame.setState('normal')
+    // The page tells late that it was hidden, so it can't be asked whether it still is.
+    this.frame.restore()
     this.#visible = true
     this.focus()
     if (wasHidden) this.emit('show')
@@ -150,16 +151,16 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
   hide() {
     if (this.#destroyed || this.#hidden) return
     this.#hidden = true
-    this.frame.setState('minimized')
+    this.frame.minimize()
     this.emit('hide')
   }
 
   restore() {
-    if (!this.#visible && !this.#hidden) this.frame.setState('normal')
+    if (!this.#hidden) this.frame.restore()
   }
 
   minimize() {
-    this.frame.setState('minimized')
+    this.frame.minimize()
   }
 
   focus() {
@@ -319,7 +320,7 @@ export class PageWindow extends Notices<WindowNotices> implements DesktopWindow 
     // Whoever goes back from the first page would leave for the blank one before it.
     this.page.send('Page.resetNavigationHistory').catch(() => {})
     this.emit('readyToShow')
-    if (this.#hidden) this.frame.setState('minimized')
+    if (this.#hidden) this.frame.minimize()
   }
 
   #answerLeaving() {

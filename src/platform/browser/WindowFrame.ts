@@ -1,5 +1,8 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import type { OpenedPage } from './BrowserProcess.ts'
+
+const patienceMs = 2000
 
 export interface FrameOptions {
   width: number
@@ -37,8 +40,16 @@ export class WindowFrame {
     }))
   }
 
-  setState(windowState: Protocol.Browser.WindowState) {
-    return this.#change((bounds) => (bounds.windowState === windowState ? null : { windowState }))
+  minimize() {
+    return this.#change(({ windowState }) =>
+      windowState === 'minimized' ? null : { windowState: 'minimized' },
+    )
+  }
+
+  restore() {
+    return this.#change(({ windowState }) =>
+      windowState === 'minimized' ? { windowState: 'normal' } : null,
+    )
   }
 
   toggleFullScreen() {
@@ -89,9 +100,20 @@ export class WindowFrame {
       if (!change) return
       // Chromium takes a new size only in the normal state.
       await session.send('Browser.setWindowBounds', { windowId, bounds: change })
+      if (change.windowState) await this.#whenLeft(bounds.windowState)
     })
     // One after the other, so that a quick hide and show ends as asked; a closed window is no error.
     this.#lastStep = step.catch(() => {})
     return this.#lastStep
+  }
+
+  /** The desktop follows a moment later. Until then, the next change would take the old state for the new. */
+  async #whenLeft(state: Protocol.Browser.WindowState | undefined) {
+    const lastLook = performance.now() + patienceMs
+    while (performance.now() < lastLook) {
+      const { bounds } = await this.#opened.session.send('Browser.getWindowForTarget')
+      if (bounds.windowState !== state) return
+      await wait(20)
+    }
   }
 }

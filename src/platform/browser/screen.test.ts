@@ -1,4 +1,5 @@
 import { spawnSync } from 'node:child_process'
+import { setTimeout as wait } from 'node:timers/promises'
 import { expect, onTestFinished, test } from 'vitest'
 import { startDisplay } from '../../../test/support/startDisplay.ts'
 import { eventually, startTestBrowser } from './openTestWindow.ts'
@@ -28,11 +29,9 @@ test.skipIf(reason !== '')(
       browser.run(window, `document.querySelector('textarea').value + document.visibilityState`)
     await eventually(() => window.isFocused()).toBe(true)
     await browser.run(window, `document.querySelector('textarea').focus()`)
-    press('type unsaved')
-    await eventually(state).toBe('unsavedvisible')
+    await pressUntil('key ctrl+a type unsaved', async () => (await state()) === 'unsavedvisible')
 
-    press('key alt+F4')
-    await eventually(state).toBe('unsavedhidden')
+    await pressUntil('key alt+F4', async () => (await state()) === 'unsavedhidden')
     expect([window.isVisible(), window.isFocused(), window.isDestroyed()]).toEqual([
       false,
       false,
@@ -41,11 +40,7 @@ test.skipIf(reason !== '')(
     window.show()
     await eventually(state).toBe('unsavedvisible')
 
-    // The window manager may not know the window yet.
-    await eventually(() => {
-      press('search --name Tavrin windowminimize')
-      return window.isMinimized()
-    }).toBe(true)
+    await pressUntil('search --name Tavrin windowminimize', () => window.isMinimized())
     window.restore()
     window.focus()
     await eventually(() => window.isMinimized()).toBe(false)
@@ -58,11 +53,10 @@ test.skipIf(reason !== '')(
 
     hold()
     await eventually(() => window.isFocused()).toBe(true)
-    press('key alt+F4')
-    await eventually(() => window.isDestroyed()).toBe(true)
+    await pressUntil('key alt+F4', () => window.isDestroyed())
     // The page tells late that it was hidden: after a quick return that looks like a short minimising.
     expect(notices.join(' ')).toMatch(
-      /^hide show (minimize restore )+hide show (minimize restore )*closed$/,
+      /^hide show (minimize restore )+hide show (minimize restore )*(minimize )?closed$/,
     )
 
     // The browser ends with its last window, and starts again for the next.
@@ -70,7 +64,13 @@ test.skipIf(reason !== '')(
   },
 )
 
-function press(actions: string) {
-  const { status, stderr } = spawnSync('xdotool', actions.split(' '))
-  if (status !== 0) throw new Error(String(stderr))
+/** The window manager may not know the window yet, or where the keyboard is: then the user presses again. */
+async function pressUntil(actions: string, isDone: () => boolean | Promise<boolean>) {
+  for (let looks = 0; !(await isDone()); looks++) {
+    if (looks % 60 === 0) {
+      const { status, stderr } = spawnSync('xdotool', actions.split(' '))
+      if (status !== 0) throw new Error(String(stderr))
+    }
+    await wait(50)
+  }
 }

@@ -14,12 +14,20 @@ export async function joinSessionBus<T>(use: (bus: MessageBus) => Promise<T>, lo
   const failed = new Promise<never>((_, reject) => {
     ;(bus as EventEmitter).on('error', reject)
     // The application must go on beside a desktop that hangs.
-    setTimeout(reject, longest, new Error('The desktop does not answer.')).unref()
+    listenFor(longest).then(() => reject(new Error('The desktop does not answer.')))
   })
   return Promise.race([use(bus), failed]).catch(() => {
     bus.disconnect()
     return null
   })
+}
+
+/**
+ * Waits for so long, but counts only the time in which this process could also hear: at the start of a
+ * slow computer it is too busy for that, and an answer that is there already would count as none.
+ */
+async function listenFor(milliseconds: number) {
+  for (let heard = 0; heard < milliseconds; heard += 100) await wait(100, undefined, { ref: false })
 }
 
 /** Calls a service whose interface has the service's own name, and gives its answer. */
@@ -48,7 +56,7 @@ export async function isBusSilent() {
   const answered = new Promise<false>((resolve) => {
     for (const event of ['connect', 'error']) bus.on(event, () => resolve(false))
   })
-  const isSilent = await Promise.race([answered, wait(patience, true, { ref: false })])
+  const isSilent = await Promise.race([answered, listenFor(patience).then(() => true)])
   bus.disconnect()
   return isSilent
 }
