@@ -7,7 +7,7 @@ import {
 import type { RecoveryEpisode } from '../../shared/node/supervision/recoveryEpisode.ts'
 import { hasEnded, type WorkRecord } from '../../shared/node/supervision/workRecord.ts'
 import type { RoutineProblem } from '../../shared/records/routineProgress.ts'
-import { probeInterval, retryDelay } from '../../shared/recoveryDelays.ts'
+import { isStillWaiting, probeInterval, retryDelay } from '../../shared/recoveryDelays.ts'
 import { untilCommitted } from '../untilCommitted.ts'
 import { incidentId } from './dependencyKeys.ts'
 import { newEpisode } from './newEpisode.ts'
@@ -68,10 +68,11 @@ async function record(books: RecoveryBooks, report: FailureReport) {
     ...incidentAfter(work, live ?? newIncident(work, report, now), report, attempt.tries, now),
     revision: storedIncident ? storedIncident.revision + 1 : 0,
   }
+  const othersTurn = await nextTurnOfOthers(books, report)
   const episode: RecoveryEpisode = {
     ...attempt.episode,
     revision: stored ? stored.revision + 1 : 0,
-    ...stateAfter(report, incident, attempt, now),
+    ...stateAfter(report, incident, { ...attempt, othersTurn }, now),
   }
   const isSaved = await store.commitSupervision({
     work: workAfter(work, report, episode),
@@ -96,6 +97,13 @@ function lostAnew(incident: DependencyIncident, { routineId }: WorkRecord): Depe
     acknowledgedEscalation: null,
     notifiedEscalation: null,
   }
+}
+
+/** When the work tries again, if that is still to come, for whose failure this one was kept from trying. */
+async function nextTurnOfOthers({ store, clock }: RecoveryBooks, { problem }: FailureReport) {
+  const { deferredFrom } = problem ?? {}
+  const other = deferredFrom && (await store.readSupervision('episode', deferredFrom.episodeId))
+  return other && isStillWaiting(other.nextEligibleAt, clock.now()) ? other.nextEligibleAt : null
 }
 
 function countAttempt(
@@ -193,7 +201,7 @@ function wasAccessBack(
 function stateAfter(
   { cause, shape, evidenceRevision, problem }: FailureReport,
   incident: DependencyIncident,
-  { episode, tries }: ReturnType<typeof countAttempt>,
+  { episode, tries, othersTurn }: ReturnType<typeof countAttempt> & { othersTurn: string | null },
   now: Date,
 ): Partial<RecoveryEpisode> {
   const isOpen = incident.state === 'open'
@@ -204,10 +212,14 @@ function stateAfter(
     evidenceRevision,
     implementationRevision: 'supervised-dispatch-1',
     strategy: cause === 'uncertain-effects' ? 'reconcile-effects' : strategy,
-    failures: [...episode.failures, { at: now.toISOString(), shape, strategy }].slice(-mostKept),
+    // Whoever was kept from a source keeps no other from it.
+    ...(!problem?.deferredFrom && {
+      failures: [...episode.failures, { at: now.toISOString(), shape, strategy }].slice(-mostKept),
+    }),
     nextEligibleAt: latestTimestamp(
       incident.retryNotBefore,
       problem?.retryNotBefore,
+      othersTurn,
       isOpen ? incident.nextProbeAt : retryAt,
     )!,
     state: cause === 'transient' ? waiting : cause === 'authorization' ? cause : 'reconcile',

@@ -11,6 +11,7 @@ import {
   routeOfProfile,
   sourceDependencyKey,
 } from '../recovery/dependencyKeys.ts'
+import { recordFailure } from '../recovery/recordFailure.ts'
 import { SourceAccessGate } from './SourceAccessGate.ts'
 
 const profile = defaultRunProfile('anthropic')
@@ -79,4 +80,38 @@ test.each<Case>([
   expect(isTried).toBe(isAuthorization || !isBlocked)
   expect(await gate.beforeRead({ resource: 'mail', accountId: 'bob' })).toBeNull()
   expect(await gate.beforeDiscovery('mail')).toBeNull()
+})
+
+test('two routines that share a failing mailbox never keep each other from it for good', async () => {
+  const { store, database } = await openRoutineStore()
+  const clock = new TestClock()
+  const route = routeOfProfile('workspace-1', profile)
+  const dependencyKey = sourceDependencyKey(route, 'mail', accountScope('ada'), false)
+  const id = incidentId('workspace-1', dependencyKey)
+  const recoveryProblem = problemForFailureCode('email-triage', 'network')
+  const work = makeWork({
+    routineId: 'email-triage',
+    accountKey: 'ada',
+    effect: 'read-only',
+    state: 'waiting',
+    checkpoint: { recoveryTarget: 'ada', recoveryProblem },
+  })
+  const failures = [{ at: earlier, shape: 'network', strategy: 'resume' }]
+  const nextEligibleAt = '2030-05-01T08:00:10.000Z'
+  database.transaction(() => {
+    database.bindWorkspace('workspace-1')
+    for (const id of ['work-1', 'work-2']) database.supervision.save('work', { ...work, id })
+    const episode = makeEpisode({ dependencyKey, failures, nextEligibleAt })
+    database.supervision.save('episode', episode)
+    database.supervision.save('incident', makeIncident({ id, dependencyKey, state: 'recovering' }))
+  })
+  const gate = new SourceAccessGate(store, clock).forOccurrence(run)
+  const mailbox = { resource: 'mail' as const, accountId: 'ada' }
+  const problem = (await gate.beforeRead(mailbox))!
+  expect(problem).toMatchObject({ deferredFrom: { workId: 'work-1' } })
+  const evidence = { revision: '1', shape: 'network', evidenceRevision: '1', dependencyKey }
+  const report = { workId: 'work-2', cause: 'transient' as const, problem, ...evidence }
+  await recordFailure({ store, clock }, report)
+  await clock.advance(10_000)
+  expect(await gate.beforeRead(mailbox)).toBeNull()
 })
