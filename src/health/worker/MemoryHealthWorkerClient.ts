@@ -59,6 +59,7 @@ export class MemoryHealthWorkerClient {
       protocol: healthProtocol,
       timeLimitMs: 60_000,
       endWhenLate: true,
+      idleMs: 60_000,
       initialize: (ask) => {
         this.#sent.clear()
         return ask('initialize', workspace)

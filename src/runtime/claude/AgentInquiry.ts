@@ -47,12 +47,15 @@ export class AgentInquiry<Report extends { status: string }> {
     this.#waiting.get(requestId)?.(report ?? this.unavailable(error ?? this.#topic.failed))
   }
 
-  /** The agent process has ended. */
+  get isWaiting() {
+    return this.#waiting.size > 0
+  }
+
+  /** The agent process has ended. What it has answered still holds. */
   end(hasCrashed: boolean) {
     const { crashed, stopped } = this.#topic
     const report = this.unavailable(hasCrashed ? crashed : stopped)
     for (const answer of this.#waiting.values()) answer(report)
-    this.forget()
   }
 
   /** The next question is asked anew. */

@@ -13,6 +13,8 @@ import { toWellFormed } from '../toWellFormed.ts'
 interface Needs {
   services: DesktopServices
   receive(message: AgentWorkerOutboundMessage): void
+  /** Whether anybody waits for it, or soon will. */
+  isNeeded(): boolean
   /** All that it was doing is lost. */
   ended(hasCrashed: boolean): void
 }
@@ -20,13 +22,16 @@ interface Needs {
 const probeMs = 5000
 /** In a row. Measured by the clock, each sleep of the computer would be a silence. */
 const longestSilence = 3
+/** After a minute without work it only takes memory. */
+const longestRest = 12
 
-/** The process that runs Claude's model turns. One that no longer answers is ended. */
+/** The process that runs Claude's model turns. One that no longer answers, or isn't needed, is ended. */
 export class AgentProcess {
   #needs: Needs
   #process: BackgroundProcess
   #heartbeat: NodeJS.Timeout | undefined
   #silentProbes = 0
+  #restingProbes = 0
 
   constructor(needs: Needs) {
     this.#needs = needs
@@ -64,11 +69,14 @@ export class AgentProcess {
     this.#silentProbes = 0
     const { data: message } = agentWorkerOutboundMessageSchema.safeParse(received)
     if (message?.type === 'worker-ready') {
+      this.#restingProbes = 0
       this.#heartbeat = setInterval(() => this.#probe(), probeMs)
     } else if (message) this.#needs.receive(message)
   }
 
   #probe() {
+    this.#restingProbes = this.#needs.isNeeded() ? 0 : this.#restingProbes + 1
+    if (this.#restingProbes >= longestRest) return this.end()
     if (this.#silentProbes < longestSilence) {
       this.#silentProbes++
       this.post({ type: 'ping', nonce: randomUUID() })

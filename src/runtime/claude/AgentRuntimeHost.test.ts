@@ -128,6 +128,22 @@ test('models, skills and usage start the program once each, and their answers ar
   expect(again.filter(isSession)).toHaveLength(1)
 })
 
+test('a process without work ends, its answers are kept, and the next run starts another one', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  const runtime = host.openRuntime()
+  const ask = () => runtime.inspectModelCatalog(host.workspacePath)
+  const answer = await ask()
+  const { pid } = host.processes.at(-1)!
+  const rest = async () => {
+    await probes(1)
+    expect(() => process.kill(pid!, 0)).toThrow()
+  }
+  await vi.waitFor(rest, { interval: 100, timeout: 60_000 })
+  expect(await startsDuring(async () => expect(await ask()).toBe(answer))).toEqual([])
+  const next = await readAll(await runtime.start(host.request('Hello')))
+  expect(next.at(-1)).toMatchObject({ type: 'completed' })
+})
+
 test('an answer that comes too late is there for the next who asks', async () => {
   const runtime = host.openRuntime()
   const sessions = () =>

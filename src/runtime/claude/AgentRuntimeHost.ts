@@ -53,6 +53,7 @@ export class AgentRuntimeHost implements ProviderRuntime {
     this.#process = new AgentProcess({
       services: needs.services,
       receive: (message) => this.#receive(message),
+      isNeeded: () => this.#isAtWork(),
       ended: (hasCrashed) => this.#processEnded(hasCrashed),
     })
   }
@@ -91,8 +92,8 @@ export class AgentRuntimeHost implements ProviderRuntime {
     this.#period = new AbortController()
     this.#needs.program.forget()
     this.#process.end()
-    // Also the answers of a process that had ended before.
     this.#endInquiries(false)
+    for (const inquiry of this.#inquiries()) inquiry.forget()
   }
 
   async inspectHealth() {
@@ -122,6 +123,8 @@ export class AgentRuntimeHost implements ProviderRuntime {
 
   /** Answers the program to run, once its account and the agent process are ready. */
   async #prepare({ runConfiguration }: RunRequest, signal: AbortSignal) {
+    // Meanwhile the process starts, if it has to. Below, a failure is told.
+    this.#process.start().catch(() => {})
     // An earlier answer could be that of another account.
     const status = await this.#needs.program.inspectAnew()
     const executablePath = readyProgram(status)
@@ -240,7 +243,16 @@ export class AgentRuntimeHost implements ProviderRuntime {
   }
 
   #endInquiries(hasCrashed: boolean) {
-    for (const inquiry of [this.#models, this.#skills, this.#usage]) inquiry.end(hasCrashed)
+    for (const inquiry of this.#inquiries()) inquiry.end(hasCrashed)
+  }
+
+  #inquiries() {
+    return [this.#models, this.#skills, this.#usage]
+  }
+
+  #isAtWork() {
+    const isAsked = this.#inquiries().some(({ isWaiting }) => isWaiting)
+    return this.#starts.size > 0 || this.#runs.size > 0 || isAsked
   }
 }
 
