@@ -307,6 +307,19 @@ test.each([
   )
 })
 
+test('who asks for a run after an outage of the AI need not wait for the next look at it', async () => {
+  const { scheduler, clock, store, handler } = await openRecovery()
+  handler.script = fail(new RoutineStageError('network', 'Nobody answers.'))
+  scheduler.start()
+  await scheduler.runNow('email-triage')
+  await clock.advance(150 * minute)
+  handler.script = complete
+  await clock.advance(10 * minute)
+  const { occurrenceId } = await scheduler.runNow('working-picture')
+  await clock.advance(minute)
+  expect(await store.occurrence(occurrenceId)).toMatchObject({ state: 'completed' })
+})
+
 test('accounts that can not be found are looked for again once something has changed', async () => {
   const unknown = makeAccount('ada', { identityState: 'unverified', accountAddress: null })
   const accounts = { known: unknown, searches: 0 }

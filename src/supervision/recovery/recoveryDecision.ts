@@ -29,7 +29,8 @@ export function recoveryDecision(
   }
   // A probe whose time has run out has proved nothing.
   const isBroken = incident?.state === 'open' || incident?.state === 'probing'
-  const due = isBroken ? incident.nextProbeAt : episode.nextEligibleAt
+  const isBack = episode.state === 'cooldown' && incident?.state === 'recovering'
+  const due = isBroken ? incident.nextProbeAt : isBack ? null : episode.nextEligibleAt
   const waits = [
     isImmediate ? null : due,
     incident?.state === 'probing' ? incident.probeLeaseUntil : null,
