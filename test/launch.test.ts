@@ -22,10 +22,12 @@ test('the browser that was launched first shows the window, and a second start e
   expect(browsers(userData)).toEqual(running)
   expect(await page.title()).toBe('Tavrin')
 
-  const hasQuit = quit()
+  // Before it is asked to quit, it would rightly answer the next one.
+  await page.context().browser()!.close()
+  process.kill(findProcesses(userData, 'start.js')[0]!)
   const next = start(userData)
   const nextEnded = once(next, 'exit')
-  await hasQuit
+  await quit()
   await vi.waitFor(() => expect(helpers(userData)).not.toEqual([]))
   next.kill('SIGKILL')
   // Had it taken the first one for running, it would have ended by itself.

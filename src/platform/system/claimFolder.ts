@@ -32,8 +32,11 @@ function listen(name: string, onSecondLaunch: () => boolean) {
   return new Promise<boolean>((resolve, reject) => {
     const server = createServer((launch) => {
       launch.on('error', () => {})
-      if (onSecondLaunch()) launch.end()
-      else launch.write('quitting')
+      // What asked this process to quit at the same moment is only heard after this.
+      setImmediate(() => {
+        if (onSecondLaunch()) launch.end()
+        else launch.write('quitting')
+      })
     })
     server.once('error', (error: NodeJS.ErrnoException) => {
       if (error.code === 'EADDRINUSE') resolve(false)
