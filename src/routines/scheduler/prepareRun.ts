@@ -21,12 +21,13 @@ export async function prepareRun(
   const admitted = needed && (await checkRetry(scheduling, needed))
   if (!admitted) return undefined
 
-  const continued = await checkAccount(scheduling, await withSavedWork(scheduling, admitted))
-  if (!continued) return undefined
+  const continued = await withSavedWork(scheduling, admitted)
   const wait = waitOf(continued, circumstances)
+  const current = wait ? continued : await checkAccount(scheduling, continued)
+  if (!current) return undefined
   const run = wait
-    ? { ...continued, ...wait }
-    : await withDependencyWait(scheduling, await withProfile(scheduling, continued))
+    ? { ...current, ...wait }
+    : await withDependencyWait(scheduling, await withProfile(scheduling, current))
   await saveChange(scheduling, waiting, run)
   return wait || run.dispatch?.dependencyWait ? undefined : run
 }
