@@ -203,6 +203,31 @@ test('a mailbox that fails for another reason when it is tried again has failed 
   expect(await store.issues('workspace-1')).toEqual([])
 })
 
+test('the notice of a lost sign-in goes with the next good run, however its retries have failed', async () => {
+  const { scheduler, clock, store, handler, account, recovery } = await openRecovery({
+    kinds: ['email-triage'],
+  })
+  const slow = new RoutineStageError('timeout', 'Slow.')
+  const problem = routineProblem('email-triage', slow, { retryable: true })
+  const unread = makeResult({ outcome: 'failed', failedTargetIds: ['ada'], problem })
+  account.accountScope = null
+  scheduler.start()
+  await scheduler.runNow('email-triage')
+  await clock.advance(minute)
+  account.accountScope = 'account-1'
+  scheduler.authorizationChanged({ providerId: 'anthropic' })
+  handler.script = fail(slow)
+  await clock.advance(minute)
+  handler.script = async () => unread
+  await clock.advance(6 * minute)
+
+  handler.script = async () => makeResult({ completedTargetIds: ['ada'] })
+  await passHours(clock, 2)
+  const issues = await recovery.project(await store.issues('workspace-1'), 'workspace-1')
+  expect(issues.filter(({ dismissed }) => !dismissed)).toEqual([])
+  expect(await store.pendingWork('workspace-1')).toEqual([])
+})
+
 test('a lost sign-in that several sources meet is one notice, which names the AI', async () => {
   const { scheduler, clock, store, handler, recovery, told } = await openRecovery()
   const accessOf = (routineId: RoutineId): SourceAccess => {

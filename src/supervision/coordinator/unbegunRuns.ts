@@ -49,7 +49,9 @@ export async function endUnbegunWorks(context: RecoveryContext, works: WorkRecor
       stage === 'acquisition' &&
       effectSummary.count === 0 &&
       (checkpoint.runtimePreparation === 'pending' ||
-        checkpoint.runtimePreparationFailure === true),
+        checkpoint.runtimePreparationFailure === true ||
+        // A retry that had its account may have failed for another reason since.
+        checkpoint.recoveryTarget === null),
   )
   if (!stuck.length) return
   const completed = (await store.latestResults()).filter(({ state }) => state === 'completed')
@@ -58,9 +60,12 @@ export async function endUnbegunWorks(context: RecoveryContext, works: WorkRecor
   )
   for (const work of stuck) {
     const { sourceOccurrenceId, occurrenceId } = work.checkpoint
-    const failed = await readRun(String(sourceOccurrenceId ?? occurrenceId))
+    const last = await readRun(String(sourceOccurrenceId ?? occurrenceId))
+    let failed = last
+    while (failed?.retry) failed = await readRun(failed.retry.sourceOccurrenceId)
     const isDone = completed.some(
-      (run) => failed && makesUpFor(run, failed) && isLater(run.startedAt, failed.completedAt),
+      (run) =>
+        last && failed && makesUpFor(run, failed) && isLater(run.startedAt, last.completedAt),
     )
     if (isDone) await giveWorkUp(context, work, 'superseded')
   }
