@@ -56,7 +56,8 @@ export class WorkspaceWatchers {
   async startLibraryWatch() {
     const { opening } = this.#needs.workspace
     const library = opening?.services.library
-    if (!library || opening.signal.aborted || this.#library) return
+    // Whoever has stopped watching the memory starts both again.
+    if (!library || opening.signal.aborted || this.#library || !this.#memory) return
     const { folder, manifest } = opening
     this.#library = new LibraryWatch(join(folder, manifest.libraryRoot), library, (failure) =>
       this.#reportTrouble(failure, folder),
