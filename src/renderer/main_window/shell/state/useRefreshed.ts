@@ -28,6 +28,11 @@ interface Options {
 
 const nothingYet: Reading = { failure: null }
 
+/** What is being read, or was, for screens that aren't there yet. */
+const ahead = new Set<string>()
+/** Until then nobody has heard of changes, so that such a screen reads again when it has been drawn. */
+const aheadHoldsMs = 3000
+
 /**
  * What the application keeps, read again on the refresh schedule for as long as the screen is shown.
  * @param name Says all that the answer depends on; null reads nothing.
@@ -63,8 +68,11 @@ export function useRefreshed<Value>(
       request.abort()
       request = new AbortController()
     }
-    scheduler.current = createRefreshScheduler(load, endLastRequest, { stateIntervalMs })
-    return scheduler.current.dispose
+    const isRead = ahead.delete(`${workspace} ${name}`)
+    const own = createRefreshScheduler(load, endLastRequest, { stateIntervalMs, initial: !isRead })
+    if (isRead) setTimeout(own.changed, aheadHoldsMs)
+    scheduler.current = own
+    return own.dispose
   }, [workspace, name, stateIntervalMs, revision])
 
   const take = useCallback(
@@ -105,6 +113,8 @@ export function useReading(name: string | null) {
 /** Reads what a screen will show before it is there, so that it is drawn whole at once. */
 export async function readAhead<Value>(name: string, read: () => Promise<Value>) {
   const workspace = useAppStore.getState().manifest?.workspaceId
+  const place = `${workspace} ${name}`
+  ahead.add(place)
   try {
     const value = await read()
     const known = useReadings.getState()
@@ -114,6 +124,7 @@ export async function readAhead<Value>(name: string, read: () => Promise<Value>)
     return value
   } catch {
     // The screen reads again, and says what is wrong.
+    ahead.delete(place)
     return undefined
   }
 }
