@@ -59,7 +59,8 @@ export class MemoryHealthWorkerClient {
       protocol: healthProtocol,
       timeLimitMs: 60_000,
       endWhenLate: true,
-      idleMs: 60_000,
+      // It holds the texts of all documents, which a shorter pause would have read again and again.
+      idleMs: 10 * 60_000,
       initialize: (ask) => {
         this.#sent.clear()
         return ask('initialize', workspace)
