@@ -15,6 +15,8 @@ interface Needs {
 
 /** Called once, by the entry of a background process: takes the private port, and what comes over it. */
 export function connectMainProcess(origin: DiagnosticOrigin, { connected, receive }: Needs) {
+  // It was for this process alone, and not for the programs that it starts.
+  delete process.env.MALLOC_TRIM_THRESHOLD_
   const parent = openParentChannel()
   installWorkerDiagnostics(origin, parent)
   parent.on('message', (message, ports) => {

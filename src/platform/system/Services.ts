@@ -9,6 +9,9 @@ import { ProcessLink } from '../service/ProcessLink.ts'
 
 const patienceMs = 2000
 
+/** Otherwise the C library of most Linux systems keeps much of what a process has freed. */
+const returningMemory = { MALLOC_TRIM_THRESHOLD_: '131072' }
+
 /** Background processes: Node.js programs that live at most as long as the main process. */
 export class Services implements DesktopServices {
   #programFolder: string
@@ -53,6 +56,7 @@ class ForkedService implements ServiceProcess {
     // Advanced serialization keeps `undefined`, dates, maps and binary data.
     this.#process = fork(program, {
       execArgv: [`--title=${name}`],
+      env: { ...process.env, ...returningMemory },
       serialization: 'advanced',
       stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
     })
