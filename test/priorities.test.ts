@@ -123,11 +123,16 @@ test('a conversation corrects the priorities, and its answers from the memory co
     await expect.poll(isOver, patience).toBe(true)
     return result
   }
-  const correct = async (model: Model) => {
+  const correct = async (model: Model): Promise<unknown> => {
     const { revision } = await model.use<WorkingPicture>('working_picture_read', {})
-    return model.use('working_picture_update', {
+    const correction = {
       expectedRevision: revision,
       priorities: [{ title: 'Odense hall', nextAction: 'Confirm two floors' }],
+    }
+    return model.use('working_picture_update', correction).catch((failure) => {
+      // A routine may have renewed them since.
+      if (failure.message.includes('Read them again')) return correct(model)
+      throw failure
     })
   }
   expect(await talk('The hall comes first', correct)).toMatchObject({
