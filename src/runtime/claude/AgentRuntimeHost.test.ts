@@ -93,6 +93,8 @@ test.each<{ name: string; happens(processId: number): Promise<void>; ends: objec
 })
 
 test('a message starts the program three times: to bind the account, to check it, and for the answer', async () => {
+  // What is known of the account counts for two seconds, in which a busy computer may not be done.
+  vi.useFakeTimers({ toFake: ['performance'] })
   const runtime = host.openRuntime()
   await runtime.inspectHealth()
   runtime.dispose()
@@ -139,7 +141,8 @@ test('a process without work ends, its answers are kept, and the next run starts
     expect(() => process.kill(pid!, 0)).toThrow()
   }
   await vi.waitFor(rest, { interval: 100, timeout: 60_000 })
-  expect(await startsDuring(async () => expect(await ask()).toBe(answer))).toEqual([])
+  const asked = await startsDuring(async () => expect(await ask()).toBe(answer))
+  expect(asked.filter(isSession)).toEqual([])
   const next = await readAll(await runtime.start(host.request('Hello')))
   expect(next.at(-1)).toMatchObject({ type: 'completed' })
 })

@@ -65,7 +65,7 @@ test('another account behind the same app is asked for its name before it is rea
   await readMail()
   agents.world.change('mail', (boxes) => boxes.splice(0, 1, boxOf(eva, 'Holidays')))
   // A list of tools counts for so long.
-  await wait(2000)
+  await wait(2100)
   await readMail()
   expect(await account()).toMatchObject({ accountAddress: eva, identityState: 'changed' })
 })
