@@ -11,6 +11,11 @@ const unknown = makeAccount('ada', { identityState: 'unverified', accountAddress
 
 test.each([
   { name: 'known', account: known, asked: [] },
+  {
+    name: 'known, though its calendar gives no answer',
+    account: makeAccount('ada', { identityState: 'unverified' }),
+    asked: [],
+  },
   { name: 'found', account: unknown, found: known, asked: [['gmail']] },
   { name: 'still unknown', account: unknown, asked: [['gmail']], failure: 'is not available yet' },
   {
@@ -30,7 +35,7 @@ test.each([
         return listAccounts([found ?? account])
       },
     })
-    expect(await preparation.needsDiscovery(triage)).toBe(account !== known)
+    expect(await preparation.needsDiscovery(triage)).toBe(asked.length > 0 || failure !== undefined)
     const prepared = preparation.prepare({
       occurrence: triage,
       profile,

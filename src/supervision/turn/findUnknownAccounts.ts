@@ -44,9 +44,8 @@ export function findUnknownAccounts(
       !behind.length || behind.some((account) => account.included && !isKnown(account))
     return isUnknown && !behind.some(isKnown) && isUsable(connectorId)
   })
-  const isIdentified = ofSource.some(
-    ({ identityState, accountAddress }) => identityState !== 'unverified' && accountAddress,
-  )
+  // It stays unverified while another source of the same account doesn't say whose it is.
+  const isIdentified = ofSource.some(({ accountAddress }) => accountAddress)
   return { isNeeded: connectorIds.length > 0 || !isIdentified, connectorIds }
 }
 
