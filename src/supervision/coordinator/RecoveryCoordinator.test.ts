@@ -332,18 +332,24 @@ test.each([
   )
 })
 
-test('who asks for a run after an outage of the AI need not wait for the next look at it', async () => {
-  const { scheduler, clock, store, handler } = await openRecovery()
-  handler.script = fail(new RoutineStageError('network', 'Nobody answers.'))
-  scheduler.start()
-  await scheduler.runNow('email-triage')
-  await clock.advance(150 * minute)
-  handler.script = complete
-  await clock.advance(10 * minute)
-  const { occurrenceId } = await scheduler.runNow('working-picture')
-  await clock.advance(minute)
-  expect(await store.occurrence(occurrenceId)).toMatchObject({ state: 'completed' })
-})
+test.each(['asks for a run', 'signs in again'])(
+  'who %s after an outage of the AI need not wait for the next look at it',
+  async (deed) => {
+    const { scheduler, clock, handler } = await openRecovery()
+    handler.script = fail(new RoutineStageError('network', 'Nobody answers.'))
+    scheduler.start()
+    await scheduler.runNow('email-triage')
+    await clock.advance(150 * minute)
+    handler.script = complete
+    handler.requests.length = 0
+    await clock.advance(10 * minute)
+    expect(handler.requests).toEqual([])
+    if (deed === 'asks for a run') await scheduler.runNow('working-picture')
+    else scheduler.authorizationChanged({ providerId: 'anthropic' })
+    await clock.advance(minute)
+    expect(handler.requests.map(({ routineId }) => routineId)).toContain('calendar-refresh')
+  },
+)
 
 test('accounts that can not be found are looked for again once something has changed', async () => {
   const unknown = makeAccount('ada', { identityState: 'unverified', accountAddress: null })

@@ -7,6 +7,7 @@ import type {
   RoutineRecovery,
 } from '../../routines/RoutineRecovery.ts'
 import type { RecoveryProjection } from '../../routines/store/IssueReader.ts'
+import type { DependencyIncident } from '../../shared/node/supervision/dependencyIncident.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import type { RoutineIssue } from '../../shared/records/routineOverview.ts'
 import type { DependencyWait } from '../../shared/records/routineProgress.ts'
@@ -19,7 +20,7 @@ import { authorizeRetry, isAskedFor } from './authorizeRetry.ts'
 import { checkDependency } from './checkDependency.ts'
 import { findDependencyWait } from './findDependencyWait.ts'
 import { findIntegrityIssues } from './findIntegrityIssues.ts'
-import { forgetVerdicts, lookAtOnce } from './forgetVerdicts.ts'
+import { forgetVerdicts } from './forgetVerdicts.ts'
 import { noteChoice } from './noteChoice.ts'
 import { planRecovery } from './planRecovery.ts'
 import { projectIssue } from './projectIssue.ts'
@@ -90,7 +91,9 @@ export class RecoveryCoordinator implements RoutineRecovery, RecoveryProjection 
   }
 
   async lookAgain(workspaceId: string, change: AuthorizationChange) {
-    await lookAtOnce(this.#context, workspaceId, change)
+    // Access that was found to be back can be used at once.
+    const isMissing = ({ authorizationPassed }: DependencyIncident) => !authorizationPassed
+    await forgetVerdicts(this.#context, workspaceId, change, isMissing)
     this.#context.waits.end()
   }
 

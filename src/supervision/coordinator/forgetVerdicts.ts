@@ -4,48 +4,17 @@ import { episodeOf, incidentOf, isSettled } from '../recovery/RecoveryBooks.ts'
 import { dependencyResource, dependsOnAccount } from '../recovery/workDependencies.ts'
 import type { RecoveryContext } from './RecoveryContext.ts'
 
-/** After a change of accounts or permissions, access that was missing is looked for again. */
-export function forgetVerdicts(
-  context: RecoveryContext,
-  workspaceId: string,
-  change: AuthorizationChange,
-) {
-  return changeIncidents(context, workspaceId, change, withoutVerdict)
-}
-
-/** The user asks for something now: what was broken or refused may be back, of which Tavrin has not heard. */
-export function lookAtOnce(
-  context: RecoveryContext,
-  workspaceId: string,
-  change: AuthorizationChange,
-) {
-  return changeIncidents(context, workspaceId, change, (incident) => {
-    // Access that was found to be back can be used at once.
-    const unjudged = incident.authorizationPassed ? undefined : withoutVerdict(incident)
-    if (incident.state !== 'open') return unjudged
-    return { ...(unjudged ?? incident), nextProbeAt: context.clock.now().toISOString() }
-  })
-}
-
-function withoutVerdict(incident: DependencyIncident): DependencyIncident | undefined {
-  if (!incident.authorizationChecked && !incident.authorizationLease) return undefined
-  return {
-    ...incident,
-    authorizationChecked: false,
-    authorizationPassed: false,
-    authorizationRevision: null,
-    authorizationLease: null,
-    probeLeaseUntil: null,
-  }
-}
-
-async function changeIncidents(
+/**
+ * The user has changed or wants something: access that was missing is looked for again, and what was
+ * broken is looked at now instead of hours later.
+ */
+export async function forgetVerdicts(
   context: RecoveryContext,
   workspaceId: string,
   { providerId, accountKey, resource }: AuthorizationChange,
-  change: (incident: DependencyIncident) => DependencyIncident | undefined,
+  isMeant: (incident: DependencyIncident) => boolean = () => true,
 ) {
-  const { store } = context
+  const { store, clock } = context
   const works = (await store.pendingWork(workspaceId)).filter(
     (work) =>
       work.checkpoint.recoveryTarget !== undefined &&
@@ -56,10 +25,24 @@ async function changeIncidents(
   for (const work of works) {
     const episode = await episodeOf(context, work)
     const incident = episode && (await incidentOf(context, episode))
-    const changed = incident && !isSettled(incident) && change(incident)
-    if (!changed) continue
+    if (!incident || isSettled(incident)) continue
+    const { authorizationChecked, authorizationLease } = incident
+    const isJudged = (authorizationChecked || authorizationLease !== null) && isMeant(incident)
+    const isBroken = incident.state === 'open'
+    if (!isJudged && !isBroken) continue
     await store.commitSupervision({
-      incident: { ...changed, revision: incident.revision + 1 },
+      incident: {
+        ...incident,
+        revision: incident.revision + 1,
+        ...(isBroken && { nextProbeAt: clock.now().toISOString() }),
+        ...(isJudged && {
+          authorizationChecked: false,
+          authorizationPassed: false,
+          authorizationRevision: null,
+          authorizationLease: null,
+          probeLeaseUntil: null,
+        }),
+      },
       expectedRevisions: { [`incident:${incident.id}`]: incident.revision },
     })
   }
