@@ -18,7 +18,7 @@ import { findProcesses } from '../test/support/findProcesses.ts'
 import { startWindow } from '../test/support/startWindow.ts'
 import { makeWorkspace } from './makeWorkspace.ts'
 import { chooseWorkspace, makeYear, makeYears } from './makeYears.ts'
-import { megabytes } from './megabytes.ts'
+import { megabytes, megabytesTogether } from './megabytes.ts'
 import { medianTimes, report } from './report.ts'
 import { buildMeasuredStart, startBareBrowser, startProgram, stop } from './starts.ts'
 
@@ -161,19 +161,20 @@ async function measureRest() {
   const { quit } = await open(years, { isWatched: false })
   // Until the search index is built and the last garbage of the start has been collected.
   await wait(120_000)
-  const ids = findProcesses(join(years, 'data'))
+  // The background processes name only their home.
+  const ids = findProcesses(years)
   const before = ids.map(processorTime)
   await wait(60_000)
   const times = ids.map((id, index) => processorTime(id) - before[index]!)
-  const sizes = ids.map(megabytes)
   for (const [index, id] of ids.entries())
-    console.log(`  ${nameOf(id)}: ${sizes[index]!.toFixed(0)} MB, ${times[index]} ms`)
+    console.log(`  ${nameOf(id)}: ${megabytes(id).toFixed(0)} MB, ${times[index]} ms`)
+  const size = megabytesTogether(ids)
   await quit()
   const bare = await startBareBrowser(folder)
   await wait(5000)
-  const bareSize = sum(findProcesses(join(folder, 'bare')).map(megabytes))
+  const bareSize = megabytesTogether(findProcesses(join(folder, 'bare')))
   await stop(bare.process)
-  report('Memory at rest, against an empty window', sum(sizes), bareSize, 2, 'MB')
+  report('Memory at rest, against an empty window', size, bareSize, 2, 'MB')
   report('Processor time in a minute at rest, against 1 % of a core', sum(times), 600, 1)
 }
 
@@ -238,6 +239,7 @@ function sum(values: number[]) {
 function nameOf(id: number) {
   const command = readFileSync(`/proc/${id}/cmdline`, 'latin1')
   const [, kind] = /--type=([\w-]+)/.exec(command) ?? []
+  if (command.startsWith('Tavrin')) return command.replaceAll('\0', '').trim()
   return kind ?? (command.includes('main.js') ? 'main process' : 'browser')
 }
 
