@@ -24,18 +24,18 @@ await page.getByRole('link', { name: 'Work' }).waitFor()
 await wait(10_000)
 
 const opened: number[] = []
-const asked: number[] = []
+const listed: number[] = []
 for (let index = 0; index < 15; index++) {
   await page.getByRole('link', { name: 'Activity' }).click()
   await wait(300)
   opened.push(await page.evaluate(openWork))
   await wait(300)
-  asked.push(await page.evaluate(askForRoutines))
+  listed.push(await page.evaluate(listRoutines))
 }
 report(
-  'Opening Work until its routines are painted, against its requests',
+  'Opening Work until its routines are painted, against asking for them and painting their names',
   middle(opened),
-  middle(asked),
+  middle(listed),
   1.5,
 )
 await quit()
@@ -52,9 +52,18 @@ async function openWork() {
   return performance.now() - start
 }
 
-async function askForRoutines() {
+async function listRoutines() {
   const start = performance.now()
   await window.tav.invoke('routines.storage.status', {})
-  await window.tav.invoke('routines.overview', {})
-  return performance.now() - start
+  const { definitions } = await window.tav.invoke('routines.overview', {})
+  const list = document.createElement('pre')
+  list.textContent = definitions.map(({ title }) => title).join('\n')
+  document.body.append(list)
+  const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve))
+  // The first one comes before the names are painted.
+  await nextFrame()
+  await nextFrame()
+  const duration = performance.now() - start
+  list.remove()
+  return duration
 }
