@@ -34,6 +34,8 @@ export class AccountIdentityDiscovery implements ReadWatcher {
   #underWay: Promise<void> | null = null
   /** When each connector was last asked in vain. */
   #failures = new Map<string, number>()
+  /** The tools that were called and haven't answered yet. */
+  #unanswered = new Set<string>()
 
   constructor(needs: Needs) {
     this.#needs = needs
@@ -62,8 +64,18 @@ export class AccountIdentityDiscovery implements ReadWatcher {
     await this.#underWay
   }
 
+  admitRead({ mode, toolName }: ConnectorRead) {
+    if (mode === 'account-identity') this.#unanswered.add(toolName)
+    return true
+  }
+
+  readFailed({ toolName }: ConnectorRead) {
+    this.#unanswered.delete(toolName)
+  }
+
   /** The answers are taken from the calls themselves, so that no model can make them up. */
   async readSucceeded({ operation, mode, toolName }: ConnectorRead, output: unknown) {
+    this.#unanswered.delete(toolName)
     const { connectorId, runtimeProviderId } = operation
     if (identityLookups[connectorId]?.toolName !== toolName) return
     // Any other search of a mailbox may find only what others have written.
@@ -104,6 +116,7 @@ export class AccountIdentityDiscovery implements ReadWatcher {
     for (const id of connectorIds) this.#failures.set(id, performance.now())
     const lookups = Object.entries(identityLookups).filter(([id]) => connectorIds.includes(id))
     const plan = [...new Set(lookups.map(([, lookup]) => lookup))]
+    this.#unanswered.clear()
     const { timeoutMs, maxTurns } = AgentRunBudgets.discovery
     try {
       await runAiStage(registry, {
@@ -122,8 +135,10 @@ export class AccountIdentityDiscovery implements ReadWatcher {
     } catch (failure) {
       if (!signal.aborted) diagnostics.capture('connector.identity', failure)
       if (failure instanceof RoutineStageError && inVain.includes(failure.failureCode)) return
-      // The next to ask may have more luck: no connector was to blame.
-      for (const id of connectorIds) this.#failures.delete(id)
+      // The next to ask may have more luck, unless a connector kept the AI waiting.
+      for (const [id, { toolName }] of lookups) {
+        if (!this.#unanswered.has(toolName)) this.#failures.delete(id)
+      }
       throw failure
     } finally {
       lease.release()
