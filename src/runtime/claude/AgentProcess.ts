@@ -22,8 +22,8 @@ interface Needs {
 const probeMs = 5000
 /** In a row. Measured by the clock, each sleep of the computer would be a silence. */
 const longestSilence = 3
-/** After a minute without work it only takes memory. */
-const longestRest = 12
+/** Ten minutes. The first answer of a new process takes a quarter of a second longer. */
+const longestRest = 120
 
 /** The process that runs Claude's model turns. One that no longer answers, or isn't needed, is ended. */
 export class AgentProcess {

@@ -140,7 +140,7 @@ test('a process without work ends, its answers are kept, and the next run starts
     await probes(1)
     expect(() => process.kill(pid!, 0)).toThrow()
   }
-  await vi.waitFor(rest, { interval: 100, timeout: 60_000 })
+  await vi.waitFor(rest, { interval: 50, timeout: 300_000 })
   const asked = await startsDuring(async () => expect(await ask()).toBe(answer))
   expect(asked.filter(isSession)).toEqual([])
   const next = await readAll(await runtime.start(host.request('Hello')))
