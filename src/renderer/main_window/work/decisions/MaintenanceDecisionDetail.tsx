@@ -1,5 +1,5 @@
 import { BookOpen, Check } from 'lucide-react'
-import { type MouseEvent, useEffect, useState } from 'react'
+import { type MouseEvent, useEffect, useRef, useState } from 'react'
 import { nowRegenerationAction } from '../../../../shared/health/nowRegenerationAction.ts'
 import type { MaintenanceDecision } from '../../../../shared/records/maintenanceDecisions.ts'
 import { Button } from '../../shell/elements/Button.tsx'
@@ -102,13 +102,16 @@ export function MaintenanceDecisionDetail(props: Props) {
  * first moment was meant for the last one.
  */
 function useFirstLook() {
-  const [isFirstLook, setFirstLook] = useState(true)
+  const shownAt = useRef(Number.POSITIVE_INFINITY)
   useEffect(() => {
-    const timer = setTimeout(() => setFirstLook(false), 500)
-    return () => clearTimeout(timer)
+    const frame = requestAnimationFrame(() => {
+      shownAt.current = performance.now()
+    })
+    return () => cancelAnimationFrame(frame)
   }, [])
   return (event: MouseEvent) => {
-    if (!isFirstLook) return
+    // A slow computer hears of a press late, but knows when it was made.
+    if (event.timeStamp - shownAt.current > 500) return
     event.preventDefault()
     event.stopPropagation()
   }
