@@ -92,7 +92,6 @@ export class AgentRuntimeHost implements ProviderRuntime {
     this.#period = new AbortController()
     this.#needs.program.forget()
     this.#process.end()
-    this.#endInquiries(false)
     for (const inquiry of this.#inquiries()) inquiry.forget()
   }
 
@@ -239,10 +238,6 @@ export class AgentRuntimeHost implements ProviderRuntime {
       const stamp = runEventStamp(request, nextSequence)
       this.#deliver(stamp({ type: 'failed', ...end, recoverable: true }))
     }
-    this.#endInquiries(hasCrashed)
-  }
-
-  #endInquiries(hasCrashed: boolean) {
     for (const inquiry of this.#inquiries()) inquiry.end(hasCrashed)
   }
 

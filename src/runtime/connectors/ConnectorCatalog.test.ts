@@ -31,3 +31,18 @@ test('nobody waits again and again for an AI that hangs when it is asked what is
   expect(await read()).toEqual(['browser-research'])
   expect(asked).toBe(2)
 })
+
+test('a tool server of the user’s own is called so once, whatever its name says', async () => {
+  const catalog = new ConnectorCatalog({
+    folder: await makeTestFolder(),
+    providers: {},
+    changed() {},
+  })
+  const tools = ['mcp__gmail__search', 'mcp__mcp-atlassian__search']
+  await catalog.observeTools('anthropic', tools, new Date().toISOString())
+  const routes = await catalog.read({ localOnly: true })
+  expect(routes.map(({ displayName }) => displayName)).toEqual([
+    'Gmail (MCP server)',
+    'Atlassian (MCP server)',
+  ])
+})

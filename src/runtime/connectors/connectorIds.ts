@@ -61,8 +61,8 @@ const displayNames: Record<string, string> = {
 }
 
 export function connectorDisplayName(connectorId: string): string {
-  // A server of the user's own, which may be named like a mailbox.
-  const [, ownServer] = /^mcp-(.+)$/.exec(connectorId) ?? []
+  // A server of the user's own, which may be named like a mailbox, and often says itself what it is.
+  const [, ownServer] = /^(?:mcp-)+(.+)$/.exec(connectorId) ?? []
   if (ownServer) return `${connectorDisplayName(ownServer.slice(0, 100))} (MCP server)`
   const words = connectorId.split('-').map((word) => word.charAt(0).toUpperCase() + word.slice(1))
   return displayNames[connectorId] ?? words.join(' ').slice(0, 120)
