@@ -1,4 +1,4 @@
-import { mkdir, rename, rm, rmdir, symlink, truncate, writeFile } from 'node:fs/promises'
+import { chmod, mkdir, rename, rm, rmdir, symlink, truncate, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { makeTestFolder } from '../../../test/support/makeTestFolder.ts'
@@ -119,10 +119,22 @@ test.skipIf(process.platform !== 'linux')(
     const closed = Buffer.from(`${folder}/trip/caf\xe9`, 'latin1')
     await mkdir(closed)
     onTestFinished(() => rmdir(closed))
-    const [trip] = await registry.resolve([await attach(join(folder, 'trip'))])
+    const path = join(folder, 'trip')
+    const attached = await attach(path)
+    const [trip] = await registry.resolve([attached])
     expect(trip!.content).toBe(
       'Files from folder: trip. Included 1 readable files; additional content was omitted.\n\n--- plan.md ---\nPlan',
     )
+
+    // When it is the attached folder itself, the user must hear that nothing of it goes along.
+    await chmod(path, 0)
+    onTestFinished(() => chmod(path, 0o700))
+    if (process.getuid?.() === 0) {
+      // Nothing is closed for the system's administrator.
+      process.seteuid!(65_534)
+      onTestFinished(() => process.seteuid!(0))
+    }
+    await expect(registry.resolve([attached])).rejects.toThrow('EACCES')
   },
 )
 

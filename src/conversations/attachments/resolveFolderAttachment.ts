@@ -54,12 +54,12 @@ async function collectTexts(root: string) {
   }
 
   const walk = async (folder: string) => {
-    const entries = (await readdir(folder, { withFileTypes: true }).catch(leaveOut)) ?? []
+    const entries = await readdir(folder, { withFileTypes: true })
     for (const entry of entries.sort((a, b) => a.name.localeCompare(b.name))) {
       if (files.length === mostFiles || visited === mostEntries) return leaveOut()
       visited++
       const path = join(folder, entry.name)
-      if (entry.isDirectory() && !skippedFolders.has(entry.name)) await walk(path)
+      if (entry.isDirectory() && !skippedFolders.has(entry.name)) await walk(path).catch(leaveOut)
       else if (entry.isFile() && isTextFile(entry.name)) {
         const start = await readStart(path, 8192).catch(leaveOut)
         // Programs mostly have no extension, and neither have many notes.
