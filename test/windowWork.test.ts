@@ -102,9 +102,16 @@ test('whoever reads in Work is not disturbed by runs that end, and stops only th
       [...document.querySelectorAll('button')]
         .find(({ textContent }) => textContent === 'Apply change')!
         .click()
-    const isShown = () => document.querySelector('article h3')!.textContent === title
+    // A busy machine may draw the next frame when the first moment is over.
+    const isShown = new Promise<void>((resolve) => {
+      new MutationObserver((_, observer) => {
+        if (document.querySelector('article h3')!.textContent !== title) return
+        observer.disconnect()
+        resolve()
+      }).observe(document.body, { childList: true, subtree: true })
+    })
     press()
-    while (!isShown()) await new Promise(requestAnimationFrame)
+    await isShown
     press()
   }, rest.name)
   await page.waitForTimeout(1000)
