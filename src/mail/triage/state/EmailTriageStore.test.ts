@@ -161,6 +161,16 @@ test.each(['state.json', 'threads.sqlite'])(
   },
 )
 
+test('a mailbox in which no mail was found counts as read also after a restart', async () => {
+  const workspace = await makeTestFolder()
+  const store = openStore(workspace)
+  await store.update({ threadIds: [] }, ({ accounts }) => {
+    accounts[account] = checked
+  })
+  await store.close()
+  expect((await openStore(workspace).overview()).accounts).toEqual({ [account]: checked })
+})
+
 test('a database that turns out to be damaged while it is used is replaced at once', async () => {
   const workspace = await makeTestFolder()
   const store = openStore(workspace)

@@ -247,6 +247,7 @@ export class EmailTriageStore {
     if (text === opened.text) return
     await writeFileAtomically(this.#file, text, check)
     Object.assign(opened, { text, frame: deepFreeze(frame) })
+    opened.threads.noteMailboxes()
   }
 
   get #threadsFile() {

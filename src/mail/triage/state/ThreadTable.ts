@@ -68,8 +68,8 @@ export interface TimeWindow {
 
 /** The triaged threads in their database. A draft isn't in it: no mailbox would bring it back. */
 export class ThreadTable {
-  /** No thread was ever stored here. */
-  readonly isNew: boolean
+  /** Nothing says yet that what is noted of the mailboxes belongs to these threads. */
+  isNew: boolean
   #database: Database.Database
   #statements = new Map<string, Database.Statement>()
 
@@ -81,7 +81,8 @@ export class ThreadTable {
     try {
       // What the mailbox was read up to is noted elsewhere: the threads must be on the disk by then.
       this.#database.pragma('synchronous = FULL')
-      this.isNew = this.revision() === null
+      const isNoted = this.#database.pragma('user_version', { simple: true }) !== 0
+      this.isNew = !isNoted && this.revision() === null
     } catch (failure) {
       this.#database.close()
       throw failure
@@ -90,6 +91,13 @@ export class ThreadTable {
 
   close() {
     this.#database.close()
+  }
+
+  /** From now on, the notes about the mailboxes hold, also while no mail was found in them. */
+  noteMailboxes() {
+    if (!this.isNew) return
+    this.#database.pragma('user_version = 1')
+    this.isNew = false
   }
 
   /** Rises with each change of a thread. */
