@@ -33,7 +33,7 @@ export async function queueRetry(
     : existing
   const covered = new Set(covering.flatMap(({ retry }) => retry!.targetIds))
   const targetIds = plan.targetIds.filter((id) => !covered.has(id))
-  if (covering[0] && targetIds.length === 0) return covering[0]
+  if (covering[0] && targetIds.length === 0) return bringForward(scheduling, covering[0], plan)
 
   const preference = await settings.ensureFor(issue.routineId)
   const narrowed = plan.targetIds.length ? narrowIssueTargets(issue, plan.targetIds) : issue
@@ -65,6 +65,19 @@ export async function queueRetry(
   })
   await recovery.admitRetry(retry)
   return retry
+}
+
+/** What a retry waits for may be back before the time that it was planned for. */
+async function bringForward(
+  { store }: Scheduling,
+  run: RoutineOccurrence,
+  { workIds, scheduledFor }: SupervisedRetryPlan,
+) {
+  const isOfPlan = run.retry?.supervision?.workIds.some((id) => workIds.includes(id))
+  if (!isOfPlan || Date.parse(run.scheduledFor) <= Date.parse(scheduledFor)) return run
+  const earlier = { ...run, scheduledFor }
+  await store.recordOccurrence(earlier)
+  return earlier
 }
 
 export function assertNotStopped({ state }: RoutineOccurrence) {

@@ -3,7 +3,13 @@ import { expect, test, vi } from 'vitest'
 import { listAccounts, makeAccount } from '../../../test/support/connectedAccounts.ts'
 import { makeMaintenanceResult } from '../../../test/support/makeMaintenanceResult.ts'
 import { openRecovery } from '../../../test/support/openRecovery.ts'
-import { complete, fail, failFor, makeResult } from '../../../test/support/ScriptedHandler.ts'
+import {
+  complete,
+  fail,
+  failFor,
+  makeResult,
+  yieldTurns,
+} from '../../../test/support/ScriptedHandler.ts'
 import type { TestClock } from '../../../test/support/TestClock.ts'
 import type { MemoryMaintenance } from '../../routines/memory/MemoryMaintenance.ts'
 import { RoutineStageError } from '../../runtime/RoutineStageError.ts'
@@ -338,16 +344,18 @@ test.each(['asks for a run', 'signs in again'])(
     const { scheduler, clock, handler } = await openRecovery()
     handler.script = fail(new RoutineStageError('network', 'Nobody answers.'))
     scheduler.start()
-    await scheduler.runNow('email-triage')
+    await scheduler.runNow('daily-briefing', [today])
     await clock.advance(150 * minute)
-    handler.script = complete
+    handler.script = yieldTurns(1)
     handler.requests.length = 0
     await clock.advance(10 * minute)
     expect(handler.requests).toEqual([])
     if (deed === 'asks for a run') await scheduler.runNow('working-picture')
     else scheduler.authorizationChanged({ providerId: 'anthropic' })
     await clock.advance(minute)
-    expect(handler.requests.map(({ routineId }) => routineId)).toContain('calendar-refresh')
+    const begun = handler.requests.map(({ routineId }) => routineId)
+    expect(begun).toContain('calendar-refresh')
+    expect(begun.filter((routineId) => routineId === 'daily-briefing')).toHaveLength(2)
   },
 )
 

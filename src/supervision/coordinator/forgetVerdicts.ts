@@ -1,5 +1,6 @@
 import type { AuthorizationChange } from '../../routines/RoutineRecovery.ts'
 import type { DependencyIncident } from '../../shared/node/supervision/dependencyIncident.ts'
+import { isStillWaiting } from '../../shared/recoveryDelays.ts'
 import { episodeOf, incidentOf, isSettled } from '../recovery/RecoveryBooks.ts'
 import { dependencyResource, dependsOnAccount } from '../recovery/workDependencies.ts'
 import type { RecoveryContext } from './RecoveryContext.ts'
@@ -28,7 +29,7 @@ export async function forgetVerdicts(
     if (!incident || isSettled(incident)) continue
     const { authorizationChecked, authorizationLease } = incident
     const isJudged = (authorizationChecked || authorizationLease !== null) && isMeant(incident)
-    const isBroken = incident.state === 'open'
+    const isBroken = incident.state === 'open' && isStillWaiting(incident.nextProbeAt, clock.now())
     if (!isJudged && !isBroken) continue
     await store.commitSupervision({
       incident: {

@@ -78,10 +78,14 @@ async function planTarget(
   if (!planning.isForUser && (await hasSuccessor(planning, failure.run))) return undefined
   // The look may have let it go on at once.
   const { nextEligibleAt } = (await planning.store.readSupervision('work', work.id)) ?? work
+  // The decision knows whether the wait of the episode still counts.
+  const isOwnWait =
+    nextEligibleAt !== episode.nextEligibleAt &&
+    isStillWaiting(nextEligibleAt, planning.clock.now())
   const until =
     latestTimestamp(
       decision.action === 'wait' ? decision.until : null,
-      isStillWaiting(nextEligibleAt, planning.clock.now()) ? nextEligibleAt : null,
+      isOwnWait ? nextEligibleAt : null,
     ) ?? null
   const identity = [
     work.id,

@@ -22,18 +22,20 @@ export async function claimRecovery(books: RecoveryBooks, episodeId: string, isI
   const { measurement } = episode
   const claims = Object.values(measurement?.strategyClaims ?? {}).reduce((sum, one) => sum + one, 0)
   const delay = storageDelay(episode.id, claims + 1)
+  const now = clock.now()
   const isClaimed = await store.commitSupervision({
     // One that ends well and settles nothing would be repeated at once.
     work: {
       ...work,
       revision: work.revision + 1,
-      nextEligibleAt: new Date(clock.now().getTime() + delay).toISOString(),
+      nextEligibleAt: new Date(now.getTime() + delay).toISOString(),
     },
     episode: {
       ...episode,
       revision: episode.revision + 1,
       strategy,
       state: 'recovering',
+      nextEligibleAt: now.toISOString(),
       measurement: measurement && {
         ...measurement,
         strategyClaims: {
