@@ -139,6 +139,10 @@ test.each([
   [use('a', 'started', 'x'.repeat(57)), `Reading ${'x'.repeat(53)}…`],
   [{ ...use('a', 'started'), toolName: 'mcp__mail__sendReply' }, 'Sending message…'],
   [{ type: 'action', intent: { capability: 'calendar.update' } } as const, 'Updating calendar…'],
+  [
+    { type: 'action', intent: { capability: 'email.search' } } as const,
+    'Searching connected services…',
+  ],
   [write('The'), 'Drafting response…'],
 ])('what the assistant does now', (event, label) => {
   expect(turn({ type: 'user' }, event).activityLabel).toBe(label)

@@ -50,6 +50,10 @@ export function toolProgressText(toolName: string, targetLabel?: string) {
 /** What an authorized action does now. */
 export function actionProgressText(capability: string) {
   const name = capability.toLowerCase()
+  // Nothing is sent or changed by them, and nobody should fear that it was.
+  if (name.endsWith('.search')) return 'Searching connected services…'
+  if (name.endsWith('.read')) return 'Reading connected sources…'
+  if (name.startsWith('email.draft.')) return 'Completing authorized action…'
   if (/email|message|reply|send/.test(name)) return 'Sending message…'
   if (/calendar|meeting|event/.test(name)) return 'Updating calendar…'
   return 'Completing authorized action…'

@@ -264,7 +264,7 @@ function Figures({ summary, timeZone }: { summary: ContentPulseSummary; timeZone
         Impressions
       </Figure>
       <Figure name="Median post" value={impressions(median)}>
-        {sampleSize} posts with impressions
+        {sampleSize} post{sampleSize === 1 ? '' : 's'} with impressions
       </Figure>
     </dl>
   )
