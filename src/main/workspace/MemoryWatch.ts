@@ -109,7 +109,11 @@ export class MemoryWatch {
     const before = batch.before.length ? [...batch.before, ...this.#memoryMoved] : []
     const changes = { ...batch, before }
     const moved = await applyWorkspaceFileChanges(this.#workspace, changes, signal, this.#needs)
-    if (moved) this.#memoryMoved = moved
+    if (moved) {
+      this.#memoryMoved = moved
+      // That takes a slow computer longer than a burst lasts, and the folder may be back already.
+      this.#lastChangeAt = performance.now()
+    }
     if (signal.aborted) return
     this.#lookAfterProblems()
     // The index writes deletions down once there are no more of them.

@@ -96,6 +96,19 @@ test('a folder whose new name is undone at once keeps its collection', async () 
   await vi.waitFor(async () => expect((await folders())?.notes).toBe('Papers'))
   await rename(papers!, notes!)
   await vi.waitFor(async () => expect((await folders())?.notes).toBe('Notes'))
+
+  // On a slow computer, the memory is only read again when the folder is back already.
+  const { memory } = application.services
+  const open = memory.open.bind(memory)
+  const slowly = vi.spyOn(memory, 'open').mockImplementationOnce(async (...workspace) => {
+    await wait(2100)
+    await rename(papers!, notes!)
+    return open(...workspace)
+  })
+  await rename(notes!, papers!)
+  await vi.waitFor(() => expect(slowly).toHaveBeenCalled())
+  expect((await folders())?.notes).toBe('Papers')
+  await vi.waitFor(async () => expect((await folders())?.notes).toBe('Notes'))
 })
 
 test('a collection follows its folder that was renamed while nothing ran', async () => {
