@@ -30,6 +30,8 @@ const nothingYet: Reading = { failure: null }
 
 /** What is being read, or was, for screens that aren't there yet. */
 const ahead = new Set<string>()
+/** A screen that comes later, as after the set-up, reads at once: much has changed by then. */
+const aheadLastsMs = 10_000
 /** Until then nobody has heard of changes, so that such a screen reads again when it has been drawn. */
 const aheadHoldsMs = 3000
 
@@ -115,6 +117,7 @@ export async function readAhead<Value>(name: string, read: () => Promise<Value>)
   const workspace = useAppStore.getState().manifest?.workspaceId
   const place = `${workspace} ${name}`
   ahead.add(place)
+  setTimeout(() => ahead.delete(place), aheadLastsMs)
   try {
     const value = await read()
     const known = useReadings.getState()
