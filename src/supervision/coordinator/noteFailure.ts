@@ -92,18 +92,11 @@ async function requireWork(
 }
 
 /** Once a retry has failed, its work belongs to the newer notice. */
-async function followNotice(
-  { store }: RecoveryContext,
-  work: WorkRecord,
-  { issue, run, observedAt }: Failure,
-) {
+async function followNotice({ store }: RecoveryContext, work: WorkRecord, { issue, run }: Failure) {
   const { checkpoint } = work
-  const { failureObservedAt } = checkpoint
   const isSame =
     checkpoint.issueId === issue.id && checkpoint.sourceOccurrenceId === run.occurrenceId
-  const isNewer =
-    typeof failureObservedAt !== 'string' || Date.parse(observedAt) > Date.parse(failureObservedAt)
-  if (isSame || !isNewer) return work
+  if (isSame) return work
   const moved: WorkRecord = {
     ...work,
     revision: work.revision + 1,
