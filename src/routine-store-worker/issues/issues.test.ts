@@ -65,16 +65,22 @@ test('a step that fails anew is a new matter, though its first failure is shown 
   const { store } = await openRoutineStore()
   const tidy = 'memory-tidy-daily'
   const review = 'memory-reconcile-weekly'
-  const record = async (time: string, outcome: 'partial' | 'completed', ...steps: string[]) => {
-    const receipt = { outcome, completedAt: at(time), verification }
+  const record = async (
+    time: string,
+    outcome: 'partial' | 'completed',
+    steps: string[],
+    issueCode: StepReceipt['issueCode'] = null,
+  ) => {
+    const receipt = { outcome, completedAt: at(time), verification, issueCode }
     const stepReceipts = steps.map((stepId) => makeStepReceipt(stepId, receipt))
     const routineIds = [tidy, review] as const
     const fields = { routineIds: routineIds.slice(0, steps.length), stepReceipts }
     await store.recordOccurrence(makeRun(`at-${time}`, time, { outcome }, fields))
   }
-  await record('08:00', 'partial', tidy, review)
-  await record('09:00', 'completed', tidy)
-  await record('10:00', 'partial', tidy)
+  await record('08:00', 'partial', [tidy, review])
+  await record('08:30', 'partial', [tidy], 'repair-failed')
+  await record('09:00', 'completed', [tidy])
+  await record('10:00', 'partial', [tidy])
   const issues = await store.issues(workspaceId)
   expect(issues.map(({ stepId, firstSeenAt }) => [stepId, firstSeenAt])).toEqual([
     [review, at('08:00')],

@@ -6,7 +6,7 @@ import { isActive } from '../database/columns.ts'
 import { committedRuns, type RoutineDatabase } from '../database/RoutineDatabase.ts'
 import { withEarlierRuns } from './earlierRuns.ts'
 import { readRetirements } from './retirements.ts'
-import { applySettlements, readSettledTargets } from './settlements.ts'
+import { readSettledTargets } from './settlements.ts'
 
 /**
  * The notices of a workspace as its runs tell them now, in the order of their ids, and the runs that were
@@ -19,18 +19,19 @@ export function projectIssues(
 ) {
   const rows = relevantRuns(database, workspaceId)
   const runs = rows.map(({ run }) => run)
-  const found = buildRoutineIssues(
+  const issues = buildRoutineIssues(
     runs,
     workspaceId,
     readRetirements(database, workspaceId),
     readSettledTargets(database, workspaceId, runs),
-  ).map((issue) =>
-    withEarlierRuns(
-      issue,
-      earlier.find(({ id }) => id === issue.id),
-    ),
   )
-  const issues = applySettlements(database, found).sort((a, b) => compareTexts(a.id, b.id))
+    .map((issue) =>
+      withEarlierRuns(
+        issue,
+        earlier.find(({ id }) => id === issue.id),
+      ),
+    )
+    .sort((a, b) => compareTexts(a.id, b.id))
   return { issues, runs: rows }
 }
 

@@ -2,28 +2,10 @@ import type { IssueSettlement } from '../../shared/node/routineStore/issueSettle
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import type { RoutineIssue } from '../../shared/records/routineOverview.ts'
 import { isLater, type SettledTarget } from '../../shared/routines/IssueEntries.ts'
-import { narrowIssueTargets } from '../../shared/routines/narrowIssueTargets.ts'
+import { pendingTargetFailureReceipts } from '../../shared/routines/pendingTargetFailureReceipts.ts'
 import type { RoutineDatabase } from '../database/RoutineDatabase.ts'
 import { recordManualSettlement } from '../metrics/manualInterventions.ts'
 import { lastSeenAt } from './issueTargets.ts'
-
-/** The issues without what later work is known to have done since they were last seen. */
-export function applySettlements(database: RoutineDatabase, issues: RoutineIssue[]) {
-  const read = database.sql.prepare(
-    `SELECT workspace AS workspaceId, issue_id AS issueId, target_id AS targetId,
-        completed_at AS completedAt
-      FROM settlements WHERE workspace = ? AND issue_id = ?`,
-  )
-  return issues.flatMap((issue) => {
-    const settlements = read.all(issue.workspaceId, issue.id) as IssueSettlement[]
-    const settled = new Set(
-      settlements.filter((one) => settles(one, issue)).map(({ targetId }) => targetId),
-    )
-    if (!settled.size) return [issue]
-    const open = issue.targetIds.filter((id) => !settled.has(id))
-    return open.length ? [narrowIssueTargets(issue, open)] : []
-  })
-}
 
 /** What is known to have been done since of what runs have failed on. */
 export function readSettledTargets(
@@ -31,9 +13,9 @@ export function readSettledTargets(
   workspaceId: string,
   runs: RoutineOccurrence[],
 ) {
-  const failed = runs.flatMap(({ stepReceipts }) =>
-    stepReceipts.flatMap(({ failedTargetIds }) => failedTargetIds),
-  )
+  const failed = runs
+    .flatMap((run) => [...run.stepReceipts, ...pendingTargetFailureReceipts(run)])
+    .flatMap(({ failedTargetIds }) => failedTargetIds)
   const keys = [...new Set([null, ...failed])].map((targetId) => JSON.stringify(targetId))
   return database.sql
     .prepare(

@@ -54,15 +54,14 @@ export type IsRetired = (
 /** Goes through runs from the oldest to the latest, and keeps the failures that are still open. */
 export class IssueEntries {
   readonly #entries = new Map<string, IssueEntry>()
-  /** When each target was last completed, and what notices without targets tell of. */
+  /** When each target, or a whole step, was last made good. */
   readonly #completions = new Map<string, number>()
   readonly #isRetired: IsRetired
 
   constructor(runs: RoutineOccurrence[], isRetired: IsRetired, settled: SettledTarget[]) {
     this.#isRetired = isRetired
     for (const { issueId, targetId, completedAt } of settled) {
-      const key = targetId === null ? issueId : withoutKind(issueId) + targetId
-      this.#noteCompletion(key, completedAt)
+      this.#noteCompletion(withoutKind(issueId) + (targetId ?? '*'), completedAt)
     }
     const shownRuns = runs.map(showRun)
     for (const run of shownRuns) this.#noteCompletions(run)
@@ -149,12 +148,9 @@ export class IssueEntries {
     for (const targetId of targetIds) {
       const { problem, at } = failureOf(receipt, targetId)
       const key = `${stepKey}${sourceAccessScopeKey(problem?.sourceAccess)}${targetId ?? '*'}`
-      const issueId = issueIdOf(stepKey, receipt, problem, targetId)
-      const completedAt = this.#completions.get(targetId === null ? issueId : key)
-      if (completedAt !== undefined && completedAt > Date.parse(at)) continue
       this.#add(run, {
         key,
-        issueId,
+        issueId: issueIdOf(stepKey, receipt, problem, targetId),
         targetId,
         at,
         summary: receipt.summary,
@@ -178,6 +174,7 @@ export class IssueEntries {
     const routineId = routineOfStep(occurrence, stepId)
     const scope = retirementScopeKey(accessScope, problem?.sourceAccess)
     if (this.#isRetired(routineId, scope, stepId, targetId, at)) return
+    if ((this.#completions.get(key) ?? 0) > Date.parse(at)) return
 
     const earlier = this.#entries.get(key)
     const occurrenceIds = (earlier?.occurrenceIds ?? new Set()).add(occurrenceId)
