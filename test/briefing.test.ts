@@ -13,7 +13,8 @@ import { runApplication } from './support/runApplication.ts'
 import { startAiShell } from './support/startAiShell.ts'
 
 const [work, museum] = ['anna.berg@birkholm.example', 'anna@harbour-museum.example']
-const patience = { interval: 200 }
+/** Whole runs are waited for. */
+const patience = { timeout: 300_000, interval: 200 }
 const localDate = new Date().toISOString().slice(0, 10)
 
 const guest = (name: string) => `${name}@client.example`

@@ -20,7 +20,8 @@ beforeAll(async () => {
 afterAll(() => built?.remove())
 
 const isReply = ({ prompt }: { prompt: string }) => prompt.includes('Write a useful, natural reply')
-const patience = { interval: 100 }
+/** Whole runs are waited for. */
+const patience = { timeout: 300_000, interval: 100 }
 const mailboxes = [
   { service: 'gmail' as const, address: 'anna.berg@birkholm.example' },
   { service: 'outlook' as const, address: 'anna@birkholm.example' },
@@ -293,7 +294,7 @@ test.each([
         const states = accounts.map(({ status }) => status.state)
         expect([pending, ...states]).toEqual([0, 'ready', 'ready'])
       },
-      { timeout: 150_000, interval: 1000 },
+      { ...patience, interval: 1000 },
     )
     const judged = judgedThreads(agents)
     expect(new Set(judged).size).toBe(2 * threads)

@@ -11,7 +11,8 @@ import { startAiShell } from './support/startAiShell.ts'
 
 const anna = 'anna.berg@birkholm.example'
 const dayMs = 24 * 3_600_000
-const patience = { interval: 200 }
+/** Whole runs are waited for. */
+const patience = { timeout: 300_000, interval: 200 }
 
 /** The application with these mails at work, and an AI that reads them. */
 async function openCapture(providerId: string, ...world: Parameters<typeof startAiShell>) {

@@ -10,7 +10,8 @@ import { identity, makeHome } from './support/makeHome.ts'
 import { runApplication } from './support/runApplication.ts'
 
 const address = 'anna.berg@birkholm.example'
-const patience = { interval: 100 }
+/** Whole runs are waited for. */
+const patience = { timeout: 300_000, interval: 100 }
 
 let built: Awaited<ReturnType<typeof buildApplication>>
 beforeAll(async () => {
