@@ -88,7 +88,12 @@ test('whoever reads in Work is not disturbed by runs that end, and stops only th
   await page.getByRole('button', { name: decisions[1]!.title }).click()
   await page.getByRole('heading', { name: decisions[1]!.title }).waitFor()
   // A press in the first moment counts as one for what was there before.
-  await page.evaluate(() => new Promise((resolve) => setTimeout(resolve, 600)))
+  await page.evaluate(
+    () =>
+      new Promise((resolve) => {
+        requestAnimationFrame(() => setTimeout(resolve, 600))
+      }),
+  )
   await page.getByRole('button', { name: 'Remind me later' }).click()
   await page.getByLabel('Remind me on').fill('2040-02-03')
   await endRuns()
