@@ -59,7 +59,9 @@ export function useStart(onSettings: (settings: WindowSettings) => void) {
     retry: read,
     /** The onboarding has taken the agreement too. */
     async completeOnboarding(path: string, manifest: WorkspaceManifest) {
-      await Promise.all([showWorkspace(path, manifest), openSetupFirst()])
+      // Whoever is led to the set-up comes to Today later: what is read of it now would be old by then.
+      await openSetupFirst()
+      await showWorkspace(path, manifest)
       setStage('shell')
     },
     async acceptLegal() {
