@@ -96,7 +96,7 @@ export function AppShell(appearance: AppearanceControls) {
             hasVersion={rail.wide}
             onOpenAbout={() => reportFailure(BridgeClient.showAbout())}
             contextRef={setContextTarget}
-            setup={journey && showSetupNavEntry(journey) ? journey : null}
+            setup={journey && !isPreparing && showSetupNavEntry(journey) ? journey : null}
           />
         )}
         <main className={styles.main}>
