@@ -18,7 +18,7 @@ import { WorkspaceSaveError } from '../../shared/errors/storageErrors.ts'
 import type { RoutineId } from '../../shared/records/routines.ts'
 import type { SourceAccess } from '../../shared/records/sources.ts'
 import { groupIssuesByIncident, issueNeedsUser } from '../../shared/routines/issueAttention.ts'
-import { routineProblem } from '../../shared/routines/routineProblem.ts'
+import { routineProblem, routineProblemForFailure } from '../../shared/routines/routineProblem.ts'
 import { EffectLease } from '../effects/EffectLease.ts'
 import { SourcePreparation } from '../turn/SourcePreparation.ts'
 
@@ -549,6 +549,24 @@ test('a tidy that met a full disk is done once there is room, not only the next 
   isFull = false
   await clock.advance(6 * 60 * minute)
   expect(maintain).toHaveBeenCalledTimes(tries + 1)
+  expect(await store.issues('workspace-1')).toEqual([])
+})
+
+test('some days of a calendar that met a full disk are read once there is room', async () => {
+  const days = `calendar-account:2030-05-14:2030-05-21:${'a'.repeat(64)}`
+  const opened = await openRecovery({ kinds: ['calendar-refresh'] })
+  const { scheduler, store, clock, handler } = opened
+  const problem = routineProblemForFailure('calendar-refresh', 'storage-full')
+  handler.script = async ({ targetIds }) =>
+    makeResult({ outcome: 'failed', failedTargetIds: targetIds, problem })
+  scheduler.start()
+  await scheduler.runNow('calendar-refresh', [days])
+  await clock.advance(minute)
+  expect(await store.issues('workspace-1')).toMatchObject([{ targetIds: [days] }])
+
+  // Each hour reads other days as well, which says nothing of these.
+  handler.script = async ({ targetIds }) => makeResult({ completedTargetIds: targetIds })
+  await clock.advance(6 * 60 * minute)
   expect(await store.issues('workspace-1')).toEqual([])
 })
 

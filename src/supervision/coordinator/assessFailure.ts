@@ -40,9 +40,10 @@ export async function assessFailure(
   }
 
   const mayHaveActed = problem.code === 'integrity' || receiptHasEffects(receipt)
+  const isOfDisk = problem.code === 'storage-busy' || problem.code === 'storage-full'
   const isSafe =
     effects?.status === 'safe' ||
-    ((mayHaveActed || problem.code === 'storage-busy') && (await hasOnlyRead(context, failure)))
+    ((mayHaveActed || isOfDisk) && (await hasOnlyRead(context, failure)))
   if (!isSafe && (mayHaveActed || effects)) return { cause: 'uncertain-effects', problem, effects }
   if (isAccessProblem(problem)) return { cause: 'authorization', problem, effects }
   if (isSafe && (mayHaveActed || repeatableCodes.has(problem.code))) {
