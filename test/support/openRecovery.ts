@@ -14,8 +14,8 @@ export async function openRecovery(
 ) {
   /** The runs of which the user was told. */
   const told: string[] = []
-  /** How often the AI was asked whether it can be used. */
-  const asked = { times: 0 }
+  /** How often the AI was asked whether it can be used, and whether it answers. */
+  const asked = { times: 0, isAnswered: true }
   const selected = { accountScope: 'account-1', selectedAt: '2030-05-01T00:00:00.000Z' }
   const recover = ({ store, clock }: { store: RoutineStore; clock: TestClock }) =>
     new RecoveryCoordinator({
@@ -30,7 +30,7 @@ export async function openRecovery(
       }),
       async probe() {
         asked.times++
-        return opened.account.accountScope !== null
+        return asked.isAnswered && opened.account.accountScope !== null
       },
       sources: options.sources,
       isPaused: async () => opened.policy.globalPaused,

@@ -35,7 +35,10 @@ export async function forgetVerdicts(
       incident: {
         ...incident,
         revision: incident.revision + 1,
-        ...(isBroken && { nextProbeAt: clock.now().toISOString() }),
+        ...(isBroken && {
+          nextProbeAt: clock.now().toISOString(),
+          regularProbeAt: incident.nextProbeAt,
+        }),
         ...(isJudged && {
           authorizationChecked: false,
           authorizationPassed: false,

@@ -30,14 +30,21 @@ export async function probeDependency(
   if (!(await save(probing, incident.revision))) return false
 
   const isUsable = await checkUnderLease(clock, check)
-  const probeCount = probing.probeCount + 1
+  const now = clock.now()
+  const regularAt = incident.regularProbeAt ?? incident.nextProbeAt
+  // Whoever looks early, and in vain, puts off no other look.
+  const isExtra = !isUsable && isStillWaiting(regularAt, now)
+  const probeCount = probing.probeCount + Number(!isExtra)
   const probed: DependencyIncident = {
     ...probing,
     revision: probing.revision + 1,
     state: isUsable ? 'recovering' : 'open',
     probeCount,
     probeLeaseUntil: null,
-    nextProbeAt: new Date(clock.now().getTime() + probeInterval(probeCount)).toISOString(),
+    nextProbeAt: isExtra
+      ? regularAt
+      : new Date(now.getTime() + probeInterval(probeCount)).toISOString(),
+    regularProbeAt: null,
   }
   return (await save(probed, probing.revision)) && isUsable
 }

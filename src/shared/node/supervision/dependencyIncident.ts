@@ -58,6 +58,8 @@ export const dependencyIncidentSchema = z.object({
   failureTimes: z.array(utcDateTimeSchema),
   probeCount: countSchema,
   nextProbeAt: utcDateTimeSchema,
+  /** When that was due before the user's deeds have brought it forward. */
+  regularProbeAt: timeOrNullSchema.optional(),
   /** One probe or check of access holds the dependency until then. */
   probeLeaseUntil: timeOrNullSchema,
   authorizationChecked: z.boolean(),
