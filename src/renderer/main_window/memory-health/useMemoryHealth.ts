@@ -5,6 +5,7 @@ import { isAutomaticOccurrence } from '../../../shared/routines/occurrenceAdmiss
 import { RuntimeConnectionContext } from '../shell/ai/connection/RuntimeConnectionContext.ts'
 import { BridgeClient } from '../shell/client/BridgeClient.ts'
 import { decodeBridgeError } from '../shell/client/bridgeErrors.ts'
+import { countLabel } from '../shell/helpers/countLabel.ts'
 import { routinesPausedText } from '../shell/settings/routinesPausedText.ts'
 import { useAction } from '../shell/state/useAction.ts'
 import { useRefreshed } from '../shell/state/useRefreshed.ts'
@@ -206,5 +207,5 @@ function cleanupText({ repaired, repairFailed, remainingCandidates }: Cleaned) {
       ? 'There is nothing more to repair safely. The rest needs the AI or you.'
       : 'Safe cleanup is complete.'
   const failed = repairFailed ? ` · ${repairFailed.toLocaleString()} could not complete` : ''
-  return `${repaired.toLocaleString()} repairs completed${failed}. Completed changes are in Recent repairs.`
+  return `${countLabel(repaired, 'repair')} completed${failed}. Completed changes are in Recent repairs.`
 }

@@ -16,6 +16,7 @@ import { IconButton } from '../../shell/elements/IconButton.tsx'
 import { LoadingPanel } from '../../shell/elements/LoadingPanel.tsx'
 import { Notice } from '../../shell/elements/Notice.tsx'
 import { PageLink } from '../../shell/elements/PageLink.tsx'
+import { countLabel } from '../../shell/helpers/countLabel.ts'
 import { formatTime } from '../../shell/helpers/formatTime.ts'
 import { useSharedNow } from '../../shell/helpers/useSharedNow.ts'
 import { ReviewInWorkLink } from '../../shell/routines/ReviewInWorkLink.tsx'
@@ -264,7 +265,7 @@ function Figures({ summary, timeZone }: { summary: ContentPulseSummary; timeZone
         Impressions
       </Figure>
       <Figure name="Median post" value={impressions(median)}>
-        {sampleSize} post{sampleSize === 1 ? '' : 's'} with impressions
+        {countLabel(sampleSize, 'post')} with impressions
       </Figure>
     </dl>
   )
@@ -330,7 +331,7 @@ function PostTable({ posts, timeZone, onSelect }: TableProps) {
               {comparison.basis && (
                 <small className={styles.note}>
                   {comparisonBasisText(comparison)}
-                  {comparison.sampleSize > 0 && ` · ${comparison.sampleSize} posts`}
+                  {comparison.sampleSize > 0 && ` · ${countLabel(comparison.sampleSize, 'post')}`}
                 </small>
               )}
             </td>
