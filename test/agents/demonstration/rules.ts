@@ -67,10 +67,11 @@ async function tellEvents(model: Model) {
     time.toISOString(),
   )
   await model.say('I am looking at your calendar.')
-  const { events = [] } = await readSource<{ events?: Event[] }>(model, {
-    claude: ['mcp__claude_ai_Google_Calendar__list_events', { startTime: start, endTime: end }],
-    codex: ['mcp__codex_google_calendar__search_events', { time_min: start, time_max: end }],
-  })
+  const [tool, range] =
+    model.agent === 'codex'
+      ? ['mcp__codex_google_calendar__search_events', { time_min: start, time_max: end }]
+      : ['mcp__claude_ai_Google_Calendar__list_events', { startTime: start, endTime: end }]
+  const { events = [] } = await callConnector<{ events?: Event[] }>(model, tool, range)
   const lines = events
     .filter(({ status, start: begins }) => status !== 'cancelled' && begins)
     .map((event) => `- **${timeOf(event, days > 1)}** ${event.summary}${place(event)}`)
@@ -90,20 +91,58 @@ function timeOf({ start }: Event, withDay: boolean) {
 
 const place = ({ location }: Event) => (location ? `, ${location}` : '')
 
+interface Mail {
+  sender: string
+  subject: string
+  snippet: string
+}
+
 async function tellMail(model: Model) {
   await model.say('I am looking through your unread mail.')
-  const { threads = [] } = await readSource<{
-    threads?: { messages: { sender: string; subject: string; snippet: string }[] }[]
-  }>(model, {
-    claude: ['mcp__claude_ai_Gmail__search_threads', { query: 'is:unread in:inbox' }],
-    codex: ['mcp__codex_gmail__search_email_ids', { query: 'is:unread in:inbox' }],
+  const mails = await (model.agent === 'codex' ? readByIds(model) : readThreads(model))
+  if (mails.length === 0) return 'There is nothing unread that I can see.'
+  const lines = mails.map(
+    ({ sender, subject, snippet }) =>
+      `1. **${sender.replace(/ <.*/, '')}**, ${subject}: ${snippet}`,
+  )
+  return `${mails.length} conversations have unread mail:\n\n${lines.join('\n')}\n\nShall I draft an answer to one of them?`
+}
+
+const unread = { query: 'is:unread in:inbox' }
+
+async function readThreads(model: Model) {
+  const { threads = [] } = await callConnector<{ threads?: { messages: Mail[] }[] }>(
+    model,
+    'mcp__claude_ai_Gmail__search_threads',
+    unread,
+  )
+  return threads.map(({ messages }) => messages.at(-1)!)
+}
+
+interface ListedMail {
+  thread_id: string
+  snippet: string
+  payload: { headers: { name: string; value: string }[] }
+}
+
+/** ChatGPT's connector lists only ids. */
+async function readByIds(model: Model): Promise<Mail[]> {
+  const { message_ids = [] } = await callConnector<{ message_ids?: string[] }>(
+    model,
+    'mcp__codex_gmail__search_email_ids',
+    unread,
+  )
+  if (message_ids.length === 0) return []
+  const { responses = [] } = await callConnector<{ responses?: ListedMail[] }>(
+    model,
+    'mcp__codex_gmail__batch_read_email',
+    { message_ids },
+  )
+  const latest = new Map(responses.map((mail) => [mail.thread_id, mail]))
+  return [...latest.values()].map(({ snippet, payload }) => {
+    const header = (name: string) => payload.headers.find((one) => one.name === name)?.value ?? ''
+    return { sender: header('From'), subject: header('Subject'), snippet }
   })
-  if (threads.length === 0) return 'There is nothing unread that I can see.'
-  const lines = threads.map(({ messages }) => {
-    const { sender, subject, snippet } = messages.at(-1)!
-    return `1. **${sender.replace(/ <.*/, '')}**, ${subject}: ${snippet}`
-  })
-  return `${threads.length} conversations have unread mail:\n\n${lines.join('\n')}\n\nShall I draft an answer to one of them?`
 }
 
 function draftReply() {
@@ -141,14 +180,10 @@ function reflect({ prompt }: Model) {
 }
 
 /** Claude's model calls the connectors itself, the other one asks Tavrin to. */
-async function readSource<Result>(
-  model: Model,
-  tools: Record<'claude' | 'codex', [tool: string, input: object]>,
-) {
-  const [tool, input] = tools[model.agent]
+async function callConnector<Result>(model: Model, toolName: string, input: object) {
   if (model.agent === 'codex') {
-    return model.use<Result>('connector_tool_call', { toolName: tool, input })
+    return model.use<Result>('connector_tool_call', { toolName, input })
   }
-  await model.use('ToolSearch', { query: `select:${tool}` })
-  return model.use<Result>(tool, input)
+  await model.use('ToolSearch', { query: `select:${toolName}` })
+  return model.use<Result>(toolName, input)
 }
