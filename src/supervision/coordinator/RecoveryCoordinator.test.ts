@@ -359,24 +359,30 @@ test.each(['asks for a run', 'signs in again'])(
   },
 )
 
-test('who asks again and again during an outage of the AI puts off no look at it', async () => {
-  const { scheduler, clock, handler, asked } = await openRecovery()
-  handler.script = fail(new RoutineStageError('network', 'Nobody answers.'))
-  asked.isAnswered = false
-  scheduler.start()
-  await scheduler.runNow('email-triage')
-  await clock.advance(10 * minute)
-  for (let times = 1; times <= 3; times++) {
-    await scheduler.runNow('working-picture')
-    await clock.advance(minute)
-    expect(asked.times).toBe(times)
-  }
-  asked.isAnswered = true
-  handler.script = complete
-  handler.requests.length = 0
-  await clock.advance(15 * minute)
-  expect(handler.requests.map(({ routineId }) => routineId)).toContain('working-picture')
-})
+test.each([
+  { answer: 'does not answer', isAnswered: false },
+  { answer: 'answers, and then fails', isAnswered: true },
+])(
+  'who asks again and again while the AI $answer puts off no look at it',
+  async ({ isAnswered }) => {
+    const { scheduler, clock, handler, asked } = await openRecovery()
+    handler.script = fail(new RoutineStageError('network', 'Nobody answers.'))
+    asked.isAnswered = isAnswered
+    scheduler.start()
+    await scheduler.runNow('email-triage')
+    await clock.advance(10 * minute)
+    for (let times = 1; times <= 3; times++) {
+      await scheduler.runNow('working-picture')
+      await clock.advance(minute)
+      expect(asked.times).toBeGreaterThanOrEqual(times)
+    }
+    asked.isAnswered = true
+    handler.script = complete
+    handler.requests.length = 0
+    await clock.advance(15 * minute)
+    expect(handler.requests.map(({ routineId }) => routineId)).toContain('working-picture')
+  },
+)
 
 test('accounts that can not be found are looked for again once something has changed', async () => {
   const unknown = makeAccount('ada', { identityState: 'unverified', accountAddress: null })

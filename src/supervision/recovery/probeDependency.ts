@@ -32,21 +32,27 @@ export async function probeDependency(
   const isUsable = await checkUnderLease(clock, check)
   const now = clock.now()
   const regularAt = incident.regularProbeAt ?? incident.nextProbeAt
-  // Whoever looks early, and in vain, puts off no other look.
-  const isExtra = !isUsable && isStillWaiting(regularAt, now)
-  const probeCount = probing.probeCount + Number(!isExtra)
+  const isEarly = isStillWaiting(regularAt, now)
   const probed: DependencyIncident = {
     ...probing,
     revision: probing.revision + 1,
     state: isUsable ? 'recovering' : 'open',
-    probeCount,
+    probeCount: probing.probeCount + 1,
+    earlyProbes: (probing.earlyProbes ?? 0) + Number(isEarly),
     probeLeaseUntil: null,
-    nextProbeAt: isExtra
-      ? regularAt
-      : new Date(now.getTime() + probeInterval(probeCount)).toISOString(),
-    regularProbeAt: null,
+    regularProbeAt: isEarly ? regularAt : null,
   }
+  probed.nextProbeAt = nextProbeAt(probed, now)
   return (await save(probed, probing.revision)) && isUsable
+}
+
+/** When to look again at what is broken now. */
+export function nextProbeAt(
+  { probeCount, earlyProbes = 0, regularProbeAt = null }: DependencyIncident,
+  now: Date,
+) {
+  if (regularProbeAt && isStillWaiting(regularProbeAt, now)) return regularProbeAt
+  return new Date(now.getTime() + probeInterval(probeCount - earlyProbes)).toISOString()
 }
 
 function isDue(incident: DependencyIncident, now: Date, isForced: boolean) {

@@ -7,10 +7,11 @@ import {
 import type { RecoveryEpisode } from '../../shared/node/supervision/recoveryEpisode.ts'
 import { hasEnded, type WorkRecord } from '../../shared/node/supervision/workRecord.ts'
 import type { RoutineProblem } from '../../shared/records/routineProgress.ts'
-import { isStillWaiting, probeInterval, retryDelay } from '../../shared/recoveryDelays.ts'
+import { isStillWaiting, retryDelay } from '../../shared/recoveryDelays.ts'
 import { untilCommitted } from '../untilCommitted.ts'
 import { incidentId } from './dependencyKeys.ts'
 import { newEpisode } from './newEpisode.ts'
+import { nextProbeAt } from './probeDependency.ts'
 import { episodeOf, isSettled, type RecoveryBooks } from './RecoveryBooks.ts'
 import { currentRetryWindow } from './reserveRetry.ts'
 
@@ -161,7 +162,6 @@ function incidentAfter(
   const isBroken = cause !== 'transient' || failureTimes.length >= mostFailures || tries > mostTries
   const isAlreadyBroken = incident.state === 'open' || incident.state === 'probing'
   const retryNotBefore = latestTimestamp(incident.retryNotBefore, problem?.retryNotBefore) ?? null
-  const probeAt = now.getTime() + probeInterval(incident.probeCount)
   return {
     ...incident,
     state: isOutdated ? 'recovering' : isBroken ? 'open' : incident.state,
@@ -169,7 +169,7 @@ function incidentAfter(
     retryNotBefore,
     nextProbeAt: latestTimestamp(
       retryNotBefore,
-      isAlreadyBroken ? incident.nextProbeAt : new Date(probeAt).toISOString(),
+      isAlreadyBroken ? incident.nextProbeAt : nextProbeAt(incident, now),
     )!,
     // Whoever refuses after a check would pass the next one as well: only a change can help.
     ...(isOfAccess &&

@@ -57,6 +57,8 @@ export const dependencyIncidentSchema = z.object({
   /** Those of the last minutes. */
   failureTimes: z.array(utcDateTimeSchema),
   probeCount: countSchema,
+  /** Those of them that came early, which put off no other. */
+  earlyProbes: countSchema.optional(),
   nextProbeAt: utcDateTimeSchema,
   /** When that was due before the user's deeds have brought it forward. */
   regularProbeAt: timeOrNullSchema.optional(),
