@@ -85,6 +85,8 @@ test('the key of the conversations lies in the key store of the computer', async
 
   await keyStore.lock()
   const second = await start()
+  // Answered as soon as the workspace is open.
+  await second.invoke('workspace.current', {})
   expect(await second.invoke('memory.list', { kind: 'note' })).toHaveLength(1)
   await expect(second.invoke('runtime.conversations.list', {})).rejects.toThrow(
     /key store is locked/,

@@ -13,7 +13,7 @@ import { prepareStart } from './support/prepareStart.ts'
 test('the browser that was launched first shows the window, and a second start ends or waits', async () => {
   const home = await makeHome()
   const userData = join(home, 'data')
-  const { page, quit } = await openWindow(home)
+  const { page } = await openWindow(home)
   const running = browsers(userData)
   expect(running).toHaveLength(1)
 
@@ -24,10 +24,11 @@ test('the browser that was launched first shows the window, and a second start e
 
   // Before it is asked to quit, it would rightly answer the next one.
   await page.context().browser()!.close()
-  process.kill(findProcesses(userData, 'start.js')[0]!)
+  const applications = () => findProcesses(userData, 'start.js')
+  process.kill(applications()[0]!)
   const next = start(userData)
   const nextEnded = once(next, 'exit')
-  await quit()
+  await vi.waitFor(() => expect(applications()).toEqual([next.pid]))
   await vi.waitFor(() => expect(helpers(userData)).not.toEqual([]))
   next.kill('SIGKILL')
   // Had it taken the first one for running, it would have ended by itself.

@@ -21,9 +21,12 @@ export class Lifecycle {
   constructor(needs: Needs) {
     this.#needs = needs
     const { application, shell } = needs
-    application.on('secondLaunch', (launch) =>
-      shell.quitting ? launch.refuse() : this.#comeForward(),
-    )
+    application.on('secondLaunch', (launch) => {
+      // Before it ends anything else, a quit may wait for routines for a while.
+      const isQuitting = shell.quitting || this.resident?.shouldKeepRunning === false
+      if (isQuitting) launch.refuse()
+      else this.#comeForward()
+    })
     application.on('activate', () => this.#comeForward())
     application.on('allWindowsClosed', () => {
       if (!shell.quitting && !this.resident?.shouldKeepRunning) this.requestQuit()
