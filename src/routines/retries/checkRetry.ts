@@ -1,7 +1,9 @@
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
-import { isOtherAccount, otherAccountMessage } from '../scheduler/checkAccount.ts'
+import type { RunProfile } from '../../shared/records/runProfiles.ts'
 import type { Scheduling } from '../scheduler/Scheduling.ts'
 import { issueMatchesRetry } from './issueMatchesRetry.ts'
+
+export const otherAccountMessage = 'Stopped because the selected provider or account changed.'
 
 /** A due retry, limited to what may be tried now. Nothing when it has ended instead. */
 export async function checkRetry(
@@ -12,20 +14,20 @@ export async function checkRetry(
   const { settings, issues, recovery, captureProfile, workspaceId } = scheduling
   const preference = await settings.ensureFor(run.routineIds[0]!)
   if (!preference.enabled) {
-    return end(scheduling, run, 'cancelled', 'Stopped because this routine was disabled.')
+    return endWaitingRun(scheduling, run, 'cancelled', 'Stopped because this routine was disabled.')
   }
   if (isOtherAccount(run.requestedProfile, await captureProfile(preference.runProfile))) {
-    return end(scheduling, run, 'cancelled', otherAccountMessage)
+    return endWaitingRun(scheduling, run, 'cancelled', otherAccountMessage)
   }
   const open = await issues.listForRecovery(workspaceId, run.routineIds)
   const issue = open.find((issue) => issueMatchesRetry(run, issue))
   const authorized = issue && (await recovery.authorize(run, issue))
   if (authorized) return authorized
   const message = 'Recovery is waiting for its next eligible turn or is no longer needed.'
-  return end(scheduling, run, 'skipped', message)
+  return endWaitingRun(scheduling, run, 'skipped', message)
 }
 
-async function end(
+export async function endWaitingRun(
   { store, clock, recovery, announce }: Scheduling,
   run: RoutineOccurrence,
   state: 'cancelled' | 'skipped',
@@ -37,4 +39,16 @@ async function end(
   if (state === 'skipped') await recovery.releaseSkippedAdmission(ended)
   announce(ended)
   return undefined
+}
+
+export function isOtherAccount(requested: RunProfile | null, current: RunProfile) {
+  if (!requested) return false
+  const { providerId, connectionId, accountScope } = requested
+  return (
+    providerId !== current.providerId ||
+    connectionId !== current.connectionId ||
+    (accountScope !== undefined &&
+      current.accountScope !== undefined &&
+      accountScope !== current.accountScope)
+  )
 }
