@@ -511,6 +511,30 @@ test('failed targets are not planned anew while nobody saves anything and no wai
   expect(requests.filter((name) => /supervision|issues|work/i.test(name))).toEqual([])
 })
 
+test('a work that a kill has left with an older notice goes back to the newer one', async () => {
+  const { scheduler, store, clock, handler } = await openRecovery({ kinds: ['email-triage'] })
+  handler.script = failFor('a')
+  scheduler.start()
+  const first = await scheduler.runNow('email-triage', ['a'])
+  await clock.advance(3 * minute)
+  const readWork = async () => {
+    const works = await store.pendingWork('workspace-1')
+    return works.find(({ checkpoint }) => checkpoint.recoveryTarget === 'a')!
+  }
+  const { revision, checkpoint, ...work } = await readWork()
+  const { sourceOccurrenceId } = checkpoint
+  expect(sourceOccurrenceId).toMatch('supervised-retry')
+  const older = { ...checkpoint, sourceOccurrenceId: first.occurrenceId }
+  await store.commitSupervision({
+    work: { ...work, revision: revision + 1, checkpoint: older },
+    expectedRevisions: { [`work:${work.id}`]: revision },
+  })
+
+  // Before the next retry, which would not be admitted.
+  await clock.advance(minute)
+  expect((await readWork()).checkpoint).toMatchObject({ sourceOccurrenceId })
+})
+
 test('a failure about which the user decides is not counted as mended by itself', async () => {
   const { scheduler, clock, store, handler, recovery } = await openRecovery()
   handler.script = failFor('a', 'b')

@@ -25,7 +25,9 @@ export async function noteFailure(context: RecoveryContext, failure: Failure, wo
   const revision = failureRevision(failure)
   const { work: known } = found
   if (known && canGoOn(known) && known.expectedRevisions.failure === revision) {
-    return { work: known, episode: await episodeOf(context, known) }
+    // A kill may have left it with an older notice, for which no retry would be admitted.
+    const work = await followNotice(context, known, failure)
+    return work && { work, episode: await episodeOf(context, work) }
   }
 
   const assessment = await assessFailure(context, failure)
