@@ -3,6 +3,7 @@ import { openRoutineStore } from '../../../test/support/openRoutineStore.ts'
 import { makeOccurrence } from '../../../test/support/routineRuns.ts'
 import { makeEpisode, makeIncident, makeWork } from '../../../test/support/supervisedWork.ts'
 import { TestClock } from '../../../test/support/TestClock.ts'
+import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import { defaultRunProfile } from '../../shared/records/runProfiles.ts'
 import { problemForFailureCode } from '../../shared/routines/problemForFailureCode.ts'
 import {
@@ -105,10 +106,12 @@ test('two routines that share a failing mailbox never keep each other from it fo
     database.supervision.save('episode', episode)
     database.supervision.save('incident', makeIncident({ id, dependencyKey, state: 'recovering' }))
   })
-  const gate = new SourceAccessGate(store, clock).forOccurrence(run)
+  const capture: RoutineOccurrence = { ...run, routineIds: ['task-capture'] }
+  const gate = new SourceAccessGate(store, clock).forOccurrence(capture)
   const mailbox = { resource: 'mail' as const, accountId: 'ada' }
   const problem = (await gate.beforeRead(mailbox))!
   expect(problem).toMatchObject({ deferredFrom: { workId: 'work-1' } })
+  expect(problem.summary).toMatch(/^Task Capture /)
   const evidence = { revision: '1', shape: 'network', evidenceRevision: '1', dependencyKey }
   const report = { workId: 'work-2', cause: 'transient' as const, problem, ...evidence }
   await recordFailure({ store, clock }, report)

@@ -9,6 +9,7 @@ import { type RoutineProblem, routineProblemSchema } from '../../shared/records/
 import { isLocalOnlyContinuation } from '../../shared/records/routines.ts'
 import type { RunProfile } from '../../shared/records/runProfiles.ts'
 import type { SourceDeferral } from '../../shared/records/sources.ts'
+import { routineTitle } from '../../shared/routines/BuiltInRoutines.ts'
 import { isAskedFor } from '../../shared/routines/occurrenceAdmission.ts'
 import type { SystemClock } from '../../shared/SystemClock.ts'
 import {
@@ -82,7 +83,10 @@ export class SourceAccessGate {
       const blocker = await this.#findBlocker(incident, profile, read)
       if (!blocker || !this.#blocks(incident, blocker, isAuthorization)) continue
       if (isAuthorization && asksAnew(run, blocker)) continue
-      return describe(incident, blocker, read, isAuthorization)
+      const problem = describe(incident, blocker, read, isAuthorization)
+      // The history of this run would else tell of another routine.
+      const [other, own] = [blocker.work.routineId, run.routineIds[0]!].map(routineTitle)
+      return { ...problem, summary: problem.summary.replace(other!, own!) }
     }
     return null
   }
