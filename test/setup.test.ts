@@ -44,8 +44,11 @@ test('the first day is prepared through a pause, a quit and a weekend, with its 
   const { firstResult } = await untilSetup(again, { lifecycle: 'ready', reviewPausedAt: null })
   const today = new Date(later).toLocaleDateString('sv', { timeZone: 'Europe/Berlin' })
   expect(firstResult).toMatchObject({ localDate: today })
-  const prepared = await request('routines.history', { routineIds: ['working-picture'] })
-  expect(prepared.items).toHaveLength(1)
+  // On a slow computer, the pause may come only when the priorities of its own day are there.
+  const { items: runs } = await request('routines.history', { routineIds: ['working-picture'] })
+  const isPrepared = ({ state, completedAt }: (typeof runs)[number]) =>
+    state === 'completed' && Date.parse(completedAt!) >= later
+  expect(runs.filter(isPrepared)).toHaveLength(1)
 
   const { handoff } = await request('setup.handoff', none)
   await request('setup.acknowledge', { token: handoff!.token })
