@@ -163,9 +163,14 @@ async function measureRest() {
   await wait(120_000)
   // The background processes name only their home.
   const ids = findProcesses(years)
-  const before = ids.map(processorTime)
-  await wait(60_000)
-  const times = ids.map((id, index) => processorTime(id) - before[index]!)
+  const minutes: number[][] = []
+  for (let minute = 0; minute < 3; minute++) {
+    const before = ids.map(processorTime)
+    await wait(60_000)
+    minutes.push(ids.map((id, index) => processorTime(id) - before[index]!))
+  }
+  // Mail and calendar are read every few minutes, and whoever reads them isn't at rest.
+  const times = minutes.sort((one, other) => sum(one) - sum(other))[1]!
   for (const [index, id] of ids.entries())
     console.log(`  ${nameOf(id)}: ${megabytes(id).toFixed(0)} MB, ${times[index]} ms`)
   const size = megabytesTogether(ids)
