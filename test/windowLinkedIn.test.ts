@@ -65,7 +65,7 @@ test('no word of a reply is lost when the conversation goes on meanwhile', async
   await button('Cancel').press('Enter')
   await button('Save draft').press('Enter')
   await expect.poll(() => asked.map(({ expectedRevision }) => expectedRevision)).toEqual([0, 1])
-  await expect.poll(() => button('Done').getAttribute('aria-disabled')).toBe(null)
+  await expect.poll(() => button('Done').isEnabled()).toBe(true)
   expect(await reply.inputValue()).toBe('Thursday, then.')
   await page.keyboard.press('Escape')
   await reply.waitFor({ state: 'detached' })
