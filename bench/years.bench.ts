@@ -20,7 +20,7 @@ import { makeWorkspace } from './makeWorkspace.ts'
 import { chooseWorkspace, makeYear, makeYears } from './makeYears.ts'
 import { megabytes, megabytesTogether } from './megabytes.ts'
 import { medianTimes, report } from './report.ts'
-import { buildMeasuredStart, startBareBrowser, startProgram, stop } from './starts.ts'
+import { buildMeasuredStart, firstStartMs, startBareBrowser, startProgram, stop } from './starts.ts'
 
 // What a busy user has after years of use, all at once. YEARS names a folder in which it is kept for
 // the next time.
@@ -82,7 +82,7 @@ async function measureStart() {
   }
   for (const start of [openDay, openDocuments]) {
     const end = await start()
-    await wait(15_000)
+    await wait(firstStartMs)
     await end()
   }
   const [day, overview] = await medianTimes(7, openDay, openDocuments)
