@@ -1,15 +1,12 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
-import type {
-  ImportCandidate,
-  ImportContainer,
-  ImportReceipt,
-} from '../src/shared/records/conversationImports.ts'
+import type { ImportCandidate, ImportReceipt } from '../src/shared/records/conversationImports.ts'
 import { makeConversations } from './imports/makeConversations.ts'
 import { sampleSources } from './imports/sampleSources.ts'
 import { AnswerTable } from './support/AnswerTable.ts'
 import { findAccessProblems } from './support/findAccessProblems.ts'
 import { findProcesses } from './support/findProcesses.ts'
+import { collectionAnswers, importSource, makeCollection } from './support/importCollections.ts'
 import { makeHome } from './support/makeHome.ts'
 import { openWorkspaceWindow } from './support/openWindow.ts'
 import { startKeyStore } from './support/startKeyStore.ts'
@@ -82,24 +79,6 @@ test('250 conversations come in from two sources; one import is cancelled and ta
 })
 
 const time = '2026-05-01T08:00:00Z'
-const source = {
-  sourceId: 'codex',
-  displayName: 'Codex sessions',
-  status: 'available' as const,
-  message: 'Ready.',
-}
-
-const makeContainer = (name: string): ImportContainer => ({
-  sourceId: 'codex',
-  containerId: name,
-  providerLabel: 'Codex',
-  name,
-  recentActivityAt: time,
-  eligibleConversationCount: 1,
-  alreadyImportedCount: 0,
-  parsingWarning: null,
-})
-
 const makeCandidate = (containerId: string): ImportCandidate => ({
   sourceId: 'codex',
   containerId,
@@ -114,20 +93,20 @@ const makeCandidate = (containerId: string): ImportCandidate => ({
 })
 
 test('a slow collection never shows its conversations under the name of another one', async () => {
-  const items = ['Slow', 'Quick'].map(makeContainer)
+  const items = ['Slow', 'Quick'].map(makeCollection)
   let answerSlow = () => {}
   const table = new AnswerTable({
-    'runtime.conversationImports.sources': [source],
-    'runtime.conversationImports.containers': {
-      source,
-      items,
-      discoveredConversationCount: 2,
-      refreshedAt: time,
-    },
+    ...collectionAnswers(items),
     'runtime.conversationImports.list': async ({ containerId = '' }) => {
       if (containerId === 'Slow') await new Promise<void>((resolve) => (answerSlow = resolve))
-      const container = makeContainer(containerId)
-      return { source, container, items: [makeCandidate(containerId)], total: 1, nextCursor: null }
+      const container = makeCollection(containerId)
+      return {
+        source: importSource,
+        container,
+        items: [makeCandidate(containerId)],
+        total: 1,
+        nextCursor: null,
+      }
     },
   })
   const { page } = await openWorkspaceWindow(await makeHome(), { table })
@@ -145,25 +124,19 @@ test('a slow collection never shows its conversations under the name of another 
 })
 
 test('an import of several batches stays one, also for whoever has been elsewhere', async () => {
-  const container = { ...makeContainer('Garden'), eligibleConversationCount: 150 }
+  const container = { ...makeCollection('Garden'), eligibleConversationCount: 150 }
   const candidates = Array.from({ length: 150 }, (_, number) => ({
     ...makeCandidate('Garden'),
     externalConversationId: `talk ${number}`,
   }))
   const batches: ((receipt: ImportReceipt) => void)[] = []
   const table = new AnswerTable({
-    'runtime.conversationImports.sources': [source],
-    'runtime.conversationImports.containers': {
-      source,
-      items: [container],
-      discoveredConversationCount: 150,
-      refreshedAt: time,
-    },
+    ...collectionAnswers([container]),
     'runtime.conversationImports.list': ({ cursor }) => {
       const start = Number(cursor)
       const nextCursor = start < 100 ? `${start + 50}` : null
       const items = candidates.slice(start, start + 50)
-      return { source, container, items, total: 150, nextCursor }
+      return { source: importSource, container, items, total: 150, nextCursor }
     },
     'runtime.conversationImports.applyBatch': () =>
       new Promise<ImportReceipt>((resolve) => batches.push(resolve)),

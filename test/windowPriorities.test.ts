@@ -5,6 +5,7 @@ import type { WorkingPicture } from '../src/shared/records/workingPicture.ts'
 import { AnswerTable } from './support/AnswerTable.ts'
 import { dayAnswers } from './support/day/dayAnswers.ts'
 import { findAccessProblems } from './support/findAccessProblems.ts'
+import { collectionAnswers, importSource, makeCollection } from './support/importCollections.ts'
 import { makeHome } from './support/makeHome.ts'
 import { openWorkspaceWindow } from './support/openWindow.ts'
 import { makeOccurrence } from './support/routineRuns.ts'
@@ -95,34 +96,12 @@ test('a refresh is followed to its end, and then the new priorities are there', 
 
 test('a collection that can’t be read doesn’t offer the conversations of the one before', async () => {
   const { page, table, button } = await openPriorities()
-  const time = '2026-05-01T08:00:00Z'
-  const source = {
-    sourceId: 'codex',
-    displayName: 'Codex sessions',
-    status: 'available' as const,
-    message: 'Ready.',
-  }
-  const [garden, broken] = ['Garden', 'Broken'].map((name) => ({
-    sourceId: 'codex',
-    containerId: name,
-    providerLabel: 'Codex',
-    name,
-    recentActivityAt: time,
-    eligibleConversationCount: 1,
-    alreadyImportedCount: 0,
-    parsingWarning: null,
-  }))
+  const [garden, broken] = [makeCollection('Garden'), makeCollection('Broken')]
   Object.assign(table.answers, {
-    'runtime.conversationImports.sources': [source],
-    'runtime.conversationImports.containers': {
-      source,
-      items: [garden, broken],
-      discoveredConversationCount: 2,
-      refreshedAt: time,
-    },
+    ...collectionAnswers([garden, broken]),
     'runtime.conversationImports.list': ({ containerId }: { containerId: string }) => {
       if (containerId === 'Broken') throw new Error('It is damaged.')
-      return { source, container: garden, items: [], total: 0, nextCursor: null }
+      return { source: importSource, container: garden, items: [], total: 0, nextCursor: null }
     },
   })
   const choose = async (field: string, option: RegExp) => {
