@@ -1,9 +1,8 @@
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
-import type { RunProfile } from '../../shared/records/runProfiles.ts'
+import { isOtherAccount, otherAccountMessage } from '../scheduler/checkAccount.ts'
+import { endWaitingRun } from '../scheduler/endWaitingRun.ts'
 import type { Scheduling } from '../scheduler/Scheduling.ts'
 import { issueMatchesRetry } from './issueMatchesRetry.ts'
-
-export const otherAccountMessage = 'Stopped because the selected provider or account changed.'
 
 /** A due retry, limited to what may be tried now. Nothing when it has ended instead. */
 export async function checkRetry(
@@ -25,30 +24,4 @@ export async function checkRetry(
   if (authorized) return authorized
   const message = 'Recovery is waiting for its next eligible turn or is no longer needed.'
   return endWaitingRun(scheduling, run, 'skipped', message)
-}
-
-export async function endWaitingRun(
-  { store, clock, recovery, announce }: Scheduling,
-  run: RoutineOccurrence,
-  state: 'cancelled' | 'skipped',
-  message: string,
-) {
-  const completedAt = clock.now().toISOString()
-  const ended: RoutineOccurrence = { ...run, state, completedAt, attention: 'none', message }
-  await store.recordOccurrence(ended)
-  if (state === 'skipped') await recovery.releaseSkippedAdmission(ended)
-  announce(ended)
-  return undefined
-}
-
-export function isOtherAccount(requested: RunProfile | null, current: RunProfile) {
-  if (!requested) return false
-  const { providerId, connectionId, accountScope } = requested
-  return (
-    providerId !== current.providerId ||
-    connectionId !== current.connectionId ||
-    (accountScope !== undefined &&
-      current.accountScope !== undefined &&
-      accountScope !== current.accountScope)
-  )
 }

@@ -1,8 +1,11 @@
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import { isLocalOnlyContinuation } from '../../shared/records/routines.ts'
-import { endWaitingRun, isOtherAccount, otherAccountMessage } from '../retries/checkRetry.ts'
+import type { RunProfile } from '../../shared/records/runProfiles.ts'
+import { endWaitingRun } from './endWaitingRun.ts'
 import type { Scheduling } from './Scheduling.ts'
 import { takeOver } from './takeOver.ts'
+
+export const otherAccountMessage = 'Stopped because the selected provider or account changed.'
 
 /**
  * The run, unless the user has chosen another AI account while it waited: a new one takes over then. It
@@ -19,4 +22,16 @@ export async function checkAccount(
   // First, for a crash in between must lose nothing.
   await takeOver(scheduling, preference, [run])
   return endWaitingRun(scheduling, run, 'cancelled', otherAccountMessage)
+}
+
+export function isOtherAccount(requested: RunProfile | null, current: RunProfile) {
+  if (!requested) return false
+  const { providerId, connectionId, accountScope } = requested
+  return (
+    providerId !== current.providerId ||
+    connectionId !== current.connectionId ||
+    (accountScope !== undefined &&
+      current.accountScope !== undefined &&
+      accountScope !== current.accountScope)
+  )
 }
