@@ -1,10 +1,12 @@
 import { join } from 'node:path'
 import * as z from 'zod'
+import { ProductError } from '../../shared/errors/ProductError.ts'
 import { isSameJson } from '../../shared/isSameJson.ts'
 import { KeyedSerialQueue } from '../../shared/KeyedSerialQueue.ts'
 import { productFolder } from '../../shared/memory/workspaceLayout.ts'
 import { keepDamagedFile } from '../../shared/node/storage/keepDamagedFile.ts'
 import { RecordFile } from '../../shared/node/storage/RecordFile.ts'
+import { mostSetupSources } from '../../shared/records/setupSources.ts'
 import { type SetupSourceEntry, setupSourceEntrySchema } from './SetupSourceEntry.ts'
 
 const entriesSchema = z.array(setupSourceEntrySchema)
@@ -42,6 +44,7 @@ export class SetupSelections {
     return this.#turns.run('change', async () => {
       const before = await this.read()
       const entries = [...change(before)]
+      assertRoom(entries, before)
       const isSame = entries.length === before.length && entries.every((e, i) => e === before[i])
       if (isSame && (this.#isWritten || !isWritten)) return entries
       if (isWritten) await this.#file.write(entries)
@@ -73,6 +76,14 @@ export class SetupSelections {
     )
     return entries.find((entry) => entry.id === id && entry.status !== 'excluded')
   }
+}
+
+/** More of them could not be listed, and so never be removed again. */
+function assertRoom(entries: readonly SetupSourceEntry[], before: readonly SetupSourceEntry[]) {
+  const count = (all: typeof entries) => all.filter(({ status }) => status !== 'excluded').length
+  if (entries.length === before.length || count(entries) <= mostSetupSources) return
+  const message = `Choose at most ${mostSetupSources} sources. A whole folder counts as one.`
+  throw new ProductError('validation-failed', message)
 }
 
 function isSame(changed: SetupSourceEntry, entry: SetupSourceEntry) {

@@ -11,6 +11,7 @@ import {
   setupTaskItemSchema,
 } from '../records/setupJourney.ts'
 import {
+  mostSetupSources,
   setupHistorySelectionSchema,
   setupMessageSearchResultSchema,
   setupMessageSearchSchema,
@@ -19,7 +20,7 @@ import {
 import { event, request, strictlyNothing } from './channel.ts'
 
 const journeyStep = request(strictlyNothing, setupJourneySchema)
-const chosenSources = z.array(setupSourceSelectionSchema).max(500)
+const chosenSources = z.array(setupSourceSelectionSchema).max(mostSetupSources)
 const chosenId = z.strictObject({ id: z.string().min(1) })
 
 export const setupChannels = {

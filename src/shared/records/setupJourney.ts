@@ -13,6 +13,7 @@ import {
   offsetDateTimeSchema,
   recordIdSchema,
 } from './scalars.ts'
+import { mostSetupSources } from './setupSources.ts'
 import { obligationSourceSchema } from './tasks.ts'
 import { timezonePreferenceSchema } from './timezones.ts'
 
@@ -216,7 +217,7 @@ export const setupJourneySchema = z.strictObject({
   acknowledgedAt: offsetDateTimeSchema.nullable(),
   firstValueOpenedAt: offsetDateTimeSchema.nullable().optional(),
   completedHandoffToken: recordIdSchema.nullable().optional(),
-  sourceSelectionIds: z.array(recordIdSchema).max(500).default([]),
+  sourceSelectionIds: z.array(recordIdSchema).max(mostSetupSources).default([]),
   partialCoverageAccepted: z.boolean().default(false),
   /** The priorities must be prepared again once the evidence has settled. */
   workingPictureRefreshPending: z.boolean().default(false),

@@ -2,6 +2,8 @@ import * as z from 'zod'
 import { countSchema, recordIdSchema } from './scalars.ts'
 import { trimmedText } from './trimmedText.ts'
 
+export const mostSetupSources = 500
+
 /** A source that the user chose for setup to learn from. */
 export const setupSourceSelectionSchema = z.strictObject({
   id: recordIdSchema,

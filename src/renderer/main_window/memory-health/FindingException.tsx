@@ -52,6 +52,7 @@ function NewException({ isRunning, onCreate }: NewProps) {
       <TextArea
         label="Exception reason"
         rows={2}
+        maxLength={1000}
         value={reason}
         onChange={({ target }) => setReason(target.value)}
       />

@@ -36,6 +36,7 @@ export function FindingList({ view, findings, total, selected, onChangeView, onS
         <SearchField
           label="Search findings"
           placeholder="Search findings"
+          maxLength={500}
           value={view.text}
           onChange={(text) => onChangeView({ ...view, text })}
         />
