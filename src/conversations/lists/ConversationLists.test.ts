@@ -122,6 +122,12 @@ test('a search finds titles and messages, new ones too, and shows the place', as
   expect((await list({ text: 'question 7' })).ids).toEqual([])
   await store.appendEvents('home', 'message', makeExchange(7))
   expect((await list({ text: 'question 7' })).ids).toEqual(['message'])
+
+  const answer = '## Terms\n\n- **Price**: see [the offer](https://oak.example/2437)'
+  await store.appendEvents('home', 'message', makeExchange(8, answer))
+  const shown = async (text: string) => (await list({ text })).items[0]!.searchMatch!.excerpt
+  expect(await shown('price')).toBe('Terms Price: see the offer')
+  expect(await shown('oak.example')).toContain('[the offer](https://oak.example/2437)')
 })
 
 test('an answer that was cut off has an end when it is read, unless it still runs', async () => {

@@ -15,7 +15,7 @@ import type { ActiveConversationRuns } from '../runs/ActiveConversationRuns.ts'
 import { endAbandonedRun } from '../runs/endAbandonedRun.ts'
 import type { ConversationDescriptor, ConversationStore } from '../store/ConversationStore.ts'
 import { ConversationTexts } from './ConversationTexts.ts'
-import { conversationExcerpt } from './conversationExcerpt.ts'
+import { conversationExcerpt, messageExcerpt } from './conversationExcerpt.ts'
 import { conversationListRow } from './conversationListRow.ts'
 import { pageConversations } from './pageConversations.ts'
 import { sortConversations } from './sortConversations.ts'
@@ -165,7 +165,7 @@ export class ConversationLists {
     const event = await this.#needs.store.findTextEvent(workspaceId, conversationId, text)
     if (!event) return null
     const { runId, sequence } = event
-    const excerpt = conversationExcerpt(event.text, text)
+    const excerpt = messageExcerpt(event.text, text)
     return { field: 'message' as const, excerpt, target: { runId, sequence } }
   }
 }

@@ -32,7 +32,8 @@ export function memoryPreview(markdown: string) {
   return cutText(plainWords(markdown.slice(0, 8192)), longestPreview)
 }
 
-function plainWords(markdown: string) {
+/** A Markdown text as plain words, without its blocks of code. */
+export function plainWords(markdown: string) {
   return markdown
     .replace(/```[\s\S]*?```|<!--[\s\S]*?-->/g, ' ')
     .replace(/!\[[^\]]*\]\([^)]*\)/g, ' ')
