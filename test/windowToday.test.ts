@@ -163,6 +163,27 @@ test('after a night’s sleep the page shows the new day', async () => {
   await expect.poll(() => page.getByLabel('Calendar date').inputValue()).toBe(date)
 })
 
+test('whoever can’t be told the day is told so, and tries again', async () => {
+  const { 'dashboard.context.get': day, ...answers } = dayAnswers()
+  const table = new AnswerTable({
+    ...answers,
+    'dashboard.context.get'() {
+      throw new ProductError('internal', 'The time zone can’t be read.')
+    },
+  })
+  const { page } = await openWorkspaceWindow(await makeHome(), { table })
+  const upNext = page.getByRole('region', { name: 'Up next', exact: true })
+  const view = page.getByRole('tabpanel')
+  await upNext.getByText('The time zone can’t be read.').waitFor()
+  for (const name of ['Briefing', 'Calendar']) {
+    await page.getByRole('tab', { name }).click()
+    await view.getByRole('alert').getByText('The time zone can’t be read.').waitFor()
+  }
+  table.answers['dashboard.context.get'] = day
+  await button(view, 'Try again').click()
+  await page.getByLabel('Calendar date').waitFor()
+})
+
 test('a full day can be used by everyone, on any page width', async () => {
   const { page, panel } = await openToday()
   const problems = async () => expect(await findAccessProblems(page)).toEqual([])
@@ -190,5 +211,6 @@ test('a full day can be used by everyone, on any page width', async () => {
   await panel('Up next').waitFor()
 })
 
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+const button = (page: Page | Locator, name: string) =>
+  page.getByRole('button', { name, exact: true })
 const hasFocus = (element: Element) => element === document.activeElement

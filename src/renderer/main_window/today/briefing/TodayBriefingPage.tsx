@@ -1,9 +1,9 @@
 import { useEffect } from 'react'
-import { LoadingPanel } from '../../shell/elements/LoadingPanel.tsx'
 import { formatTime } from '../../shell/helpers/formatTime.ts'
 import { useDashboardDate } from '../session/DashboardDate.tsx'
 import { DateNavigator } from '../session/DateNavigator.tsx'
 import { useTodaySession } from '../session/TodaySession.tsx'
+import { UnreadDate } from '../session/UnreadDate.tsx'
 import { TodayHead } from '../TodayHead.tsx'
 import { BriefingView } from './BriefingView.tsx'
 import { briefingDates, settleBriefingDate } from './settleBriefingDate.ts'
@@ -16,7 +16,7 @@ export function TodayBriefingPage() {
   useEffect(() => {
     if (today) update((state) => settleBriefingDate(state, today, selectedDate))
   }, [update, today, selectedDate])
-  if (!today) return <LoadingPanel>Loading briefing…</LoadingPanel>
+  if (!today) return <UnreadDate>Loading briefing…</UnreadDate>
 
   const date = settleBriefingDate(state, today, selectedDate).briefingDate!
   const dates = briefingDates(today)

@@ -1,5 +1,5 @@
-import { LoadingPanel } from '../../shell/elements/LoadingPanel.tsx'
 import { useDashboardDate } from '../session/DashboardDate.tsx'
+import { UnreadDate } from '../session/UnreadDate.tsx'
 import { TodayHead } from '../TodayHead.tsx'
 import { CalendarView } from './CalendarView.tsx'
 
@@ -9,7 +9,7 @@ export function TodayCalendarPage() {
   return (
     <>
       <TodayHead />
-      {today ? <CalendarView today={today} /> : <LoadingPanel>Loading calendar…</LoadingPanel>}
+      {today ? <CalendarView today={today} /> : <UnreadDate>Loading calendar…</UnreadDate>}
     </>
   )
 }

@@ -8,6 +8,9 @@ import { useTodaySession } from './TodaySession.tsx'
 interface DashboardDate {
   /** Null until it was read for the first time. */
   context: DashboardDateContext | null
+  /** Why it can't be read, for as long as it never was. */
+  failure: string | null
+  readAgain(): void
   /** The day that the overview shows; null until today is known. */
   selectedDate: string | null
   selectDate(date: string): void
@@ -22,11 +25,16 @@ const DashboardDateReactContext = createContext<DashboardDate | null>(null)
 export function DashboardDateProvider({ children }: { children: ReactNode }) {
   const { state, update } = useTodaySession()
   const timezone = useWorkspaceTimezone()?.effectiveTimezone
-  const { value: context = null, refresh } = useRefreshed(...dateReading, {
+  const {
+    value: context = null,
+    failure: lastFailure,
+    refresh,
+  } = useRefreshed(...dateReading, {
     // Work that begins and ends doesn't change the day.
     stateIntervalMs: 60_000,
     revision: timezone,
   })
+  const failure = context ? null : lastFailure
   useRefreshAtMidnight(context?.nextDateBoundaryAt, refresh)
 
   const chosen = state.followsToday ? null : state.selectedDate
@@ -39,11 +47,13 @@ export function DashboardDateProvider({ children }: { children: ReactNode }) {
     }
     return {
       context,
+      failure,
+      readAgain: refresh,
       selectedDate,
       selectDate,
       returnToToday: () => context && selectDate(context.localDate),
     }
-  }, [context, selectedDate, update])
+  }, [context, failure, refresh, selectedDate, update])
   return <DashboardDateReactContext value={value}>{children}</DashboardDateReactContext>
 }
 

@@ -8,6 +8,7 @@ import { EmptyPanel } from '../panel/EmptyPanel.tsx'
 import { useReportPanelEmpty } from '../panel/PanelFrameContext.ts'
 import { useDashboardDate } from '../session/DashboardDate.tsx'
 import { useTodaySession } from '../session/TodaySession.tsx'
+import { UnreadDate } from '../session/UnreadDate.tsx'
 import { showBriefing } from '../session/useMeetingBriefing.ts'
 import { describeMeeting } from './describeMeeting.ts'
 import styles from './UpNextPanel.module.css'
@@ -19,7 +20,7 @@ interface Props {
 
 /** Where the user has to be next, and what was prepared for it. */
 export function UpNextPanel({ navigate }: Props) {
-  const { context, selectedDate } = useDashboardDate()
+  const { context, failure, selectedDate } = useDashboardDate()
   const { update } = useTodaySession()
   const { calendar, isUnavailable, now, meeting, briefing } = useNextMeeting(selectedDate)
   useReportPanelEmpty(calendar !== null && !meeting)
@@ -34,6 +35,7 @@ export function UpNextPanel({ navigate }: Props) {
     }))
     navigate(`${AppRoutes.today}?view=calendar`)
   }
+  if (failure) return <UnreadDate>Loading your next meeting…</UnreadDate>
   if (!calendar || !meeting) {
     return (
       <EmptyPanel
