@@ -1,4 +1,4 @@
-import { readdir, readFile, writeFile } from 'node:fs/promises'
+import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import Database from 'better-sqlite3'
 import { expect, onTestFinished, test } from 'vitest'
@@ -9,6 +9,7 @@ import { clock } from '../../platform/system/clock.ts'
 import { BuiltInRoutines } from '../../shared/routines/BuiltInRoutines.ts'
 import { RoutineSnapshotRestore } from './RoutineSnapshotRestore.ts'
 import { RoutineStorageGates } from './RoutineStorageGates.ts'
+import { stateBeforeRestore } from './takeBackRestore.ts'
 
 const workspaceId = 'workspace-1'
 
@@ -47,6 +48,16 @@ test('what is newer than the backup comes back when the restore is taken back', 
   expect(run?.generation).toBe(await store.generation(workspaceId))
   await store.recordOccurrence({ ...run!, state: 'running' })
   expect(outcomes).toEqual([undefined, 'rollback'])
+})
+
+test('a workspace goes on when the state from before can not be removed', async () => {
+  const { databasePath, snapshots, path, outcomes } = await openSnapshots()
+  const restored = await snapshots.restoreSnapshot(workspaceId, path)
+  const before = stateBeforeRestore(databasePath)
+  await rm(before)
+  await mkdir(before)
+  await expect(restored.commit()).rejects.toThrow()
+  expect(outcomes).toEqual([undefined, 'failed'])
 })
 
 test('a restore that the application did not live to end is taken back when it starts again', async () => {

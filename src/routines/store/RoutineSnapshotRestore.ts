@@ -52,20 +52,15 @@ export class RoutineSnapshotRestore implements RoutineSnapshots {
       throw failure
     })
     let isSettled = false
-    const commit = async () => {
-      isSettled = true
-      await before.forget()
-      await lease.release('commit')
-    }
-    const putBack = async (isChanged = true) => {
+    const settle = async (outcome: 'commit' | 'rollback', work: Promise<void>) => {
       isSettled = true
       try {
-        await before.putBack(isChanged)
+        await work
       } catch (failure) {
         await lease.release('failed')
         throw failure
       }
-      await lease.release('rollback')
+      await lease.release(outcome)
     }
 
     let isChanged = true
@@ -77,12 +72,12 @@ export class RoutineSnapshotRestore implements RoutineSnapshots {
       })
       signal?.throwIfAborted()
     } catch (failure) {
-      await putBack(isChanged)
+      await settle('rollback', before.putBack(isChanged))
       throw failure
     }
     return {
-      commit: async () => (isSettled ? undefined : commit()),
-      rollback: async () => (isSettled ? undefined : putBack()),
+      commit: async () => (isSettled ? undefined : settle('commit', before.forget())),
+      rollback: async () => (isSettled ? undefined : settle('rollback', before.putBack(true))),
     }
   }
 }
