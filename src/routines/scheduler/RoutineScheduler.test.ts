@@ -1,6 +1,7 @@
 import { setImmediate as eventLoopTurn } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { openScheduler } from '../../../test/support/openScheduler.ts'
+import { makeOccurrence } from '../../../test/support/routineRuns.ts'
 import type { Script } from '../../../test/support/ScriptedExecution.ts'
 import { TestClock } from '../../../test/support/TestClock.ts'
 import type { RoutineProgressEvent } from '../../shared/records/routineOverview.ts'
@@ -102,6 +103,33 @@ test('a routine that is switched off ends its own run at once, and no other', as
   })
   expect((await scheduler.queue()).running).toEqual([])
   expect(ended).toEqual(['calendar-refresh cancelled', 'email-triage cancelled'])
+})
+
+test('a refresh that nobody but the window asked for ends when the user wants none', async () => {
+  const { scheduler, clock, execution, store } = await openScheduler()
+  execution.script = ({ signal }) => untilAborted(signal)
+  const at = clock.now().toISOString()
+  const run = makeOccurrence({
+    routineIds: ['email-triage'],
+    scheduledFor: at,
+    demand: {
+      kind: 'freshness',
+      requestedAt: at,
+      deadlineAt: at,
+      expiresAt: '2030-05-02T00:00:00Z',
+      evidenceRevision: 'a'.repeat(64),
+      scopeRevision: 'b'.repeat(64),
+      preferenceRevision: at,
+    },
+  })
+  await store.recordOccurrence(run)
+  scheduler.start()
+  await clock.advance(second)
+  await scheduler.updatePreference('email-triage', { catchUpOnResume: false })
+  expect((await scheduler.queue()).running).toHaveLength(1)
+  await scheduler.updatePreference('email-triage', { adaptiveRefresh: false })
+  await clock.advance(second)
+  expect(await store.occurrence(run.occurrenceId)).toMatchObject({ state: 'cancelled' })
 })
 
 test('what waited for an AI account that the user has left meanwhile is done once, by the new one', async () => {

@@ -24,6 +24,7 @@ export async function changePreference(
     const run = turn ? null : await store.occurrence(occurrenceId)
     if (run) announce(run)
   }
+  if (!current.adaptiveRefresh) stopRefreshes(scheduling, routineId)
   await faults.apart(`settings:${routineId}`, async () => {
     const open = new Set((await openIssues(scheduling, routineId)).map(({ id }) => id))
     const gone = told.filter(({ id }) => !open.has(id))
@@ -31,6 +32,14 @@ export async function changePreference(
   })
   queue.requestPass()
   return current
+}
+
+/** Those that nobody asked for but the window. What only waits of them ends in the next pass. */
+function stopRefreshes({ turns }: Scheduling, routineId: RoutineId) {
+  for (const turn of turns.values()) {
+    const { routineIds, demand } = turn.occurrence
+    if (demand?.kind === 'freshness' && routineIds.includes(routineId)) turn.stop('user-cancelled')
+  }
 }
 
 async function openIssues({ workspaceId, store }: Scheduling, routineId: RoutineId) {
