@@ -180,7 +180,9 @@ function issueOf({ failures, staleChanges }: AppliedReview): RoutineIssueCode | 
 }
 
 function problemOf(routineId: RoutineId, { applied, failures, outcome, providerId }: Result) {
-  const [change] = applied.failures.values()
+  const changes = [...applied.failures.values()]
+  // Of a document that has only changed meanwhile, the user need not hear first.
+  const change = changes.find(({ code }) => code !== 'incomplete-coverage') ?? changes[0]
   const [failure] = failures.values()
   if (change ?? failure) return change ?? failure!.problem
   const { issueCode } = outcome
