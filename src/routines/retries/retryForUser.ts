@@ -1,9 +1,9 @@
-import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import { isBeyondRecovery } from '../../shared/routines/automaticRetries.ts'
 import { newDispatch } from '../../shared/routines/dispatchTurns.ts'
 import type { Scheduling } from '../scheduler/Scheduling.ts'
+import { tellOfRun } from '../scheduler/tellOfRun.ts'
 import { assertNotStopped, queueRetry } from './queueRetry.ts'
 
 /** How many targets one press may plan anew: each may ask the provider whether it works again. */
@@ -47,7 +47,7 @@ export async function retryForUser(scheduling: Scheduling, occurrenceId: string,
     const message = 'No safe unfinished work is available to retry. Refresh the run details.'
     throw new ProductError('conflict', message)
   }
-  diagnostics.emit('routine.retry', { outcome: 'queued', routineId: source.routineIds[0] })
+  tellOfRun(source, 'routine.retry', { outcome: 'queued' })
   queue.requestPass()
   return first
 }

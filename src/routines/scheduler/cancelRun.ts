@@ -1,6 +1,6 @@
-import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import type { Scheduling } from './Scheduling.ts'
+import { tellOfRun } from './tellOfRun.ts'
 
 /** Answers whether the run had a turn to stop, or one whose stop could not be saved yet. */
 export async function stopTurnForUser({ turns, interruptions }: Scheduling, occurrenceId: string) {
@@ -30,13 +30,10 @@ export async function cancelWaitingRun(
     message: 'Cancelled before execution.',
   }
   await store.recordOccurrence(cancelled)
-  diagnostics.withRun(occurrenceId, () =>
-    diagnostics.emit('routine.interrupted', {
-      outcome: 'cancelled',
-      routineId: run.routineIds[0],
-      interruptionReason: 'user-cancelled',
-    }),
-  )
+  tellOfRun(run, 'routine.interrupted', {
+    outcome: 'cancelled',
+    interruptionReason: 'user-cancelled',
+  })
   announce(cancelled)
   return true
 }

@@ -6,6 +6,7 @@ import { correctQueueTime } from '../schedule/correctQueueTime.ts'
 import { checkAccount } from './checkAccount.ts'
 import { checkDemand } from './checkDemand.ts'
 import { type Scheduling, saveChange } from './Scheduling.ts'
+import { tellOfRun } from './tellOfRun.ts'
 import { type Circumstances, isHeldBack, waitOf } from './waits.ts'
 
 /** The run as it can start now, saved. Nothing when it has to wait, or isn't needed any more. */
@@ -29,6 +30,9 @@ export async function prepareRun(
     ? { ...current, ...wait }
     : await withDependencyWait(scheduling, await withProfile(scheduling, current))
   await saveChange(scheduling, waiting, run)
+  if (run.state === 'waiting-for-network' && waiting.state !== run.state) {
+    tellOfRun(run, 'routine.network-wait', { outcome: 'queued' })
+  }
   return wait || run.dispatch?.dependencyWait ? undefined : run
 }
 

@@ -8,6 +8,7 @@ import { runTurn } from './runTurn.ts'
 import { type Scheduling, saveChange } from './Scheduling.ts'
 import { isSetupCollection, mayRunBeside } from './sideBySide.ts'
 import { Turn } from './Turn.ts'
+import { tellOfRun } from './tellOfRun.ts'
 import { waitingRuns } from './waitingRuns.ts'
 import { type Circumstances, readCircumstances, runsBesideUser } from './waits.ts'
 
@@ -46,6 +47,7 @@ async function start(scheduling: Scheduling, run: RoutineOccurrence, circumstanc
     if (!lease) await saveChange(scheduling, run, { ...run, ...noPlace })
   }
   if (!lease) return
+  tellOfRun(run, 'routine.scheduler', { outcome: 'ready' })
   let hasBegun = false
   try {
     const isClaimed = !run.retry?.supervision || (await recovery.start(run))
