@@ -58,7 +58,7 @@ test('what a user would call right is left alone', () => {
     // Others look after these.
     'Tasks/Call.md': page('recordRole: obligation\ntags: 7', 'Call [[Nobody]]'),
     'Tasks/Call again.md': page('recordRole: obligation', 'Call [[Nobody]]'),
-    'Notes/Priorities.md': page('workingPicture: true', '[[Nobody]]'),
+    'Notes/Priorities.md': page('workingPicture: true\nrecordRole: planning', '[[Nobody]]'),
     'Notes/Meeting template.md': page('tags: 7', '[[]] [[{{name}}]]'),
     'Templates/Person.md': '[[{{project}}]]',
     'People/Bob.md': '![[Portrait.png]] ![[Files/Contract 1.2.pdf]]',

@@ -14,7 +14,7 @@ test('memory takes only facts that are proved, have one clear place, and contrad
   await create('person', 'Ann Lee')
   await create('person', 'ann  lee', {})
   await create('person', 'Bob')
-  await create('note', 'Priorities', { workingPicture: true })
+  await create('note', 'Priorities', { workingPicture: true, recordRole: 'planning' })
   await create('meeting', 'Kick-off', { status: 'finalized', date: '2026-01-02' })
 
   const promote = async (changes: Partial<PromotionProposal>) => {

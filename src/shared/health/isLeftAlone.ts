@@ -1,4 +1,8 @@
-import { classifyArtifactRole, declaresTask } from '../memory/documentRoles.ts'
+import {
+  classifyArtifactRole,
+  declaresTask,
+  isWorkingPictureNote,
+} from '../memory/documentRoles.ts'
 import type { MemoryDocument } from '../memory/memoryDocument.ts'
 
 /**
@@ -9,7 +13,7 @@ import type { MemoryDocument } from '../memory/memoryDocument.ts'
 export function isLeftAlone({ path, frontmatter }: Pick<MemoryDocument, 'path' | 'frontmatter'>) {
   return (
     declaresTask(frontmatter) ||
-    frontmatter.workingPicture === true ||
+    isWorkingPictureNote(frontmatter) ||
     ['source', 'template'].includes(classifyArtifactRole(path, frontmatter)) ||
     // Other programs keep them there, under any name.
     /(?:^|[\\/])templates?[\\/]/i.test(path)

@@ -61,6 +61,11 @@ export function declaresTask(frontmatter: Frontmatter = {}) {
   return frontmatter.recordRole === 'obligation' || Object.hasOwn(frontmatter, 'obligation')
 }
 
+/** Whether such front matter is that of the Priorities note. */
+export function isWorkingPictureNote({ workingPicture, recordRole }: Frontmatter) {
+  return workingPicture === true && recordRole === 'planning'
+}
+
 export function memoryLifecycle({ frontmatter }: Pick<Described, 'frontmatter'>): MemoryLifecycle {
   const declared = memoryLifecycleSchema.options.find((option) => option === frontmatter.lifecycle)
   if (declared) return declared

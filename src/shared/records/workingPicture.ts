@@ -1,6 +1,5 @@
 import * as z from 'zod'
 import { ProductError } from '../errors/ProductError.ts'
-import type { Frontmatter } from '../memory/memoryDocument.ts'
 import type { RoutineProblem } from './routineProgress.ts'
 import { runConfigurationSchema } from './runProfiles.ts'
 import {
@@ -165,9 +164,4 @@ export function claimsNoReplyWithoutEvidence({ title, reason, nextAction, ground
     noReply.test(`${title} ${reason} ${nextAction}`) &&
     !grounding?.some(({ quote }) => noReply.test(quote))
   )
-}
-
-/** Memory maintenance leaves the Priorities note to the priorities service. */
-export function isWorkingPictureNote({ workingPicture, recordRole }: Frontmatter) {
-  return workingPicture === true && recordRole === 'planning'
 }
