@@ -355,6 +355,16 @@ test('a run is stopped at any moment of its beginning', async () => {
   expect(execution.turns.length).toBeGreaterThan(0)
 })
 
+test('a run that has failed before the user could stop it stays failed', async () => {
+  const { scheduler, clock, execution, store } = await openScheduler()
+  execution.script = async () => ({ state: 'failed', completedAt: clock.now().toISOString() })
+  scheduler.start()
+  const { occurrenceId } = await scheduler.runNow('email-triage')
+  await clock.advance(second)
+  expect(await scheduler.cancel(occurrenceId)).toBe(false)
+  expect(await store.occurrence(occurrenceId)).toMatchObject({ state: 'failed' })
+})
+
 test('what has come in starts its routine once', async () => {
   let revision = 'a'.repeat(64)
   const { scheduler, clock, execution } = await openScheduler({

@@ -1,4 +1,5 @@
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
+import { isActiveOccurrence } from '../../shared/routines/occurrenceAdmission.ts'
 import type { Scheduling } from './Scheduling.ts'
 import { tellOfRun } from './tellOfRun.ts'
 
@@ -18,9 +19,8 @@ export async function cancelWaitingRun(
   occurrenceId: string,
 ) {
   const run = await store.occurrence(occurrenceId)
-  const isOver =
-    run?.state === 'completed' || run?.state === 'cancelled' || run?.state === 'skipped'
-  if (!run || isOver) return false
+  // It may have ended while the user pressed: what it has left undone is still told and recovered.
+  if (!run || !isActiveOccurrence(run)) return false
   const cancelled: RoutineOccurrence = {
     ...run,
     state: 'cancelled',
