@@ -21,7 +21,9 @@ export const setupSourceSelectionSchema = z.strictObject({
 export type SetupSourceSelection = z.infer<typeof setupSourceSelectionSchema>
 
 const containerNameSchema = z.string().min(1).max(100)
-const conversationIdsSchema = z.array(z.string().min(1).max(500)).max(100)
+const conversationIdsSchema = z
+  .array(z.string().min(1).max(500))
+  .max(100, 'Tick or untick at most 100 conversations at a time.')
 
 /** Which conversation histories of one import container to use. */
 export const setupHistorySelectionSchema = z.strictObject({
