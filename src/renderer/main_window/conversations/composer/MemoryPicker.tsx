@@ -51,6 +51,7 @@ export function MemoryPicker({ onClose }: { onClose: () => void }) {
         <SearchField
           label="Find memory"
           placeholder="Find memory…"
+          maxLength={500}
           role="combobox"
           aria-expanded={results.length > 0}
           {...suggestions.field}
