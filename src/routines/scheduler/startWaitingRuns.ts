@@ -18,17 +18,26 @@ export async function startWaitingRuns(scheduling: Scheduling) {
   const runs = waitingRuns(await store.activeOccurrences(workspaceId), scheduling)
   if (!runs.length) return
   const circumstances = await readCircumstances(scheduling)
+  let isBusy = false
   for (const waiting of runs) {
+    if (isBusy && !saysWhatIsMissing(waiting)) continue
     // What comes in between may concern every run that is still to come.
     if (await queue.letRequestsIn()) return queue.requestPass()
     if (scheduling.mode !== 'working') return
     const run = await faults.apart(`run:${waiting.occurrenceId}`, async () => {
       const ready = await prepareRun(scheduling, waiting, circumstances)
-      if (ready && mayRunBeside(ready, turns)) await start(scheduling, ready, circumstances)
+      if (ready && !isBusy && mayRunBeside(ready, turns)) {
+        await start(scheduling, ready, circumstances)
+      }
       return ready
     })
-    if (run && !mayRunBeside(run, turns) && !isSetupCollection(run)) return
+    if (run && !mayRunBeside(run, turns) && !isSetupCollection(run)) isBusy = true
   }
+}
+
+/** It would say so as long as another run lasts, although the network or the AI is back. */
+function saysWhatIsMissing({ state, dispatch }: RoutineOccurrence) {
+  return state === 'waiting-for-network' || dispatch?.dependencyWait !== undefined
 }
 
 const noPlace = { state: 'waiting-for-capacity', message: 'Waiting for AI capacity.' } as const

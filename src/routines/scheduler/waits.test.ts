@@ -59,6 +59,39 @@ test.each([
   expect(execution.turns).toHaveLength(1)
 })
 
+test.each([
+  {
+    missing: 'network',
+    change: ({ surroundings }: Opened, isThere: boolean) => {
+      surroundings.isOnline = isThere
+    },
+  },
+  {
+    missing: 'recovery',
+    change: ({ recovery }: Opened, isThere: boolean) => {
+      recovery.beforeDispatch = async () =>
+        isThere ? null : { incidentId: 'incident-1', reason: 'recovery' }
+    },
+  },
+])(
+  'no run says that it waits for $missing after the end of that, though another is busy',
+  async (given) => {
+    const opened = await openScheduler()
+    const { scheduler, clock, execution } = opened
+    execution.script = ({ signal }) => untilAborted(signal)
+    given.change(opened, false)
+    scheduler.start()
+    const asked = ['email-triage', 'calendar-refresh', 'task-capture', 'daily-briefing'] as const
+    for (const routineId of asked) await scheduler.runNow(routineId)
+    await clock.advance(minute)
+    const reasons = async () => (await scheduler.queue()).queued.map((run) => run.waitingReason)
+    expect(await reasons()).toEqual(asked.map(() => given.missing))
+    given.change(opened, true)
+    await clock.advance(minute)
+    expect(await reasons()).toEqual(['queued', 'queued', 'queued'])
+  },
+)
+
 test('memory maintenance waits for an idle computer, or runs in slices half an hour apart', async () => {
   // The tidy is due at two in Berlin, which is midnight here.
   const clock = new TestClock('2030-05-01T23:59:00Z')
