@@ -134,8 +134,8 @@ const moduleWithRequire = {
 const plainScript = {
   format: 'cjs',
   // Each start reads the whole text, which V8 does faster and in half the memory while it's all ASCII.
-  // Regular expressions keep their characters, so those of the main process write others as escapes.
   charset: 'ascii',
+  plugins: [{ name: 'escape-patterns', setup: escapePatterns }],
   minifyWhitespace: true,
   lineLimit: 200,
   define: { 'import.meta.url': 'programUrl' },
@@ -148,6 +148,26 @@ const require = createRequire(programUrl)
 const module = {}`,
   },
   footer: { js: '})()' },
+}
+
+/** With `charset: 'ascii'`, esbuild leaves only regular expressions their other characters. */
+function escapePatterns(build) {
+  const { write = true } = build.initialOptions
+  build.initialOptions.write = false
+  build.onEnd(({ outputFiles = [] }) => {
+    for (const file of outputFiles) {
+      if (file.path.endsWith('.js')) file.contents = Buffer.from(escapeAll(file.text))
+      if (write) replaceFile(file.path, file.contents)
+    }
+  })
+}
+
+function escapeAll(program) {
+  // An escaped character must not keep its backslash: it would escape the one that is added.
+  return program.replace(/\\.|[^\0-\x7f]/g, (found) => {
+    const code = found.charCodeAt(found.length - 1)
+    return code < 128 ? found : `\\u${code.toString(16).padStart(4, '0')}`
+  })
 }
 
 async function buildProcess(name, entry) {

@@ -49,7 +49,7 @@ const rules: AssertionRule[] = [
   },
   {
     id: 'assertion.unsourced-figure',
-    pattern: /[$\u20ac\u00a3]\s?\d|\b\d+(?:\.\d+)?\s?%/,
+    pattern: /[$€£]\s?\d|\b\d+(?:\.\d+)?\s?%/,
   },
   {
     id: 'assertion.generated-summary-only',

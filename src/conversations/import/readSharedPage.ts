@@ -87,7 +87,7 @@ export function readSharedPage() {
 
   const loadedAt = new Date().toISOString()
   const terminal =
-    /(conversation|snapshot)( is)? (unavailable|not found)|no longer shared|(doesn|don)['\u2019]t (exist|have permission)/i.test(
+    /(conversation|snapshot)( is)? (unavailable|not found)|no longer shared|(doesn|don)['’]t (exist|have permission)/i.test(
       visibleText(document.body),
     )
   const headings = [...document.querySelectorAll('h2[data-find-omitted]')]

@@ -1,6 +1,6 @@
 /** All that `renderNowDocument` ever writes, whatever the documents were at the time. */
 const generatedLine =
-  /^(?:#+ (?:Now|Priorities|Active projects|Due follow-ups|Recent decisions|Recent changes|Health exceptions)|_None recorded\._|_No current exceptions\._|- \[\[.*\]\](?: \u2014 due .*)?|- \*\*.*\(\[\[.*\|Priorities\]\]\))$/
+  /^(?:#+ (?:Now|Priorities|Active projects|Due follow-ups|Recent decisions|Recent changes|Health exceptions)|_None recorded\._|_No current exceptions\._|- \[\[.*\]\](?: — due .*)?|- \*\*.*\(\[\[.*\|Priorities\]\]\))$/
 
 /**
  * The renewed text of a generated document, and below it what somebody has written into the old one:
