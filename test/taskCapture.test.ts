@@ -52,7 +52,7 @@ test.each(['anthropic', 'openai'])(
           address: anna,
           messages: [
             {
-              at: 'today-2 10:00',
+              at: 'today-1 09:00',
               from: david,
               subject: 'Two candidates',
               text: 'Hello Anna, could you give me two slots next week? David',
