@@ -1,3 +1,5 @@
+import { meetingDay } from '../../../shared/memory/meetingDay.ts'
+import type { MemoryDocument } from '../../../shared/memory/memoryDocument.ts'
 import type { CaptureEvidence } from '../../../shared/records/captureEvidence.ts'
 import type {
   LibraryItemDetail,
@@ -13,6 +15,7 @@ import { jsonDigest } from '../staging/jsonDigest.ts'
 const longestContent = 80_000
 const itemsOfPage = 50
 const segmentsOfRead = 100
+const weekMs = 7 * 24 * 3_600_000
 
 type Request = RoutineHistoryRange & { signal?: AbortSignal }
 
@@ -30,21 +33,35 @@ export class MeetingNotesEvidenceSource implements LocalEvidenceSource {
 
   async collect({ signal, ...range }: Request) {
     const meetings = await this.#memory.list('meeting')
-    const timeOf = ({ updatedAt, createdAt }: (typeof meetings)[number]) => updatedAt ?? createdAt
     const wanted = meetings.filter((meeting) => isWithin(timeOf(meeting), range))
     const evidence: CaptureEvidence[] = []
     for await (const documents of this.#memory.readByBatch(wanted)) {
       if (signal?.aborted) break
       for (const { id, revision, title, markdown, ...document } of documents) {
-        const occurredAt = document.updatedAt ?? document.createdAt
+        const changedAt = timeOf(document)
         const content = markdown.trim().slice(0, longestContent)
-        if (!content || !occurredAt) continue
+        if (!content || !changedAt) continue
+        const occurredAt = heldAt(document, changedAt)
         const source = { sourceId: id, documentId: id, documentRevision: revision }
         evidence.push(localEvidence('meeting', { content, label: title, occurredAt, ...source }))
       }
     }
     return evidence
   }
+}
+
+type Dated = Pick<MemoryDocument, 'path' | 'frontmatter' | 'createdAt' | 'updatedAt'>
+
+const timeOf = ({ updatedAt, createdAt }: Dated) => updatedAt ?? createdAt
+
+/**
+ * The day of the meeting, for a note that names it and has changed only much later: whoever copies old
+ * notes into the memory, or corrects one, promises nothing anew.
+ */
+function heldAt({ path, frontmatter }: Dated, changedAt: string) {
+  const day = meetingDay({ path, frontmatter }, 'UTC')
+  const noon = `${day}T12:00:00.000Z`
+  return day && Date.parse(changedAt) - Date.parse(noon) > weekMs ? noon : changedAt
 }
 
 /** What task capture reads in the Library. */
