@@ -24,8 +24,12 @@ test('a note keeps what was found and what the user wrote, wherever it lies', as
   for (const text of ['A lease.', '- Ann', '1 located segment via', ': lines 1-1', 'My own words.'])
     expect(moved.markdown).toContain(text)
 
-  await notes.updateGenerated({ ...catalog.get(itemId)!, revision: 'f'.repeat(64) })
+  // Of another revision nothing is known yet, or nothing was found.
+  const other = { ...catalog.get(itemId)!, revision: 'f'.repeat(64) }
+  await notes.updateGenerated({ ...other, analysisStatus: 'queued' })
   expect((await noteOf(itemId)).markdown).toMatch(/Analysis is pending[\s\S]*My own words/)
+  await notes.updateGenerated(other)
+  expect((await noteOf(itemId)).markdown).toMatch(/No summary is available[\s\S]*My own words/)
 })
 
 test('what memory knows from an earlier revision is marked as stale', async () => {

@@ -23,11 +23,12 @@ const mostSegments = 100
 /** A logo may have come with five hundred folders. The catalog knows them all. */
 const mostOrigins = 100
 
-const pending = {
-  analysis: 'Analysis is pending.',
-  metadata: 'No summary is available because this file is metadata-only.',
-  list: '- Pending',
-  relationships: '- None identified',
+const absent = {
+  pendingSummary: 'Analysis is pending.',
+  pendingList: '- Pending',
+  summary: 'No summary is available.',
+  summaryOfMetadata: 'No summary is available because this file is metadata-only.',
+  list: '- None identified',
   evidence: '- None available',
   promotions: '- No canonical-memory proposals were made.',
 }
@@ -39,7 +40,7 @@ const statusTexts: Partial<Record<ExtractionStatus, string>> = {
 }
 const queuedText = 'Extraction is queued.'
 
-const saysNothing = new Set([...Object.values(pending), ...Object.values(statusTexts), queuedText])
+const saysNothing = new Set([...Object.values(absent), ...Object.values(statusTexts), queuedText])
 
 /**
  * The generated part of the note about a document. What the findings leave out is taken from the
@@ -47,6 +48,7 @@ const saysNothing = new Set([...Object.values(pending), ...Object.values(statusT
  */
 export function renderSourceNote(item: LibraryItem, findings: SourceFindings = {}, present = '') {
   const { extraction, analysis, promotions } = findings
+  const list = isToBeAnalyzed(item) ? absent.pendingList : absent.list
   const sections: [title: string, found: string | undefined, otherwise: string][] = [
     ['Summary', analysis ? paragraphs(analysis.summary) : undefined, noSummary(item)],
     [
@@ -54,21 +56,21 @@ export function renderSourceNote(item: LibraryItem, findings: SourceFindings = {
       extraction ? describeExtraction(extraction) : undefined,
       extractionStatusText(item.extractionStatus),
     ],
-    ['Topics', listOf(analysis?.topics), pending.list],
-    ['Entities', listOf(analysis?.entities), pending.list],
-    ['Relationships', listOf(analysis?.relationships), pending.relationships],
+    ['Topics', listOf(analysis?.topics), list],
+    ['Entities', listOf(analysis?.entities), list],
+    ['Relationships', listOf(analysis?.relationships), absent.list],
     [
       'Located evidence',
       extraction?.segments
         .slice(0, mostSegments)
         .map(({ segmentId, locator }) => `- \`${segmentId}\`: ${plainLocator(locator)}`)
         .join('\n'),
-      pending.evidence,
+      absent.evidence,
     ],
     [
       'Canonical memory promotion',
       promotions?.map(describePromotion).join('\n'),
-      pending.promotions,
+      absent.promotions,
     ],
     ['Provenance', describeOrigins(item), '- Added directly to Library'],
   ]
@@ -106,8 +108,13 @@ function describeItem(item: LibraryItem) {
   ].join('\n')
 }
 
-function noSummary({ extractionStatus }: LibraryItem) {
-  return extractionStatus === 'metadata-only' ? pending.metadata : pending.analysis
+function noSummary(item: LibraryItem) {
+  if (item.extractionStatus === 'metadata-only') return absent.summaryOfMetadata
+  return isToBeAnalyzed(item) ? absent.pendingSummary : absent.summary
+}
+
+function isToBeAnalyzed({ analysisStatus }: LibraryItem) {
+  return !['ready', 'needs-review', 'failed'].includes(analysisStatus)
 }
 
 function describeExtraction({ segments, method, truncated }: ExtractedContent) {
