@@ -3,8 +3,7 @@ import { asMap } from '../../shared/asMap.ts'
 import { LongWork } from '../../shared/node/LongWork.ts'
 import { parseJson } from '../../shared/parseJson.ts'
 import type { MemoryIdentityRecord } from '../../shared/records/memoryRepository.ts'
-import type { DocumentChanges } from './DocumentTable.ts'
-import { ListText } from './ListText.ts'
+import type { DocumentChanges, DocumentTable } from './DocumentTable.ts'
 import type { MemoryFolder } from './MemoryFolder.ts'
 import { writeTextFile } from './writeTextFile.ts'
 
@@ -15,24 +14,32 @@ export interface WriteOptions {
   canWait?: boolean
 }
 
+const groupCount = 256
+
+/** Some of the documents, so that a change costs the texts of these only. */
+interface Group {
+  keys: Set<string>
+  /** What they have in each of the files; nothing where one has changed. */
+  texts: { identities: Buffer; revisions: Buffer } | undefined
+}
+
 /**
  * What the index publishes beside the documents: the ids of all documents, by which processes also
  * notice each other's changes, and their revisions for the health check.
  */
 export class IndexFiles {
+  #documents: DocumentTable
   #deviceKey: string
-  #identities = new ListText()
-  #revisions = new ListText()
+  #groups = Array.from({ length: groupCount }, (): Group => ({ keys: new Set(), texts: undefined }))
   /** Tells which version of the identity file this process last saw or wrote. */
   knownVersion = ''
   /** What was in the identity file when it was read: it may be just what is to be written. */
   #found: Buffer | undefined
-  /** What has yet to be taken into the lists. */
-  #changes: DocumentChanges[] = []
   /** Whether the files wait for the next changes, or for a moment without any. */
   #isBehind = false
 
-  constructor(deviceKey: string) {
+  constructor(documents: DocumentTable, deviceKey: string) {
+    this.#documents = documents
     this.#deviceKey = deviceKey
   }
 
@@ -51,44 +58,50 @@ export class IndexFiles {
   }
 
   /**
-   * Deletions by other programs are written with the next changes, or when there are none: somebody
-   * may be deleting the whole workspace, whose folders must become empty.
+   * Comes before the changes are in the table. Deletions by other programs are written with the next
+   * changes, or when there are none: somebody may be deleting the whole workspace, whose folders must
+   * become empty.
    */
   async write(
     folder: MemoryFolder,
     changes: DocumentChanges,
     { isOutside = false, canWait = false }: WriteOptions = {},
   ) {
-    if (changes.size) this.#changes.push(changes)
+    for (const [key, document] of changes) {
+      const group = this.#groups[groupOf(key)]!
+      if (document) group.keys.add(key)
+      else group.keys.delete(key)
+      group.texts = undefined
+    }
     const isDeletion = changes.size > 0 && ![...changes.values()].some(Boolean)
     if (canWait || (isOutside && isDeletion)) this.#isBehind = true
-    else if (!isOutside || changes.size || this.#isBehind) await this.#writeAll(folder)
+    else if (!isOutside || changes.size || this.#isBehind) await this.#writeAll(folder, changes)
   }
 
-  async #writeAll(folder: MemoryFolder) {
+  async #writeAll(folder: MemoryFolder, changes: DocumentChanges) {
     // The files make their folders, but a deleted workspace must not come back.
     await access(folder.productPath())
-    await this.#takeIn()
+    await this.#makeTexts(changes)
     await Promise.all([this.#writeRevisions(folder), this.#writeIdentities(folder)])
     this.#isBehind = false
   }
 
-  async #takeIn() {
+  async #makeTexts(changes: DocumentChanges) {
     const work = new LongWork()
-    for (const [key, document] of this.#changes.flatMap((changes) => [...changes])) {
+    for (const group of this.#groups) {
+      if (group.texts) continue
       if (work.isPauseDue) await work.pause()
-      if (!document) {
-        this.#identities.delete(key)
-        this.#revisions.delete(key)
-        continue
+      const identities: string[] = []
+      const revisions: string[] = []
+      for (const key of group.keys) {
+        const { id, path, revision } = (changes.get(key) ?? this.#documents.withKey(key))!
+        const [idText, pathText] = [JSON.stringify(id), JSON.stringify(path)]
+        const fields = [`"id": ${idText}`, `"path": ${pathText}`, `"revision": "${revision}"`]
+        identities.push(`\n    {\n      ${fields.join(',\n      ')}\n    }`)
+        revisions.push(`\n    ${pathText}: "${revision}"`)
       }
-      const { id, path, revision } = document
-      const [idText, pathText] = [JSON.stringify(id), JSON.stringify(path)]
-      const fields = [`"id": ${idText}`, `"path": ${pathText}`, `"revision": "${revision}"`]
-      this.#identities.set(key, `\n    {\n      ${fields.join(',\n      ')}\n    }`)
-      this.#revisions.set(key, `\n    ${pathText}: "${revision}"`)
+      group.texts = { identities: toBytes(identities), revisions: toBytes(revisions) }
     }
-    this.#changes = []
   }
 
   async #writeRevisions(folder: MemoryFolder) {
@@ -99,21 +112,40 @@ export class IndexFiles {
     }
     const opening = `${JSON.stringify(head, null, 2).slice(0, -2)},\n  "sourceHashes": {`
     const file = folder.productPath('indexes', `memory-${this.#deviceKey}.json`)
-    const text = this.#revisions.between(opening, '\n  }\n}')
     // Every opening makes it anew, so it need not outlive a loss of power.
-    await writeTextFile(file, text, { isDurable: false })
+    await writeTextFile(file, this.#list('revisions', opening, '\n  }\n}'), { isDurable: false })
   }
 
   async #writeIdentities(folder: MemoryFolder) {
     const file = identityFile(folder)
     const opening = '{\n  "schemaVersion": 1,\n  "records": ['
-    const text = this.#identities.between(opening, '\n  ]\n}')
-    const isCurrent = this.#found?.equals(text)
+    const parts = this.#list('identities', opening, '\n  ]\n}')
+    const isCurrent = this.#found?.equals(Buffer.concat(parts))
     this.#found = undefined
     if (isCurrent) return
-    await writeTextFile(file, text)
+    await writeTextFile(file, parts)
     this.knownVersion = await fileVersion(file)
   }
+
+  /** The parts of a whole file. */
+  #list(name: 'identities' | 'revisions', opening: string, closing: string) {
+    const texts = this.#groups.map((group) => group.texts![name]).filter(({ length }) => length)
+    const separated = texts.flatMap((text, index) => (index ? [comma, text] : [text]))
+    return [Buffer.from(opening), ...separated, Buffer.from(closing)]
+  }
+}
+
+const comma = Buffer.from(',')
+
+function groupOf(key: string) {
+  let sum = 0
+  for (let index = 0; index < key.length; index++) sum += key.charCodeAt(index)
+  return sum % groupCount
+}
+
+/** Sorted, so that the same texts make the same file, in whatever order they came. */
+function toBytes(texts: string[]) {
+  return Buffer.from(texts.sort().join(','))
 }
 
 /** A schema would take 40 ms for 10,000 documents, while the user waits for the list of them. */

@@ -66,7 +66,7 @@ export class MemoryIndex {
     this.#cache = cache
     this.#onMemoryChange = onMemoryChange
     this.#onUnnoticedChange = onUnnoticedChange
-    this.#files = new IndexFiles(deviceKey)
+    this.#files = new IndexFiles(this.documents, deviceKey)
   }
 
   /** Memory proper and the notes about sources, each sorted by title. */

@@ -18,7 +18,7 @@ interface Options {
 /** Writes a file of the user's workspace whole or not at all, and keeps its permissions. */
 export async function writeTextFile(
   path: string,
-  content: string | Uint8Array,
+  content: string | Uint8Array | Buffer[],
   { meanwhile, beforeReplacing, isDurable = true }: Options = {},
 ) {
   // Only the beginning of a long name leaves room for the rest.
@@ -28,7 +28,7 @@ export async function writeTextFile(
     const file = await openInFolder(temporary, 'w')
     try {
       const write = async () => {
-        await file.writeFile(content)
+        await (Array.isArray(content) ? writeParts(file, content) : file.writeFile(content))
         if (isDurable) await file.sync()
       }
       await finishAll([meanwhile?.(), write(), copyMode(path, file)])
@@ -41,6 +41,13 @@ export async function writeTextFile(
     await rm(temporary, { force: true }).catch(() => {})
     throw failure
   }
+}
+
+async function writeParts(file: FileHandle, parts: Buffer[]) {
+  const { bytesWritten } = await file.writev(parts)
+  const length = parts.reduce((sum, part) => sum + part.length, 0)
+  // A disk that gets full on the way fails only the next write.
+  if (bytesWritten < length) await file.writeFile(Buffer.concat(parts).subarray(bytesWritten))
 }
 
 /** Gives a file the permissions of another one, if there is one. */
