@@ -50,3 +50,13 @@ test('keys and mouse reach every entry, which finds the page as the user left it
   await press(window, 'Alt+f', 'Enter', 'Control+q')
   await eventually(() => asked).toEqual(['about', 'quit'])
 })
+
+test('the page begins below a menu that came before its first element', async () => {
+  const browser = await startTestBrowser()
+  onTestFinished(browser.close)
+  const window = await browser.open()
+  await browser.run(window, 'globalThis.root = document.documentElement; root.remove()')
+  browser.menu.set([{ text: 'File', entries: [{ kind: 'standard', action: 'quit' }] }])
+  await browser.run(window, 'document.append(root)')
+  await eventually(() => browser.run(window, 'getComputedStyle(root).paddingTop')).toBe('30px')
+})

@@ -1,6 +1,6 @@
 import { element } from './element.ts'
 import type { DrawnMenu } from './pageTasks.ts'
-import { onSurface, surface } from './surface.ts'
+import { onSurface, surface, withRoot } from './surface.ts'
 
 const height = '30px'
 const isMac = navigator.platform.startsWith('Mac')
@@ -39,10 +39,11 @@ export class MenuBar {
       ...this.#menus.map(({ title, menu }) => element('div', {}, title, menu)),
     )
     surface().append(this.#bar)
-    const { style } = document.documentElement
-    style.setProperty('--menu-bar-height', height)
-    style.setProperty('padding-top', height)
-    style.setProperty('box-sizing', 'border-box')
+    withRoot(({ style }) => {
+      style.setProperty('--menu-bar-height', height)
+      style.setProperty('padding-top', height)
+      style.setProperty('box-sizing', 'border-box')
+    })
   }
 
   #followMouse() {

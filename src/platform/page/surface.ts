@@ -55,7 +55,7 @@ export function surface() {
     }
     window.addEventListener(type, shield, true)
   }
-  attach(host)
+  withRoot((root) => root.append(host))
   return opened
 }
 
@@ -76,14 +76,13 @@ export function onSurface<E extends UIEvent>(
   )
 }
 
-// The script runs before the document has its first element.
-function attach(host: HTMLElement) {
-  if (document.documentElement) document.documentElement.append(host)
-  else {
-    const observer = new MutationObserver(() => {
-      observer.disconnect()
-      document.documentElement.append(host)
-    })
-    observer.observe(document, { childList: true })
-  }
+/** The script runs, and may be asked for something, before the document has its first element. */
+export function withRoot(use: (root: HTMLElement) => void) {
+  if (document.documentElement) return use(document.documentElement)
+  const observer = new MutationObserver(() => {
+    if (!document.documentElement) return
+    observer.disconnect()
+    use(document.documentElement)
+  })
+  observer.observe(document, { childList: true })
 }
