@@ -201,6 +201,10 @@ test('a full day can be used by everyone, on any page width', async () => {
   await week.waitFor()
   expect(await page.getByRole('tab', { name: 'Tasks' }).evaluate(hasFocus)).toBe(true)
   await problems()
+  await button(page, 'Add task').focus()
+  await page.keyboard.press('Enter')
+  await page.getByPlaceholder('Add a task').press('Escape')
+  expect(await button(page, 'Add task').evaluate(hasFocus)).toBe(true)
   const task = 'Call Ms Keller about the chairs'
   await button(page, `Complete ${task}`).focus()
   await page.keyboard.press('Enter')

@@ -1,4 +1,4 @@
-import type { FormEvent } from 'react'
+import type { FormEvent, KeyboardEvent } from 'react'
 import { create } from 'zustand'
 import type {
   NewObligation,
@@ -19,6 +19,7 @@ interface Props {
   /** The day for which it is planned. */
   localDate: string
   onAdded: (task: ObligationView) => void
+  onClose: () => void
 }
 
 const scopes: { value: ObligationScope; label: string }[] = [
@@ -47,7 +48,7 @@ const nothingTyped: Draft = { text: '', scope: 'personal', name: '', direction: 
 const useDraft = create<Draft>()(() => nothingTyped)
 
 /** A new task in one line, and who or what it is for. */
-export function QuickAddTask({ localDate, onAdded }: Props) {
+export function QuickAddTask({ localDate, onAdded, onClose }: Props) {
   const { value: preferences } = useRefreshed(
     'task-preferences',
     BridgeClient.obligationPreferences,
@@ -71,8 +72,13 @@ export function QuickAddTask({ localDate, onAdded }: Props) {
       (error) => describeBridgeError(error, 'Task was not added.'),
     )
   }
+  const closeByKey = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape' || event.defaultPrevented) return
+    event.preventDefault()
+    onClose()
+  }
   return (
-    <form className={styles.form} onSubmit={add}>
+    <form className={styles.form} onSubmit={add} onKeyDown={closeByKey}>
       <TextField
         label="Task"
         hiddenLabel

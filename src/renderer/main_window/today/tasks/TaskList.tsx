@@ -1,5 +1,5 @@
 import { ListChecks, Plus } from 'lucide-react'
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useRef, useState } from 'react'
 import type { ObligationView } from '../../../../shared/records/tasks.ts'
 import { Disclosure } from '../../shell/elements/Disclosure.tsx'
 import { EmptyState } from '../../shell/elements/EmptyState.tsx'
@@ -76,7 +76,16 @@ export function TaskList({
 
   // In a panel, the panel's own heading is above.
   const Heading = isCompact ? 'h3' : 'h2'
-  const toggleAdding = { 'aria-expanded': isAdding, onClick: () => setAdding(!isAdding) }
+  const toggle = useRef<HTMLButtonElement>(null)
+  const toggleAdding = {
+    ref: toggle,
+    'aria-expanded': isAdding,
+    onClick: () => setAdding(!isAdding),
+  }
+  const endAdding = () => {
+    setAdding(false)
+    toggle.current?.focus()
+  }
   const row = (task: ObligationView) => (
     <TaskRow
       key={task.obligationId}
@@ -103,10 +112,11 @@ export function TaskList({
           localDate={localDate < signalDate ? signalDate : localDate}
           onAdded={(task) => {
             changes.keep(task)
-            setAdding(false)
+            endAdding()
             letGo()
             onChanged()
           }}
+          onClose={endAdding}
         />
       )}
       <div className={styles.rows} {...area}>
