@@ -2,8 +2,8 @@ import { LongWork } from '../../shared/node/LongWork.ts'
 import type { CalendarEvent, CalendarStateFile } from '../../shared/records/calendar.ts'
 import { eventText } from './keptEvents.ts'
 
-/** Most lists stay as they are from one save to the next. */
-const encodedLists = new WeakMap<CalendarEvent[], Buffer>()
+/** Most lists stay as they are from one save to the next. Hours may lie between, so V8 may let them go. */
+const encodedLists = new WeakMap<CalendarEvent[], WeakRef<Buffer>>()
 
 /** The bytes of what `JSON.stringify` would give, in less time and without holding up others. */
 export async function encodeState({ version, accounts }: CalendarStateFile) {
@@ -27,7 +27,7 @@ export async function encodeState({ version, accounts }: CalendarStateFile) {
 const openRecord = (fields: object) => `${JSON.stringify(fields).slice(0, -1)},`
 
 async function encodeList(events: CalendarEvent[]) {
-  const known = encodedLists.get(events)
+  const known = encodedLists.get(events)?.deref()
   if (known) return known
   const work = new LongWork()
   const encoded: Buffer[] = []
@@ -40,6 +40,6 @@ async function encodeList(events: CalendarEvent[]) {
     await work.pause()
   }
   const list = Buffer.concat([...encoded, Buffer.from(`${text}]`)])
-  encodedLists.set(events, list)
+  encodedLists.set(events, new WeakRef(list))
   return list
 }

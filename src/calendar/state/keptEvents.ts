@@ -2,16 +2,11 @@ import { deepFreeze } from '../../shared/deepFreeze.ts'
 import { LongWork } from '../../shared/node/LongWork.ts'
 import { type CalendarEvent, calendarEventSchema } from '../../shared/records/calendar.ts'
 
-interface KeptEvent {
-  event: CalendarEvent
-  text: string
-}
-
 /**
- * Nobody changes an event once it is made. So each is checked and written out only once, and a page
- * of new ones costs the same however many are stored.
+ * Nobody changes an event once it is made. So each is checked only once, and a page of new ones costs
+ * the same however many are stored.
  */
-const keptEvents = new WeakMap<object, KeptEvent>()
+const keptEvents = new WeakMap<object, CalendarEvent>()
 const checkedLists = new WeakSet<object>()
 
 /** Fails when one isn't valid. Others work in between: there may be thousands. */
@@ -21,7 +16,7 @@ export async function checkEvents(events: Iterable<CalendarEvent>): Promise<Cale
   const work = new LongWork()
   for (const event of events) {
     if (work.isPauseDue) await work.pause()
-    checked.push(keep(event).event)
+    checked.push(keep(event))
   }
   checkedLists.add(Object.freeze(checked))
   return checked
@@ -29,14 +24,13 @@ export async function checkEvents(events: Iterable<CalendarEvent>): Promise<Cale
 
 /** As JSON, with its fields in the order of the record. */
 export function eventText(event: CalendarEvent) {
-  return keep(event).text
+  return JSON.stringify(keep(event))
 }
 
 function keep(given: unknown) {
   const known = keptEvents.get(Object(given))
   if (known) return known
   const event = deepFreeze(calendarEventSchema.parse(given))
-  const kept = { event, text: JSON.stringify(event) }
-  keptEvents.set(Object(given), kept).set(event, kept)
-  return kept
+  keptEvents.set(Object(given), event).set(event, event)
+  return event
 }

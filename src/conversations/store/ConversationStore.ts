@@ -34,7 +34,6 @@ export interface ConversationDescriptor {
 interface Place {
   path: string
   conversation: Conversation
-  answer: AnswerBuffer
 }
 
 /**
@@ -46,6 +45,8 @@ export class ConversationStore {
   #root: string
   #files: EncryptedFiles
   #workspaces = new Map<string, Promise<Map<string, Place>>>()
+  /** By the path of each conversation that has been answered since the start. */
+  #answers = new Map<string, AnswerBuffer>()
 
   constructor(root: string, files: EncryptedFiles) {
     this.#root = root
@@ -142,7 +143,15 @@ export class ConversationStore {
    * once. What can't be stored now is tried again with the next write.
    */
   async appendRunEvent(workspaceId: string, conversationId: string, event: RunEvent) {
-    const { answer } = await this.#place(workspaceId, conversationId)
+    const { path, conversation } = await this.#place(workspaceId, conversationId)
+    let answer = this.#answers.get(path)
+    if (!answer) {
+      answer = new AnswerBuffer({
+        inTurn: (work) => runSerialByPath(path, work),
+        store: (events) => conversation.appendToAnswer(events),
+      })
+      this.#answers.set(path, answer)
+    }
     await answer.add(event)
   }
 
@@ -163,9 +172,9 @@ export class ConversationStore {
   }
 
   async deletePermanently(workspaceId: string, conversationId: string) {
-    const { path, conversation, answer } = await this.#place(workspaceId, conversationId)
+    const { path, conversation } = await this.#place(workspaceId, conversationId)
     await runSerialByPath(path, () => {
-      answer.clear()
+      this.#answers.get(path)?.clear()
       return conversation.remove()
     })
   }
@@ -184,9 +193,7 @@ export class ConversationStore {
 
   /** Writes what still waits. */
   async close() {
-    for (const places of this.#workspaces.values()) {
-      await Promise.allSettled([...(await places).values()].map(({ answer }) => answer.write()))
-    }
+    await Promise.allSettled([...this.#answers.values()].map((answer) => answer.write()))
   }
 
   async #inTurn<T>(
@@ -194,10 +201,10 @@ export class ConversationStore {
     conversationId: string,
     work: (conversation: Conversation) => Promise<T>,
   ) {
-    const { path, conversation, answer } = await this.#place(workspaceId, conversationId)
+    const { path, conversation } = await this.#place(workspaceId, conversationId)
     return runSerialByPath(path, async () => {
       // A full disk must not keep the user from what is stored.
-      await answer.writeNow().catch(recordStorageFailure)
+      await this.#answers.get(path)?.writeNow().catch(recordStorageFailure)
       return work(conversation)
     })
   }
@@ -226,12 +233,10 @@ export class ConversationStore {
 
   #makePlace(workspaceId: string, name: string, exists: boolean): Place {
     const path = join(this.#folderOf(workspaceId), name)
-    const conversation = new Conversation(new ConversationFolder(path, this.#files), exists)
-    const answer = new AnswerBuffer({
-      inTurn: (work) => runSerialByPath(path, work),
-      store: (events) => conversation.appendToAnswer(events),
-    })
-    return { path, conversation, answer }
+    return {
+      path,
+      conversation: new Conversation(new ConversationFolder(path, this.#files), exists),
+    }
   }
 
   #folderOf(workspaceId: string) {

@@ -129,11 +129,12 @@ export class MemoryIndex {
         if (!documents.has(key) && !problems.isUnread(path)) changes.set(key, undefined)
       for (const [key, document] of documents)
         if (this.documents.withKey(key) !== document) changes.set(key, document)
+      const before = this.#cache.isCurrent ? [] : await this.#recall(folder)
       await this.#publish(folder, changes, { isOpening: true })
       this.documents.release({ has: () => true })
       this.fileProblems = problems
       this.#folder = folder
-      return this.#cache.isCurrent ? [] : this.#recall(folder)
+      return before
     })
   }
 
@@ -390,7 +391,11 @@ export class MemoryIndex {
   }
 
   async #writeFiles(folder: MemoryFolder, changes: DocumentChanges, options: WriteOptions) {
-    if (!options.canWait) await this.#recall(folder)
+    if (!options.canWait) {
+      await this.#recall(folder)
+      // What they were is remembered, and nobody asks again where they were.
+      this.#recalled = Promise.resolve([])
+    }
     try {
       await this.#files.write(folder, changes, options)
     } catch (failure) {
