@@ -1,5 +1,13 @@
 import { createHash } from 'node:crypto'
-import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  closeSync,
+  fstatSync,
+  openSync,
+  readSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from 'node:fs'
 import { Script } from 'node:vm'
 
 /**
@@ -7,7 +15,7 @@ import { Script } from 'node:vm'
  * the program for the next ones, which then need not compile it again.
  */
 export function runProgram(program) {
-  const source = readFileSync(program)
+  const source = readLarge(program)
   const cachedData = readCompiled(program, source)
   const script = new Script(source.toString(), { filename: program, cachedData })
   process.argv[1] = program
@@ -20,7 +28,7 @@ export function runProgram(program) {
 
 function readCompiled(program, source) {
   try {
-    const file = readFileSync(cacheFile(program))
+    const file = readLarge(cacheFile(program))
     const compiled = file.subarray(digestLength)
     if (digest(source, compiled).equals(file.subarray(0, digestLength))) return compiled
   } catch {}
@@ -38,6 +46,21 @@ function keepCompiled(program, source, compiled) {
     try {
       rmSync(unfinished)
     } catch {}
+  }
+}
+
+/**
+ * The system gets back this buffer's memory. Once a usual one of this size is freed, the C library keeps
+ * twice as much for the next ones, for as long as the application runs.
+ */
+function readLarge(path) {
+  const file = openSync(path)
+  try {
+    const { size } = fstatSync(file)
+    const bytes = Buffer.from(new ArrayBuffer(size, { maxByteLength: size }))
+    return bytes.subarray(0, readSync(file, bytes))
+  } finally {
+    closeSync(file)
   }
 }
 

@@ -1,4 +1,4 @@
-import { once } from 'node:events'
+import { on } from 'node:events'
 import { Worker } from 'node:worker_threads'
 
 /** A thread pays for its start only when it has more to read than this. */
@@ -11,21 +11,29 @@ const fewFiles = 500
 export async function readManyFiles(paths: string[]): Promise<Map<string, Buffer>> {
   if (paths.length <= fewFiles) return new Map()
   const thread = new Worker(`(${readAll})()`, { eval: true, workerData: paths })
-  const [found] = (await once(thread, 'message')) as [Map<string, Uint8Array>]
-  const asBuffer = ({ buffer, byteOffset, byteLength }: Uint8Array) =>
-    Buffer.from(buffer, byteOffset, byteLength)
-  return new Map([...found].map(([path, bytes]) => [path, asBuffer(bytes)]))
+  const all = new Map<string, Buffer>()
+  for await (const [found] of on(thread, 'message') as AsyncIterable<[Map<string, Uint8Array>]>) {
+    if (!found.size) break
+    for (const [path, { buffer, byteOffset, byteLength }] of found)
+      all.set(path, Buffer.from(buffer, byteOffset, byteLength))
+  }
+  return all
 }
 
 /** The thread gets the source text of this function, so it must use nothing outside itself. */
 function readAll() {
   const { readFileSync } = process.getBuiltinModule('node:fs')
   const { parentPort, workerData } = process.getBuiltinModule('node:worker_threads')
-  const found = new Map<string, Uint8Array>()
+  let found = new Map<string, Uint8Array>()
   for (const path of workerData) {
     try {
       found.set(path, readFileSync(path))
     } catch {}
+    if (found.size < 500) continue
+    parentPort!.postMessage(found)
+    found = new Map()
   }
-  parentPort!.postMessage(found)
+  if (found.size) parentPort!.postMessage(found)
+  // Tells that this was all.
+  parentPort!.postMessage(new Map())
 }

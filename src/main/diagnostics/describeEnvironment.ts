@@ -1,8 +1,8 @@
-import { readFileSync } from 'node:fs'
+import { createHash } from 'node:crypto'
+import { closeSync, openSync, readSync } from 'node:fs'
 import { release } from 'node:os'
 import { fileURLToPath } from 'node:url'
 import type { DesktopApplication } from '../../platform/Desktop.ts'
-import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import type { DiagnosticEnvironment } from '../../shared/records/diagnostics.ts'
 
 /** What the log says of the computer: versions, and nothing that tells one computer from another. */
@@ -26,9 +26,25 @@ let knownDigest: string | undefined
 function digestOfProgram() {
   try {
     // Once, since the file is large and every opening of a workspace asks.
-    knownDigest ??= sha256Hex(readFileSync(fileURLToPath(import.meta.url)))
+    knownDigest ??= digestOfFile(fileURLToPath(import.meta.url))
     return knownDigest
   } catch {
     return 'unavailable'
+  }
+}
+
+/** In pieces, since the C library would keep the memory of a large buffer for as long as this runs. */
+function digestOfFile(path: string) {
+  const file = openSync(path, 'r')
+  try {
+    const hash = createHash('sha256')
+    const piece = Buffer.allocUnsafe(64 * 1024)
+    for (;;) {
+      const length = readSync(file, piece, 0, piece.length, null)
+      if (!length) return hash.digest('hex')
+      hash.update(piece.subarray(0, length))
+    }
+  } finally {
+    closeSync(file)
   }
 }

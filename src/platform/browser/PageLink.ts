@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { basename } from 'node:path'
+import { largeBuffer } from '../../shared/node/largeBuffer.ts'
 import { adaptPage } from '../page/adaptPage.ts'
 import type { FromPage, ToPage } from '../page/connectToDesktop.ts'
 import { exposeInPage } from '../page/exposeInPage.ts'
@@ -212,7 +213,7 @@ export class PageLink {
       })
     const given =
       text.length > longestCall
-        ? this.lend(Buffer.from(text), (address) => give(`() => fetch('${address}')`))
+        ? this.lend(bytesOf(text), (address) => give(`() => fetch('${address}')`))
         : give(JSON.stringify(text))
     // The page has moved on, and nobody waits for the message any more.
     given.catch(() => {})
@@ -223,4 +224,10 @@ function readScript(file: string) {
   const source = readFileSync(file, 'utf8')
   // The name shows in the stacks of the page's failures.
   return `${source}\n//# sourceURL=/${basename(file)}`
+}
+
+function bytesOf(text: string) {
+  const bytes = largeBuffer(Buffer.byteLength(text))
+  bytes.write(text)
+  return bytes
 }

@@ -1,3 +1,5 @@
+import { largeBuffer } from '../../shared/node/largeBuffer.ts'
+
 /**
  * The browser's binary form of its protocol's messages, which is CBOR. As JSON, a file would have to
  * be base64, and the browser would take several times as long to read a long text.
@@ -5,7 +7,8 @@
  * Each map and list stands in an envelope, which tells its length first.
  */
 export function encodeMessage(message: object) {
-  const bytes = Buffer.allocUnsafe(greatestSize(message))
+  const size = greatestSize(message)
+  const bytes = size > 1e6 ? largeBuffer(size) : Buffer.allocUnsafe(size)
   return bytes.subarray(0, write(bytes, 0, message))
 }
 

@@ -1,9 +1,10 @@
-import { readFile, rm } from 'node:fs/promises'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { crc32 } from 'node:zlib'
 import type { IndexedDocument } from '../../shared/memory/memoryDocument.ts'
 import { LongWork } from '../../shared/node/LongWork.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
+import { readLarge } from '../../shared/node/storage/readLarge.ts'
 import { removeUnfinishedWrites } from '../../shared/node/storage/unfinishedWrites.ts'
 import { writeFileAtomically } from '../../shared/node/storage/writeFileAtomically.ts'
 import type { DocumentFile, MemoryFolder } from './MemoryFolder.ts'
@@ -18,6 +19,9 @@ interface CachePlace {
 type Line = [stamp: string, document: IndexedDocument]
 
 const lineFeed = 0x0a
+
+/** In letters. */
+const pieceLength = 200_000
 
 /**
  * Spares a start to read what the last one has read. One file has a line for each document of the
@@ -85,20 +89,29 @@ export class DocumentCache {
   async save(memory: MemoryFolder, idsVersion: string, documents: IndexedDocument[]) {
     if (!this.#place || this.isCurrent) return
     if (!this.#seen.size) await this.#look(memory, documents)
-    const lines = [Buffer.from(`\n${JSON.stringify(idsVersion)}`)]
+    await removeUnfinishedWrites(this.#place.folder)
+    await writeFileAtomically(this.#file, this.#write(memory, idsVersion, documents))
+    this.isCurrent = true
+    this.#seen.clear()
+  }
+
+  /** In pieces, since all of it in one would take twice the memory of the documents. */
+  async *#write(memory: MemoryFolder, idsVersion: string, documents: IndexedDocument[]) {
+    let text = `${this.#headOf(memory)}\n${JSON.stringify(idsVersion)}\n`
+    let checksum = 0
     const work = new LongWork()
     for (const document of documents) {
       if (work.isPauseDue) await work.pause()
       const [stamp, seen] = this.#seen.get(document.path) ?? []
       if (!stamp || seen?.revision !== document.revision) continue
       const line: Line = [stamp, document]
-      lines.push(Buffer.from(`\n${JSON.stringify(line)}`))
+      text += `${JSON.stringify(line)}\n`
+      if (text.length < pieceLength) continue
+      checksum = crc32(text, checksum)
+      yield text
+      text = ''
     }
-    const body = Buffer.concat(lines)
-    await removeUnfinishedWrites(this.#place.folder)
-    await writeFileAtomically(this.#file, Buffer.concat([this.#headOf(memory, body), body]))
-    this.isCurrent = true
-    this.#seen.clear()
+    yield `${text}${crc32(text, checksum)}`
   }
 
   /** Lets the next opening read everything. */
@@ -123,19 +136,20 @@ export class DocumentCache {
   /** The lines, if they count. */
   async #load(memory: MemoryFolder) {
     if (!this.#place) return undefined
-    const bytes = await readFile(this.#file).catch(() => Buffer.alloc(0))
-    const body = bytes.subarray(bytes.indexOf(lineFeed))
-    const head = bytes.subarray(0, -body.length)
-    return head.equals(this.#headOf(memory, body)) ? body : undefined
+    const bytes = await readLarge(this.#file).catch(() => Buffer.alloc(0))
+    const lines = bytes.subarray(0, bytes.lastIndexOf(lineFeed) + 1)
+    const head = Buffer.from(`${this.#headOf(memory)}\n`)
+    const isWhole = bytes.toString('latin1', lines.length) === String(crc32(lines))
+    return isWhole && lines.indexOf(head) === 0 ? lines.subarray(head.length) : undefined
   }
 
   get #file() {
     return join(this.#place!.folder, 'documents.jsonl')
   }
 
-  /** The first line. It differs when the others are damaged, or would be made in another way now. */
-  #headOf({ manifest: { collections, folders } }: MemoryFolder, body: Buffer) {
-    return Buffer.from(JSON.stringify([this.#place!.buildId, collections, folders, crc32(body)]))
+  /** The first line. It differs when the others would be made in another way now. The last is a checksum. */
+  #headOf({ manifest: { collections, folders } }: MemoryFolder) {
+    return JSON.stringify([this.#place!.buildId, collections, folders])
   }
 }
 
@@ -152,10 +166,9 @@ interface Content {
 async function parseBody(body: Buffer): Promise<Content> {
   const rows = []
   const work = new LongWork()
-  for (let start = 1, end = 0; start < body.length; start = end + 1) {
+  for (let start = 0, end = 0; start < body.length; start = end + 1) {
     if (work.isPauseDue) await work.pause()
     end = body.indexOf(lineFeed, start)
-    if (end < 0) end = body.length
     rows.push(JSON.parse(body.toString('utf8', start, end)))
   }
   return { idsVersion: rows.shift(), lines: rows }

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { open, rm } from 'node:fs/promises'
+import { open, rm, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { replaceFile } from './fileReplacer.ts'
 import { makeFolder } from './makeFolder.ts'
@@ -10,7 +10,7 @@ import { saveWithCheck, type WriteCheck } from './writeCheck.ts'
 /** Afterwards the file holds exactly the content; after a failure or a crash, what it held before. */
 export function writeFileAtomically(
   path: string,
-  content: string | Uint8Array,
+  content: string | Uint8Array | AsyncIterable<string>,
   check?: WriteCheck,
   /** The rights of others to the file. By itself, only the user has any. */
   mode?: number,
@@ -24,7 +24,7 @@ export function writeFileAtomically(
       const file = await open(temporary, 'wx', 0o600)
       try {
         try {
-          await file.writeFile(content, 'utf8')
+          await writeFile(file, content, 'utf8')
           if (mode !== undefined) await file.chmod(mode)
           // Without this, a power loss could leave the new name on an empty file.
           await file.sync()
