@@ -20,7 +20,14 @@ import { makeWorkspace } from './makeWorkspace.ts'
 import { chooseWorkspace, makeYear, makeYears } from './makeYears.ts'
 import { megabytes, megabytesTogether } from './megabytes.ts'
 import { medianTimes, report } from './report.ts'
-import { buildMeasuredStart, firstStartMs, startBareBrowser, startProgram, stop } from './starts.ts'
+import {
+  buildMeasuredStart,
+  firstStartMs,
+  startAsUser,
+  startBareBrowser,
+  startProgram,
+  stop,
+} from './starts.ts'
 
 // What a busy user has after years of use, all at once. YEARS names a folder in which it is kept for
 // the next time.
@@ -158,7 +165,8 @@ async function measureWork() {
 }
 
 async function measureRest() {
-  const { quit } = await open(years, { isWatched: false })
+  // Without the tests' own connection to the page, for which the browser keeps much.
+  const application = await startProgram(await buildMeasuredStart(), years, 'day', agents)
   // Until the search index is built and the last garbage of the start has been collected.
   await wait(120_000)
   // The background processes name only their home.
@@ -174,7 +182,7 @@ async function measureRest() {
   for (const [index, id] of ids.entries())
     console.log(`  ${nameOf(id)}: ${megabytes(id).toFixed(0)} MB, ${times[index]} ms`)
   const size = megabytesTogether(ids)
-  await quit()
+  await stop(application)
   const bare = await startBareBrowser(folder)
   await wait(5000)
   const bareSize = megabytesTogether(findProcesses(join(folder, 'bare')))
@@ -183,13 +191,9 @@ async function measureRest() {
   report('Processor time in a minute at rest, against 1 % of a core', sum(times), 600, 1)
 }
 
-/** Watching the main process takes a fifth of a processor, so nobody does that at rest. */
-async function open(home: string, { isWatched = true } = {}) {
+async function open(home: string) {
   const watched = `--require=${join(process.cwd(), 'bench/programs/notePauses.cjs')}`
-  const environment = {
-    ...agents.environment,
-    ...(isWatched && { NODE_OPTIONS: watched, PAUSES: pauses }),
-  }
+  const environment = { ...agents.environment, NODE_OPTIONS: watched, PAUSES: pauses }
   const { claude, codex } = agents
   const chosen = { claude, codex, environment }
   const window = await startWindow(home, { isTrial: true, agents: chosen })
@@ -245,7 +249,7 @@ function nameOf(id: number) {
   const command = readFileSync(`/proc/${id}/cmdline`, 'latin1')
   const [, kind] = /--type=([\w-]+)/.exec(command) ?? []
   if (command.startsWith('Tavrin')) return command.replaceAll('\0', '').trim()
-  return kind ?? (command.includes('main.js') ? 'main process' : 'browser')
+  return kind ?? (command.includes(startAsUser) ? 'main process' : 'browser')
 }
 
 /** In milliseconds. */
