@@ -1,8 +1,13 @@
 import { listIssues } from '../../health/listIssues.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import { activeProjects } from '../../shared/memory/activeProjects.ts'
 import { declaresTask } from '../../shared/memory/documentRoles.ts'
 import { toSummary } from '../../shared/memory/indexedDocument.ts'
-import type { Frontmatter } from '../../shared/memory/memoryDocument.ts'
+import type {
+  Frontmatter,
+  IndexedDocument,
+  MemoryKind,
+} from '../../shared/memory/memoryDocument.ts'
 import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
 import type { ShellState } from '../ShellState.ts'
 import { explainingFolderFailures } from '../workspace/workspaceFailure.ts'
@@ -24,6 +29,7 @@ export function registerMemoryChannels(
   }
 
   register('memory.list', async ({ kind }) => (await memory.list(kind)).map(toSummary))
+  register('memory.counts', async () => countMemory(await memory.list()))
   register('memory.read', ({ documentId }) => memory.read(documentId))
   register('memory.search', (query) => memory.search(query))
   register('memory.validate', () => listIssues(shell.workspace.require('health')))
@@ -51,6 +57,17 @@ export function registerMemoryChannels(
   })
   register('memory.restore', ({ undoToken }) => memory.restore(undoToken))
   register('memory.undo', ({ undoToken }) => memory.undo(undoToken))
+}
+
+function countMemory(documents: IndexedDocument[]) {
+  const countOf = (kind: MemoryKind) =>
+    documents.filter((document) => document.kind === kind).length
+  return {
+    activeProjects: activeProjects(documents).length,
+    people: countOf('person'),
+    meetings: countOf('meeting'),
+    links: documents.reduce((sum, { links }) => sum + links.length, 0),
+  }
 }
 
 /** A task has more to it than its document, such as its place in the ledger. */

@@ -23,7 +23,7 @@ test('holds every channel of every family', () => {
     diagnostics: { requests: 9, events: 2 },
     dictation: { requests: 3, events: 0 },
     workspace: { requests: 15, events: 3 },
-    memory: { requests: 11, events: 0 },
+    memory: { requests: 12, events: 0 },
     library: { requests: 18, events: 1 },
     backup: { requests: 5, events: 1 },
     health: { requests: 19, events: 1 },

@@ -9,6 +9,7 @@ import {
   memorySummarySchema,
 } from '../memory/memoryDocument.ts'
 import { memoryValidationIssueSchema } from '../records/memoryRepository.ts'
+import { countSchema } from '../records/scalars.ts'
 import { nothing, request } from './channel.ts'
 
 const requiredText = z.string().min(1)
@@ -18,6 +19,16 @@ export const memoryChannels = {
   'memory.list': request(
     z.object({ kind: memoryKindSchema.optional() }),
     z.array(memorySummarySchema),
+  ),
+  /** What Today says about all documents, without asking for them. */
+  'memory.counts': request(
+    nothing,
+    z.object({
+      activeProjects: countSchema,
+      people: countSchema,
+      meetings: countSchema,
+      links: countSchema,
+    }),
   ),
   'memory.read': request(z.object({ documentId: requiredText }), memoryDocumentSchema),
   'memory.search': request(memorySearchQuerySchema, z.array(memorySearchResultSchema)),

@@ -14,7 +14,7 @@ import { PreviewHead } from './PreviewHead.tsx'
 /** A memory document as it is now. */
 export function MemoryDocumentPreview({ reference }: { reference: MemoryArtifactReference }) {
   const { documentId, relativePath, revision, title } = reference
-  const { summary, document, failure } = useMemoryDocument(documentId)
+  const { summary, document, failure, isListRead } = useMemoryDocument(documentId)
   const navigate = useNavigate()
   const openInMemory = () => {
     useAppStore.getState().select(documentId)
@@ -43,7 +43,7 @@ export function MemoryDocumentPreview({ reference }: { reference: MemoryArtifact
           )}
           <MemoryDocumentViewer markdown={document.markdown} />
         </ScrollArea>
-      ) : summary ? (
+      ) : summary || !isListRead ? (
         <DocumentPreviewStatus>Preparing preview…</DocumentPreviewStatus>
       ) : (
         <DocumentPreviewStatus tone="error">

@@ -26,6 +26,7 @@ export const workspaceRequests = {
     invoke('workspace.timezone.update', { preference }),
 
   listMemory: (kind?: Field<'memory.list', 'kind'>) => invoke('memory.list', { kind }),
+  memoryCounts: ask('memory.counts'),
   readMemory: (documentId: string) => invoke('memory.read', { documentId }),
   searchMemory: send('memory.search'),
   createMemory: send('memory.create'),

@@ -52,7 +52,7 @@ interface SelectedProps {
 }
 
 function SelectedDocument({ documentId, ...undo }: SelectedProps) {
-  const { summary, document, failure, reload } = useMemoryDocument(documentId)
+  const { summary, document, failure, reload, isListRead } = useMemoryDocument(documentId)
   const hasDraft = useHasMemoryDraft(documentId)
   // A file that was deleted takes its place in the drawer with it, but not the user's words.
   if (!summary && !(document && hasDraft)) return null
@@ -61,7 +61,8 @@ function SelectedDocument({ documentId, ...undo }: SelectedProps) {
       {failure}
     </Notice>
   )
-  if (document) {
+  // Its links may lead to any other.
+  if (document && isListRead) {
     return (
       <OpenDocument document={document} isGone={!summary} reload={reload} {...undo}>
         {readFailure}

@@ -2,6 +2,7 @@ import * as z from 'zod'
 import { create } from 'zustand'
 import { memoryKindSchema } from '../../../../shared/memory/memoryDocument.ts'
 import { useAppStore } from '../state/AppStore.ts'
+import { useAllDocuments } from '../state/useAllDocuments.ts'
 
 /** A text that the user has changed and not saved. */
 const memoryDraftSchema = z.object({
@@ -60,12 +61,12 @@ export interface LostDraft {
 /** The drafts of documents that are gone, but for the one in sight: its drawer shows it. */
 export function useLostDrafts(): LostDraft[] {
   const drafts = useDrafts((store) => store.drafts)
-  const documents = useAppStore((store) => store.documents)
+  const documents = useAllDocuments()
   const isLoading = useAppStore((store) => store.loading)
   const selectedId = useAppStore((store) => store.selectedId)
   const prefix = useDraftKey('')
   const own = Object.entries(drafts).filter(([key]) => key.startsWith(prefix))
-  if (isLoading || own.length === 0) return []
+  if (!documents || isLoading || own.length === 0) return []
   const present = new Set(documents.map(({ id }) => id)).add(selectedId ?? '')
   return own
     .map(([key, draft]) => ({

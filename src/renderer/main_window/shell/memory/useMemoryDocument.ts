@@ -2,9 +2,11 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 import type { MemoryDocument, MemorySummary } from '../../../../shared/memory/memoryDocument.ts'
 import { decodeBridgeError, describeBridgeError } from '../client/bridgeErrors.ts'
 import { useAppStore } from '../state/AppStore.ts'
+import { useAllDocuments } from '../state/useAllDocuments.ts'
 
 /** A document in full, which follows every change of its file. */
 export function useMemoryDocument(documentId: string) {
+  const isListRead = useAllDocuments() !== null
   const summary = useAppStore(({ documents }) => documents.find(({ id }) => id === documentId))
   const [document, setDocument] = useState<MemoryDocument | null>(null)
   const [failure, setFailure] = useState<string | null>(null)
@@ -33,7 +35,14 @@ export function useMemoryDocument(documentId: string) {
     if (isOutdated) reload()
   }, [isOutdated, latest, reload])
 
-  return { summary, document, failure, reload }
+  return {
+    summary,
+    document,
+    failure,
+    reload,
+    /** Until then, a document without a summary may still exist. */
+    isListRead,
+  }
 }
 
 const versionOf = ({ revision, path, title }: MemorySummary | MemoryDocument) =>

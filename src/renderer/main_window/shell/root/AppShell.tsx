@@ -189,15 +189,13 @@ function useRunsToOpen(workspaceId: string | undefined) {
   }, [workspaceId, navigate])
 }
 
-/** Whether the documents are on the screen, so that less urgent questions no longer delay them. */
+/** Whether the page is on the screen, so that less urgent questions no longer delay it. */
 function useIdle() {
-  const hasDocuments = useAppStore(({ documents }) => documents.length > 0)
   const [isIdle, setIdle] = useState(false)
   useEffect(() => {
-    if (!hasDocuments) return
     const request = requestIdleCallback(() => setIdle(true), { timeout: 2000 })
     return () => cancelIdleCallback(request)
-  }, [hasDocuments])
+  }, [])
   return isIdle
 }
 

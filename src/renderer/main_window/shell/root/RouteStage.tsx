@@ -4,10 +4,13 @@ import { EmptyState } from '../elements/EmptyState.tsx'
 import { Redirect } from '../elements/Redirect.tsx'
 import { RenderBoundary } from '../elements/RenderBoundary.tsx'
 import { MemoryCollectionPage } from '../memory/MemoryCollectionPage.tsx'
+import { ofWholeMemory } from '../memory/ofWholeMemory.tsx'
 import { LegacyRouteRedirects } from '../state/AppRoutes.ts'
 import { useAppStore } from '../state/AppStore.ts'
 import type { AppearanceControls } from '../state/appearance.ts'
 import { FirstPage, pages } from './pages.tsx'
+
+const CollectionPage = ofWholeMemory(MemoryCollectionPage)
 
 /** The page of the present path. */
 export function RouteStage(appearance: AppearanceControls) {
@@ -20,7 +23,7 @@ export function RouteStage(appearance: AppearanceControls) {
         {pages.map(({ path, Content }) => (
           <Route key={path} path={path} element={<Content {...appearance} />} />
         ))}
-        <Route path="/memory/collection/:collectionId" element={<MemoryCollectionPage />} />
+        <Route path="/memory/collection/:collectionId" element={<CollectionPage />} />
         {Object.entries(LegacyRouteRedirects).map(([path, target]) => (
           <Route key={path} path={path} element={<Redirect to={target} />} />
         ))}

@@ -23,6 +23,7 @@ import { MemoryBrowsePage } from '../memory/MemoryBrowsePage.tsx'
 import { MemoryExplorerLoader } from '../memory/MemoryExplorerLoader.tsx'
 import { MemoryOverviewPage } from '../memory/MemoryOverviewPage.tsx'
 import { MemoryRouteRedirect } from '../memory/MemoryRouteRedirect.tsx'
+import { ofWholeMemory } from '../memory/ofWholeMemory.tsx'
 import { AppRoutes } from '../state/AppRoutes.ts'
 import type { AppearanceControls } from '../state/appearance.ts'
 import type { LinkedPage } from '../state/LinkedPage.ts'
@@ -119,7 +120,7 @@ export const pages: Page[] = [
     title: 'Explorer',
     icon: Waypoints,
     nav: 'memory',
-    Content: MemoryExplorerLoader,
+    Content: ofWholeMemory(MemoryExplorerLoader),
   },
   {
     path: AppRoutes.memoryOverview,
@@ -127,7 +128,7 @@ export const pages: Page[] = [
     title: 'Overview',
     icon: LayoutGrid,
     nav: 'memory',
-    Content: MemoryOverviewPage,
+    Content: ofWholeMemory(MemoryOverviewPage),
   },
   {
     path: AppRoutes.memoryPriorities,
@@ -146,7 +147,7 @@ export const pages: Page[] = [
     title: 'Browse',
     icon: List,
     nav: 'memory',
-    Content: MemoryBrowsePage,
+    Content: ofWholeMemory(MemoryBrowsePage),
   },
   {
     path: AppRoutes.memoryImport,

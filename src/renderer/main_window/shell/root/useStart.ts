@@ -75,7 +75,7 @@ async function showWorkspace(path: string, manifest: WorkspaceManifest) {
   const { setWorkspace, loadDocuments } = useAppStore.getState()
   setWorkspace(path, manifest)
   if (location.pathname === AppRoutes.today) readTodayAhead()
-  await loadDocuments()
+  await loadDocuments(location.pathname.startsWith(AppRoutes.memory))
 }
 
 /** What went on while no window was open; their next events would tell, too. */

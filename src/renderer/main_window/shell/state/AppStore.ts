@@ -17,8 +17,12 @@ interface AppState {
   manifest: WorkspaceManifest | null
   /** Why the open workspace can't be reached at the moment. */
   workspaceFailure: string | null
-  /** By title. */
+  /** By title. Only the projects until a screen needs more: a day does with them. */
   documents: MemorySummary[]
+  /** `documents` are all of the memory's. */
+  hasAllDocuments: boolean
+  /** From the first screen that needs all of them on. */
+  needsAllDocuments: boolean
   /** The memory document whose drawer is open. */
   selectedId: string | null
   /** The documents from which links led to the open one, the last one at the end. */
@@ -41,7 +45,7 @@ interface AppState {
   setWorkspace(path: string, manifest: WorkspaceManifest): void
   loseWorkspace(failure: string): void
   /** Never fails: a banner says what went wrong, and the last list stays. */
-  loadDocuments(kind?: MemorySummary['kind']): Promise<void>
+  loadDocuments(needsAll?: boolean): Promise<void>
   select(documentId: string | null): void
   /** Opens a document from a link in the open one. */
   followLink(documentId: string): void
@@ -63,6 +67,8 @@ export const useAppStore = create<AppState>()((set, get) => ({
   manifest: null,
   workspaceFailure: null,
   documents: [],
+  hasAllDocuments: false,
+  needsAllDocuments: false,
   selectedId: null,
   trail: [],
   runEvents: [],
@@ -84,11 +90,14 @@ export const useAppStore = create<AppState>()((set, get) => ({
 
   loseWorkspace: (workspaceFailure) => set({ workspaceFailure }),
 
-  async loadDocuments(kind) {
-    set({ loading: true })
+  async loadDocuments(needsAll = false) {
+    const isAll = needsAll || get().needsAllDocuments
+    set({ loading: true, needsAllDocuments: isAll })
     try {
-      const documents = await BridgeClient.listMemory(kind)
-      set({ documents, listFailure: null })
+      const documents = await BridgeClient.listMemory(isAll ? undefined : 'project')
+      // Otherwise a screen has asked for all of them meanwhile.
+      if (isAll === get().needsAllDocuments)
+        set({ documents, hasAllDocuments: isAll, listFailure: null })
     } catch (error) {
       set({ listFailure: describeError(error) })
     }
@@ -117,13 +126,14 @@ export const useAppStore = create<AppState>()((set, get) => ({
     return document
   },
 
-  applyMemoryChanges: (changes) =>
-    set(({ documents }) =>
+  applyMemoryChanges: (news) =>
+    set(({ documents, hasAllDocuments }) => {
+      const changes = hasAllDocuments ? news : news.map(ofProjects)
       // The window also hears of what it has saved itself.
-      changes.every((change) => isListed(documents, change))
+      return changes.every((change) => isListed(documents, change))
         ? {}
-        : { documents: changeDocuments(documents, changes) },
-    ),
+        : { documents: changeDocuments(documents, changes) }
+    }),
 
   appendRunEvent: (notice) =>
     set(({ runEvents, streamedMessages, activeConversationRuns }) => ({
@@ -151,6 +161,12 @@ export const useAppStore = create<AppState>()((set, get) => ({
 
   setError: (error) => set({ error }),
 }))
+
+/** What a change means for a list of projects: whatever is none is not in it. */
+function ofProjects(change: MemoryChange): MemoryChange {
+  if (change.type === 'deleted' || change.document.kind === 'project') return change
+  return { type: 'deleted', documentId: change.document.id }
+}
 
 function isListed(documents: MemorySummary[], change: MemoryChange) {
   if (change.type === 'deleted') return !documents.some(({ id }) => id === change.documentId)

@@ -126,15 +126,13 @@ export function DashboardGrid({ dashboard, editor }: Props) {
 }
 
 function usePanelContext() {
-  const documents = useAppStore((store) => store.documents)
   const navigate = useNavigate()
   return useMemo(
     () => ({
-      documents,
       onSelectDocument: useAppStore.getState().select,
       navigate: (path: string) => void navigate(path),
     }),
-    [documents, navigate],
+    [navigate],
   )
 }
 

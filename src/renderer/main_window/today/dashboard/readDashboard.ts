@@ -2,6 +2,7 @@ import { allTimeReturned } from '../../../../shared/records/dashboardLayout.ts'
 import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { readAhead, useRefreshed } from '../../shell/state/useRefreshed.ts'
 import { emailReading } from '../email/useEmailTriage.ts'
+import { memoryCountsReading } from '../memory/MemoryOverviewPanel.tsx'
 import { dateReading } from '../session/DashboardDate.tsx'
 import { tasksReading } from '../tasks/TodayTasksPanel.tsx'
 import { fewSuggestions, suggestionsReading } from '../tasks/useTaskSuggestions.ts'
@@ -21,6 +22,7 @@ export function readTodayAhead() {
   void readAhead(...tasksReading)
   void readAhead(...suggestionsReading(fewSuggestions))
   void readAhead(...emailReading)
+  void readAhead(...memoryCountsReading)
   void readCalendarAhead()
   // As a new dashboard shows it: which value the user has chosen would be known too late.
   void readAhead(...valueReading(allTimeReturned.metricId, allTimeReturned.period))

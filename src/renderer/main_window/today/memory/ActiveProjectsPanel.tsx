@@ -1,19 +1,20 @@
 import { FolderKanban } from 'lucide-react'
 import { useMemo } from 'react'
+import { activeProjects } from '../../../../shared/memory/activeProjects.ts'
 import type { MemorySummary } from '../../../../shared/memory/memoryDocument.ts'
 import { VirtualList } from '../../shell/elements/VirtualList.tsx'
+import { useAppStore } from '../../shell/state/AppStore.ts'
 import { EmptyPanel } from '../panel/EmptyPanel.tsx'
 import { useReportPanelEmpty } from '../panel/PanelFrameContext.ts'
 import styles from './ActiveProjectsPanel.module.css'
-import { activeProjects } from './activeProjects.ts'
 
 interface Props {
-  documents: readonly MemorySummary[]
   onSelectDocument: (documentId: string) => void
 }
 
 /** The projects under way, each with its next step. */
-export function ActiveProjectsPanel({ documents, onSelectDocument }: Props) {
+export function ActiveProjectsPanel({ onSelectDocument }: Props) {
+  const documents = useAppStore((store) => store.documents)
   const projects = useMemo(() => activeProjects(documents), [documents])
   useReportPanelEmpty(projects.length === 0)
   if (projects.length === 0) return <EmptyPanel icon={FolderKanban}>No active projects</EmptyPanel>

@@ -1,24 +1,28 @@
-import { useMemo } from 'react'
-import type { MemorySummary } from '../../../../shared/memory/memoryDocument.ts'
-import { activeProjects } from './activeProjects.ts'
+import { useEffect } from 'react'
+import { BridgeClient } from '../../shell/client/BridgeClient.ts'
+import { LoadingPanel } from '../../shell/elements/LoadingPanel.tsx'
+import { useRefreshed } from '../../shell/state/useRefreshed.ts'
 import styles from './MemoryOverviewPanel.module.css'
 
-interface Props {
-  documents: readonly MemorySummary[]
-}
+export const memoryCountsReading = ['memory counts', BridgeClient.memoryCounts] as const
 
 /** How much the memory holds, in four figures. */
-export function MemoryOverviewPanel({ documents }: Props) {
-  const counts = useMemo(() => {
-    const ofKind = (kind: MemorySummary['kind']) =>
-      documents.filter((document) => document.kind === kind).length
-    return [
-      ['Active projects', activeProjects(documents).length],
-      ['People', ofKind('person')],
-      ['Recent meetings', ofKind('meeting')],
-      ['Memory links', documents.reduce((sum, { links }) => sum + links.length, 0)],
-    ] as const
-  }, [documents])
+export function MemoryOverviewPanel() {
+  const { value, failure, changed } = useRefreshed(...memoryCountsReading)
+  useEffect(
+    () =>
+      BridgeClient.onWorkspaceEvent(({ memoryRefresh }) => {
+        if (memoryRefresh !== 'none') changed()
+      }),
+    [changed],
+  )
+  if (!value) return failure ? <p>{failure}</p> : <LoadingPanel>Counting…</LoadingPanel>
+  const counts = [
+    ['Active projects', value.activeProjects],
+    ['People', value.people],
+    ['Recent meetings', value.meetings],
+    ['Memory links', value.links],
+  ] as const
   return (
     <dl className={styles.counts}>
       {counts.map(([label, count]) => (

@@ -8,7 +8,5 @@ export const activeProjectsPanelDefinition: PanelDefinition = {
   description: 'Current projects and next steps.',
   icon: FolderKanban,
   footerLink: { label: 'View all', path: memoryCollectionPath('project') },
-  render: ({ documents, onSelectDocument }) => (
-    <ActiveProjectsPanel documents={documents} onSelectDocument={onSelectDocument} />
-  ),
+  render: ({ onSelectDocument }) => <ActiveProjectsPanel onSelectDocument={onSelectDocument} />,
 }

@@ -6,5 +6,5 @@ export const memoryOverviewPanelDefinition: PanelDefinition = {
   name: 'Memory overview',
   description: 'Key counts across this workspace.',
   icon: BookOpen,
-  render: ({ documents }) => <MemoryOverviewPanel documents={documents} />,
+  render: () => <MemoryOverviewPanel />,
 }

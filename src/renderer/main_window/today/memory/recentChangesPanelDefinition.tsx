@@ -6,7 +6,5 @@ export const recentChangesPanelDefinition: PanelDefinition = {
   name: 'Recent changes',
   description: 'Recently updated memory.',
   icon: History,
-  render: ({ documents, onSelectDocument }) => (
-    <RecentChangesPanel documents={documents} onSelectDocument={onSelectDocument} />
-  ),
+  render: ({ onSelectDocument }) => <RecentChangesPanel onSelectDocument={onSelectDocument} />,
 }

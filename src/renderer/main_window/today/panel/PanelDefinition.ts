@@ -1,11 +1,9 @@
 import type { LucideIcon } from 'lucide-react'
 import type { ReactNode } from 'react'
-import type { MemorySummary } from '../../../../shared/memory/memoryDocument.ts'
 import type { DashboardPanel } from '../../../../shared/records/dashboard.ts'
 
 /** What every panel gets from the page. */
 export interface PanelContext {
-  documents: readonly MemorySummary[]
   /** Opens a document beside the page. */
   onSelectDocument(documentId: string): void
   /** Leads to a path of the window. */

@@ -1,7 +1,7 @@
-import type { MemorySummary } from '../../../../shared/memory/memoryDocument.ts'
+import type { DescribedDocument } from './memoryDocument.ts'
 
 /** A project counts as active until its document says something else. */
-export function activeProjects(documents: readonly MemorySummary[]) {
+export function activeProjects<Document extends DescribedDocument>(documents: readonly Document[]) {
   return documents.filter(
     ({ kind, frontmatter: { status } }) =>
       kind === 'project' && (status === undefined || status === null || status === 'active'),

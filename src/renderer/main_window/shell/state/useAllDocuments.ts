@@ -1,0 +1,17 @@
+import { useEffect } from 'react'
+import { useAppStore } from './AppStore.ts'
+
+/**
+ * All documents of the memory, or nothing while they are first read: a day only needs its projects,
+ * and a large memory takes much of the window's.
+ */
+export function useAllDocuments() {
+  const documents = useAppStore((store) => store.documents)
+  // The shell says what is wrong, above what there is.
+  const isRead = useAppStore((store) => store.hasAllDocuments || store.listFailure !== null)
+  useEffect(() => {
+    const { needsAllDocuments, loadDocuments } = useAppStore.getState()
+    if (!needsAllDocuments) void loadDocuments(true)
+  }, [])
+  return isRead ? documents : null
+}
