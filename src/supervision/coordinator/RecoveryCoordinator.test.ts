@@ -84,6 +84,52 @@ test.each([
   },
 )
 
+/** A mail check finds nobody signed in, then a mailbox fails, and in its retry again the sign-in. */
+async function loseSignInTwice() {
+  const opened = await openRecovery()
+  const { scheduler, clock, handler } = opened
+  const refused = new RoutineStageError('authentication', 'Refused.')
+  const problem = routineProblem('email-triage', refused, { retryable: true })
+  const turns = [
+    async () => makeResult({ outcome: 'blocked', problem }),
+    failFor('account-1'),
+    fail(refused),
+  ]
+  const done = async () => makeResult({ completedTargetIds: ['account-1'] })
+  handler.script = (...given) => (turns.shift() ?? done)(...given)
+  scheduler.start()
+  await scheduler.runNow('email-triage')
+  await clock.advance(3 * minute)
+  expect(turns).toEqual([])
+  return opened
+}
+
+test('a sign-in that is back holds up nobody, though the routine that missed it last is switched off', async () => {
+  const { scheduler, clock, store } = await loseSignInTwice()
+  await scheduler.updatePreference('email-triage', { enabled: false })
+  await scheduler.runNow('working-picture')
+  await clock.advance(minute)
+  expect(await store.activeOccurrences('workspace-1')).toEqual([])
+})
+
+test('a sign-in that is still missing then is told again', async () => {
+  const { scheduler, clock, account, told } = await loseSignInTwice()
+  account.accountScope = null
+  await scheduler.updatePreference('email-triage', { enabled: false })
+  const before = told.length
+  await scheduler.runNow('working-picture')
+  await clock.advance(10 * minute)
+  expect(told).toHaveLength(before + 1)
+})
+
+test('nothing is left of what has failed in several ways once all of it is done', async () => {
+  const { scheduler, clock, store } = await loseSignInTwice()
+  scheduler.authorizationChanged({ providerId: 'anthropic' })
+  await passHours(clock, 3)
+  expect(await store.issues('workspace-1')).toEqual([])
+  expect(await store.pendingWork('workspace-1')).toEqual([])
+})
+
 test.each(['something has changed', 'the user asks for a run'])(
   'an AI that refuses who is signed in is asked again once %s',
   async (reason) => {

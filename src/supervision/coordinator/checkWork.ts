@@ -3,16 +3,22 @@ import type { WorkRecord } from '../../shared/node/supervision/workRecord.ts'
 import { checkAccess } from '../recovery/checkAccess.ts'
 import { incidentId } from '../recovery/dependencyKeys.ts'
 import { probeDependency } from '../recovery/probeDependency.ts'
+import { incidentOf } from '../recovery/RecoveryBooks.ts'
 import type { RecoveryContext } from './RecoveryContext.ts'
 
 /** Finds out whether what a work waits for can be used again, when somebody has to ask by now. */
-export function checkWork(
+export async function checkWork(
   context: RecoveryContext,
   work: WorkRecord,
-  { id, state, workspaceId, dependencyKey }: RecoveryEpisode,
+  episode: RecoveryEpisode,
   isForced = false,
 ) {
-  if (state === 'authorization') return recheckAccess(context, work, id)
+  const { id, state, workspaceId, dependencyKey } = episode
+  // Whoever has found that access is missing may have ended since, and nobody else would look for it.
+  const incident = await incidentOf(context, episode)
+  if (state === 'authorization' || incident?.escalation === 'authorization') {
+    return recheckAccess(context, work, id)
+  }
   const probe = (signal: AbortSignal) => context.probe(work, signal)
   return probeDependency(context, incidentId(workspaceId, dependencyKey), probe, isForced)
 }

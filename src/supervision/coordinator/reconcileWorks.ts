@@ -2,9 +2,7 @@ import { liesTooFarAhead } from '../../routines/schedule/liesTooFarAhead.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import { localWorkVerified } from '../../shared/node/supervision/localWork.ts'
 import { canGoOn, type WorkRecord } from '../../shared/node/supervision/workRecord.ts'
-import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import type { RoutineIssue } from '../../shared/records/routineOverview.ts'
-import { isActiveOccurrence } from '../../shared/routines/occurrenceAdmission.ts'
 import { incidentId } from '../recovery/dependencyKeys.ts'
 import { completeWork, giveWorkUp } from '../recovery/endWork.ts'
 import { claimNotice } from '../recovery/escalations.ts'
@@ -28,9 +26,10 @@ export async function reconcileWorks(context: RecoveryContext, workspaceId: stri
   await registry.reconcileCompletedRoots(workspaceId, store)
   await endUnbegunWorks(context, (await store.pendingWork(workspaceId)).filter(canGoOn))
   const works = await store.pendingWork(workspaceId)
+  const issues = works.length ? await store.issues(workspaceId) : []
   const recoveries = works.filter(({ checkpoint }) => checkpoint.recoveryTarget !== undefined)
-  await endRecoveries(context, recoveries.filter(canGoOn))
-  await endNeedlessRoots(context, workspaceId, rootWorks(works))
+  await endRecoveries(context, recoveries.filter(canGoOn), issues)
+  await endNeedlessRoots(context, rootWorks(works), issues)
 }
 
 /** The changes of a run that has ended well are compared once more when that was not possible before. */
@@ -59,9 +58,14 @@ async function settleCompletedEffects(context: RecoveryContext, works: WorkRecor
   }
 }
 
-async function endRecoveries(context: RecoveryContext, works: WorkRecord[]) {
+async function endRecoveries(
+  context: RecoveryContext,
+  works: WorkRecord[],
+  issues: RoutineIssue[],
+) {
   const { store } = context
   const access = context.access.forManyWorks()
+  const isForgotten = await forgottenTest(context, works, issues)
   for (let start = 0; start < works.length; start += evidenceBatch) {
     const batch = works.slice(start, start + evidenceBatch)
     const { entries } = await store.completionEvidenceBatch(batch.map(({ id }) => id))
@@ -70,32 +74,56 @@ async function endRecoveries(context: RecoveryContext, works: WorkRecord[]) {
       if (evidence) await completeWork(context, work, evidence.revision)
       else if (isObsolete(work, await access.inspect(work))) {
         await giveWorkUp(context, work, 'cancelled')
-      }
+      } else if (isForgotten(work)) await giveWorkUp(context, work, 'superseded')
     }
+  }
+}
+
+/**
+ * A step that has failed as a whole, and then only for some targets when it was tried again, has a notice
+ * for these alone. What was to recover the whole step would keep its incident open for ever.
+ */
+async function forgottenTest(
+  { store, clock }: RecoveryContext,
+  works: WorkRecord[],
+  issues: RoutineIssue[],
+) {
+  const active = works[0] ? await store.activeOccurrences(works[0].workspaceId) : []
+  const retried = new Set(active.flatMap(({ retry }) => retry?.supervision?.workIds ?? []))
+  return ({ id, routineId, checkpoint, effectSummary, admittedAt }: WorkRecord) => {
+    const { stepId, recoveryTarget: target, failureObservedAt } = checkpoint
+    const failedAt = typeof failureObservedAt === 'string' ? failureObservedAt : admittedAt
+    const isTold = issues.some(
+      (issue) =>
+        issue.routineId === routineId &&
+        issue.stepId === stepId &&
+        (typeof target === 'string' ? issue.targetIds.includes(target) : !issue.targetIds.length),
+    )
+    const isBusy = retried.has(id) || effectSummary.unsettled > 0
+    return !isTold && !isBusy && hasSettled(failedAt, clock.now())
   }
 }
 
 /** Runs that have failed, once no notice tells of them: later work has made up for all of it. */
 async function endNeedlessRoots(
   context: RecoveryContext,
-  workspaceId: string,
   works: WorkRecord[],
+  issues: RoutineIssue[],
 ) {
   const { store, clock, effects } = context
-  const issues = works.length ? await store.issues(workspaceId) : []
   const told = new Set(issues.flatMap(runsOf))
   for (const work of works) {
     const run = told.has(String(work.checkpoint.occurrenceId))
       ? undefined
       : await readEndedRun(store, work)
-    if (!run || !hasSettled(run, clock.now())) continue
+    if (!run || !hasSettled(run.completedAt, clock.now())) continue
     if (!canGoOn(work) || work.effectSummary.unsettled > 0) {
       // The notice names only the latest of the runs that have failed alike, and a crash may have cut
       // off what was settled for an earlier one.
       await effects?.reconcile(run, work.routineId)
       continue
     }
-    const linked = await store.workForOccurrence(workspaceId, run.occurrenceId)
+    const linked = await store.workForOccurrence(work.workspaceId, run.occurrenceId)
     const recoveries = linked.filter(
       ({ routineId, checkpoint }) =>
         routineId === work.routineId && checkpoint.recoveryTarget !== undefined,
@@ -116,11 +144,7 @@ function runsOf({ occurrenceId, targetRecovery = {} }: RoutineIssue) {
   return [occurrenceId, ...ofTargets]
 }
 
-function hasSettled(run: RoutineOccurrence, now: Date) {
-  const { completedAt } = run
-  return (
-    !isActiveOccurrence(run) &&
-    completedAt !== null &&
-    (liesTooFarAhead(completedAt, now) || now.getTime() - Date.parse(completedAt) >= settlingMs)
-  )
+function hasSettled(time: string | null, now: Date) {
+  if (!time) return false
+  return liesTooFarAhead(time, now) || now.getTime() - Date.parse(time) >= settlingMs
 }
