@@ -1,15 +1,31 @@
-import { expect, test } from 'vitest'
+import { readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { makeTestFolder } from '../../../test/support/makeTestFolder.ts'
 import { indexedDocument, memoryDocument } from '../../../test/support/memoryDocument.ts'
 import { DocumentTable } from './DocumentTable.ts'
 import { DocumentWords } from './DocumentWords.ts'
+import { WordsFile } from './WordsFile.ts'
 
-test('searches wait for the words of many documents, and for what changes while these are learned', async () => {
+/** Documents named by numbers, and their words as each start of the application finds them. */
+function makeDocuments() {
   const table = new DocumentTable()
   const texts = new Map<string, string>()
-  const words = new DocumentWords(table, async function* (documents) {
-    yield documents.map(({ path }) => memoryDocument(path, texts.get(path)))
-  })
-  const change = (numbers: number[], text?: string) => {
+  const read: string[] = []
+  const start = (file?: WordsFile) => {
+    const words = new DocumentWords(
+      table,
+      async function* (documents) {
+        read.push(...documents.map(({ path }) => path))
+        yield documents.map(({ path }) => memoryDocument(path, texts.get(path)))
+      },
+      file,
+    )
+    words.learn(new Map(table.entries()))
+    const count = async (text: string) => [...(await words.search(text))].length
+    return { words, count }
+  }
+  const change = (words: DocumentWords, numbers: number[], text?: string) => {
     const documents = numbers.map((number) => {
       const path = `${number}.md`
       texts.set(path, text ?? '')
@@ -18,12 +34,51 @@ test('searches wait for the words of many documents, and for what changes while 
     words.learn(new Map(documents))
     table.apply(new Map(documents))
   }
-  const numbers = Array.from({ length: 500 }, (_, number) => number)
-  change(numbers, `common before ${numbers.map((number) => `x${number}`).join(' ')}`)
-  change([0, 499], 'common after')
-  change([1, 498])
-  change([1], 'common again')
-  const count = async (text: string) => [...(await words.search(text))].length
+  return { start, change, takeRead: () => read.splice(0).sort() }
+}
+
+const numbers = Array.from({ length: 500 }, (_, number) => number)
+
+test('searches wait for the words of many documents, and for what changes while these are learned', async () => {
+  const { start, change } = makeDocuments()
+  const { words, count } = start()
+  change(words, numbers, `common before ${numbers.map((number) => `x${number}`).join(' ')}`)
+  change(words, [0, 499], 'common after')
+  change(words, [1, 498])
+  change(words, [1], 'common again')
   const counts = ['common', 'before', 'after', 'again'].map(count)
   expect(await Promise.all(counts)).toEqual([499, 496, 2, 1])
+})
+
+test('while nobody searches, the words are in a file, from which only changed documents are missing', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const folder = await makeTestFolder()
+  const file = new WordsFile({ folder, buildId: 'one' })
+  const { start, change, takeRead } = makeDocuments()
+  const first = start(file)
+  change(first.words, numbers, 'common before')
+  expect(await first.count('common')).toBe(500)
+  await vi.advanceTimersByTimeAsync(60_000)
+  await vi.waitFor(() => readFile(join(folder, 'words')), { timeout: 60_000 })
+  takeRead()
+
+  const expectChanged = async (count: (text: string) => Promise<number>) => {
+    expect(await Promise.all(['common', 'before', 'after'].map(count))).toEqual([499, 497, 2])
+  }
+  change(first.words, [1, 2], 'common after')
+  change(first.words, [3])
+  await expectChanged(first.count)
+  expect(takeRead()).toEqual(['1.md', '2.md'])
+
+  await expectChanged(start(file).count)
+  expect(takeRead()).toEqual(['1.md', '2.md'])
+
+  await expectChanged(start(new WordsFile({ folder, buildId: 'two' })).count)
+  expect(takeRead()).toHaveLength(499)
+
+  const bytes = await readFile(join(folder, 'words'))
+  await writeFile(join(folder, 'words'), bytes.fill(1, 100, 104))
+  await expectChanged(start(file).count)
+  expect(takeRead()).toHaveLength(499)
 })

@@ -25,6 +25,7 @@ import { FileProblems } from './FileProblems.ts'
 import { IndexFiles, type WriteOptions } from './IndexFiles.ts'
 import type { DocumentFile, MemoryFolder } from './MemoryFolder.ts'
 import { isMarkdownPath, isMemoryPath, normalizeMemoryPath, pathKey } from './memoryPaths.ts'
+import type { WordsFile } from './WordsFile.ts'
 
 /**
  * Knows every document of a workspace's memory as it was when last published. Readers wait for
@@ -35,7 +36,7 @@ export class MemoryIndex {
   revision: string = randomUUID()
   readonly documents = new DocumentTable()
   readonly links = new DocumentLinks(this.documents)
-  readonly words = new DocumentWords(this.documents, (documents) => this.readByBatch(documents))
+  readonly words: DocumentWords
   fileProblems = new FileProblems()
   #folder: MemoryFolder
   #files: IndexFiles
@@ -58,6 +59,7 @@ export class MemoryIndex {
     folder: MemoryFolder,
     deviceKey: string,
     cache: DocumentCache,
+    words: WordsFile | undefined,
     onMemoryChange = () => {},
     /** Called when a file turns out to have another text than was indexed. */
     onUnnoticedChange: (path: string) => void = () => {},
@@ -67,6 +69,8 @@ export class MemoryIndex {
     this.#onMemoryChange = onMemoryChange
     this.#onUnnoticedChange = onUnnoticedChange
     this.#files = new IndexFiles(this.documents, deviceKey)
+    const read = (documents: IndexedDocument[]) => this.readByBatch(documents)
+    this.words = new DocumentWords(this.documents, read, words)
   }
 
   /** Memory proper and the notes about sources, each sorted by title. */

@@ -55,6 +55,7 @@ import { expiredTrash, findPurged, purgeTrashEntry, restore, trash } from './tra
 import { undo, undoBatch, undoUnchanged } from './undo.ts'
 import { validateMemory } from './validateMemory.ts'
 import { type VerificationOptions, verifyMutation } from './verifyMutation.ts'
+import type { WordsFile } from './WordsFile.ts'
 
 interface Needs {
   /** The zone in which the user lives; without one, the workspace's own setting counts. */
@@ -66,6 +67,8 @@ interface Needs {
   retentionReader?: { read(path: string): Promise<string> }
   /** Keeps documents from one opening to the next one. */
   cache?: DocumentCache
+  /** Keeps their words while nobody searches; without it, they stay in memory. */
+  words?: WordsFile
 }
 
 /**
@@ -73,7 +76,7 @@ interface Needs {
  * is lost, each can be undone, and readers see at once what was changed.
  */
 export class MemoryRepository {
-  #needs: Required<Needs>
+  #needs: Required<Omit<Needs, 'words'>> & Pick<Needs, 'words'>
   #memory: OpenMemory | undefined
   #notices = new Notices<{ changed: () => void; unnoticed: (path: string) => void }>()
   /** How many changes wait for their turn or are under way. */
@@ -85,8 +88,9 @@ export class MemoryRepository {
     writes = sharedWriteCoordinator,
     retentionReader = { read: readTextFile },
     cache = new DocumentCache(),
+    words,
   }: Needs = {}) {
-    this.#needs = { timezone, deviceKey, writes, retentionReader, cache }
+    this.#needs = { timezone, deviceKey, writes, retentionReader, cache, words }
   }
 
   /**
@@ -461,13 +465,14 @@ export class MemoryRepository {
   }
 
   #connect(folder: MemoryFolder): OpenMemory {
-    const { deviceKey, cache } = this.#needs
+    const { deviceKey, cache, words } = this.#needs
     return {
       folder,
       index: new MemoryIndex(
         folder,
         deviceKey,
         cache,
+        words,
         () => this.#notices.emit('changed'),
         (path) => this.#notices.emit('unnoticed', path),
       ),

@@ -1,3 +1,6 @@
+import { largeBuffer } from '../../shared/node/largeBuffer.ts'
+import type { KeptWords } from './WordIndex.ts'
+
 const blockBits = 20
 /** Also the longest that a list can become. */
 const blockSize = 2 ** blockBits
@@ -7,15 +10,34 @@ const blockSize = 2 ** blockBits
  * thousand lists, most of them short: an array for each would cost several times its content.
  */
 export class NumberLists {
-  #blocks = [new Int32Array(blockSize)]
+  #blocks = [newBlock()]
   /** Where unused memory begins, counted through all blocks. */
   #used = 0
   /** Of each list: where it begins, how many numbers it has and for how many is room. */
-  #starts = new Uint32Array(256)
-  #lengths = new Uint32Array(256)
-  #rooms = new Uint32Array(256)
+  #starts = new Int32Array(256)
+  #lengths = new Int32Array(256)
+  #rooms = new Int32Array(256)
   /** Where lists were that outgrew their room, by the size of that room. */
   #free = new Map<number, number[]>()
+
+  constructor(kept?: KeptWords) {
+    if (!kept) return
+    this.#used = kept.used
+    this.#free = new Map(kept.free)
+    const [, , starts, lengths, rooms, ...blocks] = kept.numbers
+    this.#starts = starts!
+    this.#lengths = lengths!
+    this.#rooms = rooms!
+    this.#blocks = blocks
+  }
+
+  get places() {
+    return { used: this.#used, free: [...this.#free] }
+  }
+
+  get numbers() {
+    return [this.#starts, this.#lengths, this.#rooms, ...this.#blocks]
+  }
 
   /** The numbers of a list. Valid until the next change. */
   get(list: number) {
@@ -71,14 +93,18 @@ export class NumberLists {
   #take(room: number) {
     if ((this.#used % blockSize) + room > blockSize) this.#used = this.#blocks.length * blockSize
     const start = this.#used
-    if (start === this.#blocks.length * blockSize) this.#blocks.push(new Int32Array(blockSize))
+    if (start === this.#blocks.length * blockSize) this.#blocks.push(newBlock())
     this.#used += room
     return start
   }
 }
 
+function newBlock() {
+  return new Int32Array(largeBuffer(4 * blockSize).buffer)
+}
+
 /** A copy with room for at least so many numbers, and some more so that it seldom has to grow. */
-export function enlarged<T extends Uint32Array | Float32Array | Uint8Array>(
+export function enlarged<T extends Int32Array | Uint32Array | Float32Array | Uint8Array>(
   numbers: T,
   needed: number,
 ) {

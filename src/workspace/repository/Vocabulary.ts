@@ -1,4 +1,5 @@
 import { enlarged } from './NumberLists.ts'
+import type { KeptWords } from './WordIndex.ts'
 import { foldText, forEachWord, spellingDistance } from './words.ts'
 
 /** Which part of a word may be spelled differently. */
@@ -8,12 +9,28 @@ const fuzziness = 0.15
 export class Vocabulary {
   /** By the number of each word: its spelling and its letters. */
   #spellings: string[] = []
-  #letters = new Uint32Array(1024)
+  #letters = new Int32Array(1024)
   /**
    * Finds the number of a word from its digest: pairs of a digest and the number after the word's, or
    * zeros. A `Map` would need a string of every word in every text, which takes twice as long.
    */
   #places = new Int32Array(4096)
+
+  constructor(kept?: KeptWords) {
+    if (!kept) return
+    const [letters, places] = kept.numbers
+    this.#spellings = kept.spellings.split(' ')
+    this.#letters = letters!
+    this.#places = places!
+  }
+
+  get spellings() {
+    return this.#spellings.join(' ')
+  }
+
+  get numbers() {
+    return [this.#letters, this.#places]
+  }
 
   /** Gives the number of every word in a text, in the order of the text. */
   forEachNumber(text: string, use: (word: number) => void) {
@@ -98,7 +115,7 @@ function isPart(word: string, text: string, start: number, end: number) {
 function lettersOf(word: string) {
   let letters = 0
   for (let index = 0; index < word.length; index++) letters |= 1 << (word.charCodeAt(index) & 31)
-  return letters >>> 0
+  return letters
 }
 
 function countBits(bits: number) {

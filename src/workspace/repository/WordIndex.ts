@@ -9,6 +9,17 @@ interface WordHit<Field> {
   fields: Field[]
 }
 
+/** All that an index has learned as plain data, from which it can be made again. */
+export interface KeptWords {
+  /** By far the most of it. */
+  numbers: Int32Array<ArrayBuffer>[]
+  spellings: string
+  used: number
+  free: [room: number, starts: number[]][]
+  texts: [id: string, number: number][]
+  unusedNumbers: number[]
+}
+
 /** An entry has 20 bits for the number of its text. */
 const highestText = 2 ** 20
 const mostRemoved = 1000
@@ -31,15 +42,15 @@ export class WordIndex<Field extends string> {
   #fields: [field: Field, weight: number][]
   /** The fields that each combination of six bits stands for, since a search gives thousands. */
   #fieldsOfBits: Field[][]
-  #vocabulary = new Vocabulary()
+  #vocabulary: Vocabulary
   /** By the number of each word. */
-  #entries = new NumberLists()
+  #entries: NumberLists
   /** The number of each text, and by that number its id. */
-  #texts = new Map<string, number>()
+  #texts: Map<string, number>
   #ids: string[] = []
   /** Numbers of texts that are gone, while entries still name them. */
   #removed = new Set<number>()
-  #unusedNumbers: number[] = []
+  #unusedNumbers: number[]
   /** What the word that is being looked for is worth in each text; zero between words. */
   #best = new Float32Array(0)
   /** What is known of each word of the text that is being read; zero between texts. */
@@ -47,11 +58,33 @@ export class WordIndex<Field extends string> {
   #found = new Uint8Array(1024)
   #weights = new Float32Array(1024)
 
-  constructor(weights: Record<Field, number>) {
+  constructor(weights: Record<Field, number>, kept?: KeptWords) {
     this.#fields = Object.entries(weights) as [Field, number][]
     this.#fieldsOfBits = Array.from({ length: 64 }, (_, bits) =>
       this.#fields.filter((_, index) => bits & (1 << index)).map(([field]) => field),
     )
+    this.#vocabulary = new Vocabulary(kept)
+    this.#entries = new NumberLists(kept)
+    this.#texts = new Map(kept?.texts)
+    for (const [id, number] of this.#texts) this.#ids[number] = id
+    this.#unusedNumbers = kept?.unusedNumbers ?? []
+  }
+
+  /** Valid until the next change. */
+  get content(): KeptWords {
+    this.#dropRemoved()
+    return {
+      numbers: this.#numbers,
+      spellings: this.#vocabulary.spellings,
+      ...this.#entries.places,
+      texts: [...this.#texts],
+      unusedNumbers: this.#unusedNumbers,
+    }
+  }
+
+  /** Gives the memory back at once. Whatever is asked later finds nothing. */
+  clear() {
+    for (const { buffer } of this.#numbers) if (buffer.resizable) buffer.resize(0)
   }
 
   has(id: string) {
@@ -88,6 +121,10 @@ export class WordIndex<Field extends string> {
       const found = this.#fieldsOfBits[fields[text]!]!
       yield { id: this.#ids[text]!, score: scores[text]!, fields: found }
     }
+  }
+
+  get #numbers() {
+    return [...this.#vocabulary.numbers, ...this.#entries.numbers]
   }
 
   /** Adds to each text's score what its best match for one word is worth. */

@@ -3,6 +3,7 @@ import { RequiredFileReader } from '../../../shared/node/storage/RequiredFileRea
 import { protectedFileReplacer } from '../../../workspace/coordination/protectedFileReplacer.ts'
 import { DocumentCache } from '../../../workspace/repository/DocumentCache.ts'
 import { MemoryRepository } from '../../../workspace/repository/MemoryRepository.ts'
+import { WordsFile } from '../../../workspace/repository/WordsFile.ts'
 import { ControlledMemoryTools } from '../../../workspace/tools/ControlledMemoryTools.ts'
 import { WorkspaceManager } from '../../../workspace/WorkspaceManager.ts'
 import type { Foundations } from '../../ApplicationServices.ts'
@@ -27,16 +28,15 @@ export async function startMemory(foundations: Foundations): Promise<Application
   const manager = new WorkspaceManager(writes)
   const retentionReader = new RequiredFileReader(2000)
   shutDown.onEnd(() => retentionReader.close())
+  // A build that cannot tell itself from others reads everything at each start.
+  const isKnown = buildId !== 'unavailable'
   const memory = new MemoryRepository({
     writes,
     deviceKey,
     timezone: () => workspace.timezone(),
     retentionReader,
-    // A build that cannot tell itself from others reads everything at each start.
-    cache:
-      buildId === 'unavailable'
-        ? undefined
-        : new DocumentCache({ folder: userData('memory-cache'), buildId }),
+    cache: isKnown ? new DocumentCache({ folder: userData('memory-cache'), buildId }) : undefined,
+    words: isKnown ? new WordsFile({ folder: userData('memory-words'), buildId }) : undefined,
   })
   const watchers = new WorkspaceWatchers({ workspace, memory, manager, sendToWindow })
   return { manager, memory, memoryTools: new ControlledMemoryTools(memory), watchers }
