@@ -2,13 +2,13 @@ import { CalendarDays, Video } from 'lucide-react'
 import type { CalendarEvent, CalendarSnapshot } from '../../../../shared/records/calendar.ts'
 import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { Button } from '../../shell/elements/Button.tsx'
+import { Notice } from '../../shell/elements/Notice.tsx'
 import { AppRoutes } from '../../shell/state/AppRoutes.ts'
 import { useAction } from '../../shell/state/useAction.ts'
 import { EmptyPanel } from '../panel/EmptyPanel.tsx'
 import { useReportPanelEmpty } from '../panel/PanelFrameContext.ts'
 import { useDashboardDate } from '../session/DashboardDate.tsx'
 import { useTodaySession } from '../session/TodaySession.tsx'
-import { UnreadDate } from '../session/UnreadDate.tsx'
 import { showBriefing } from '../session/useMeetingBriefing.ts'
 import { describeMeeting } from './describeMeeting.ts'
 import styles from './UpNextPanel.module.css'
@@ -20,7 +20,7 @@ interface Props {
 
 /** Where the user has to be next, and what was prepared for it. */
 export function UpNextPanel({ navigate }: Props) {
-  const { context, failure, selectedDate } = useDashboardDate()
+  const { context, failure, readAgain, selectedDate } = useDashboardDate()
   const { update } = useTodaySession()
   const { calendar, isUnavailable, now, meeting, briefing } = useNextMeeting(selectedDate)
   useReportPanelEmpty(calendar !== null && !meeting)
@@ -35,7 +35,12 @@ export function UpNextPanel({ navigate }: Props) {
     }))
     navigate(`${AppRoutes.today}?view=calendar`)
   }
-  if (failure) return <UnreadDate>Loading your next meeting…</UnreadDate>
+  if (failure)
+    return (
+      <Notice tone="danger" onRetry={readAgain}>
+        {failure}
+      </Notice>
+    )
   if (!calendar || !meeting) {
     return (
       <EmptyPanel
