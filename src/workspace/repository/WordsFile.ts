@@ -66,8 +66,13 @@ export class WordsFile {
     bytes.set(text, textStart)
     bytes.writeUInt32LE(textStart, 4)
     bytes.writeUInt32LE(crc32(bytes.subarray(4)))
-    await removeUnfinishedWrites(this.#place.folder)
-    await writeFileAtomically(this.#file, bytes)
+    try {
+      await removeUnfinishedWrites(this.#place.folder)
+      await writeFileAtomically(this.#file, bytes)
+    } finally {
+      // Else, the memory would only come back with the next thorough garbage collection.
+      bytes.buffer.resize(0)
+    }
   }
 
   get #file() {
