@@ -24,12 +24,11 @@ interface Props {
   align?: 'start' | 'end'
 }
 
-const load = () => import('./MenuList.tsx')
-const MenuList = loadLate(async () => (await load()).MenuList)
+const MenuList = loadLate(async () => (await import('./MenuList.tsx')).MenuList)
 
 /** Actions that open at a button. */
 export function Menu({ renderButton, ...list }: Props) {
-  const { isOpen, place, button } = usePopover('menu', load)
+  const { isOpen, place, button } = usePopover('menu', MenuList.load)
   return (
     <>
       {renderButton(button)}

@@ -20,8 +20,7 @@ interface Props<Value extends string> extends FieldTexts {
   onChange: (value: Value) => void
 }
 
-const load = () => import('./PickerList.tsx')
-const PickerList = loadLate(async () => (await load()).PickerList)
+const PickerList = loadLate(async () => (await import('./PickerList.tsx')).PickerList)
 
 /**
  * A choice of many, of which only the present one is in sight. Its list is searched by typing; while
@@ -35,7 +34,7 @@ export function Picker<Value extends string>({
   onChange,
   ...texts
 }: Props<Value>) {
-  const { isOpen, place, button } = usePopover('listbox', load)
+  const { isOpen, place, button } = usePopover('listbox', PickerList.load)
   return (
     <>
       <Field {...texts}>

@@ -15,12 +15,11 @@ interface Props {
   children: ReactNode | ((close: PopoverPlace['close']) => ReactNode)
 }
 
-const load = () => import('./PopoverPanel.tsx')
-const PopoverPanel = loadLate(async () => (await load()).PopoverPanel)
+const PopoverPanel = loadLate(async () => (await import('./PopoverPanel.tsx')).PopoverPanel)
 
 /** A few controls that open at a button, and stay open while they are used. */
 export function Popover({ renderButton, className, children, ...panel }: Props) {
-  const { isOpen, place, button } = usePopover('dialog', load)
+  const { isOpen, place, button } = usePopover('dialog', PopoverPanel.load)
   return (
     <>
       {renderButton(button)}

@@ -2,6 +2,7 @@ import { Trash2, Undo2 } from 'lucide-react'
 import type { MouseEvent } from 'react'
 import type { MemoryDocument } from '../../../../shared/memory/memoryDocument.ts'
 import { Button } from '../elements/Button.tsx'
+import { MemoryEditor } from './MemoryDocumentViewer.tsx'
 import styles from './OpenDocument.module.css'
 import type { useDocumentActions } from './useDocumentActions.ts'
 import type { useDocumentEditing } from './useDocumentEditing.ts'
@@ -68,7 +69,12 @@ export function DocumentButtons({ document, isGone, editing, actions, canUndo }:
       ) : fixedText ? (
         <p>{fixedText}</p>
       ) : (
-        <Button kind="primary" onClick={editing.start}>
+        <Button
+          kind="primary"
+          onClick={editing.start}
+          onPointerEnter={MemoryEditor.load}
+          onFocus={MemoryEditor.load}
+        >
           Edit memory
         </Button>
       )}

@@ -1,6 +1,6 @@
+import { loadLate } from '../elements/loadLate.tsx'
 import { MarkdownView } from '../reader/MarkdownView.tsx'
 import styles from './MemoryDocumentViewer.module.css'
-import { MemoryEditor } from './MemoryEditor.tsx'
 
 interface Props {
   markdown: string
@@ -9,6 +9,9 @@ interface Props {
   /** Without it, links to other documents are shown as text. */
   onWikilink?: (target: string) => void
 }
+
+/** It weighs half as much as the rest of the window, and most documents are only read. */
+export const MemoryEditor = loadLate(async () => (await import('./MemoryEditor.tsx')).MemoryEditor)
 
 /** The body of a document, to be read or edited. */
 export function MemoryDocumentViewer({ markdown, editing = false, onChange, onWikilink }: Props) {
