@@ -104,7 +104,13 @@ export function processOptions(name, entry, outfile = `dist/${name}.js`) {
     charset: 'utf8',
     ...(name === 'bridge' || name === 'page'
       ? // Small, because the browser reads it again for every window before the page may load.
-        { platform: 'browser', format: 'iife', target: 'chrome120', minify: true }
+        {
+          platform: 'browser',
+          format: 'iife',
+          target: 'chrome120',
+          minify: true,
+          charset: 'ascii',
+        }
       : {
           platform: 'node',
           target: 'node20.19',
@@ -260,8 +266,12 @@ function pageOptions(...plugins) {
       target: 'chrome120',
       chunkSizeWarningLimit: 10_000,
       rolldownOptions: {
-        // The log knows the page's own files by the beginning of their names.
-        output: { chunkFileNames: 'assets/index-[name]-[hash].js' },
+        output: {
+          // The log knows the page's own files by the beginning of their names.
+          chunkFileNames: 'assets/index-[name]-[hash].js',
+          // For the page as for the main process: half the memory, and less to read.
+          charset: 'ascii',
+        },
         onLog(level, log, tell) {
           // Libraries mark what a server may not run; there is no server.
           if (log.code !== 'MODULE_LEVEL_DIRECTIVE') tell(level, log)
