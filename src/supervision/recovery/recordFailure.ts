@@ -174,6 +174,7 @@ function incidentAfter(
     // Whoever refuses after a check would pass the next one as well: only a change can help.
     ...(isOfAccess &&
       incident.authorizationChecked &&
+      !problem?.deferredFrom &&
       !isOutdated && {
         authorizationPassed: false,
         authorizationLease: null,

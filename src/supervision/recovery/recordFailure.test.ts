@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest'
+import { openRoutineStore } from '../../../test/support/openRoutineStore.ts'
+import { makeIncident, makeWork } from '../../../test/support/supervisedWork.ts'
+import { TestClock } from '../../../test/support/TestClock.ts'
+import { problemForFailureCode } from '../../shared/routines/problemForFailureCode.ts'
+import { incidentId } from './dependencyKeys.ts'
+import { recordFailure } from './recordFailure.ts'
+
+const dependencyKey = 'calendar-authorization'
+const id = incidentId('workspace-1', dependencyKey)
+
+const deferredFrom = {
+  accountId: 'ada',
+  resource: 'calendar' as const,
+  workId: 'work-2',
+  generation: 0,
+  episodeId: 'episode-2',
+  incidentId: id,
+  incidentRevision: 0,
+  observedAt: '2030-05-01T08:00:00.000Z',
+}
+
+test.each([
+  { name: 'who was refused access after a check', deferral: {}, isBack: false },
+  { name: 'who was only kept from trying', deferral: { deferredFrom }, isBack: true },
+])('$name tells whether access is back', async ({ deferral, isBack }) => {
+  const { store, database } = await openRoutineStore()
+  database.transaction(() => {
+    database.bindWorkspace('workspace-1')
+    database.supervision.save('work', makeWork({ routineId: 'task-capture', state: 'waiting' }))
+    const checked = { authorizationChecked: true, authorizationPassed: true }
+    database.supervision.save('incident', makeIncident({ id, dependencyKey, ...checked }))
+  })
+  await recordFailure(
+    { store, clock: new TestClock() },
+    {
+      workId: 'work-1',
+      revision: 'failure-1',
+      dependencyKey,
+      cause: 'authorization',
+      shape: 'permission',
+      evidenceRevision: 'evidence-1',
+      problem: { ...problemForFailureCode('task-capture', 'permission'), ...deferral },
+    },
+  )
+  const incident = await store.readSupervision('incident', id)
+  expect(incident?.authorizationPassed).toBe(isBack)
+})
