@@ -103,8 +103,14 @@ function CollectionView({ collection, documents, filter, onFilter, onCreate }: V
           />
           {/* The journal writes itself, day by day. */}
           {semanticRole !== 'journal' && (
-            <Button kind="primary" icon={<Plus size={16} aria-hidden />} onClick={onCreate}>
-              New {memoryKindLabel(semanticRole)}
+            <Button
+              kind="primary"
+              className={styles.tool}
+              icon={<Plus size={16} aria-hidden />}
+              title={`New ${memoryKindLabel(semanticRole)}`}
+              onClick={onCreate}
+            >
+              <span>New {memoryKindLabel(semanticRole)}</span>
             </Button>
           )}
         </>
