@@ -2,6 +2,7 @@ import { Check } from 'lucide-react'
 import type { ComponentProps, ReactNode } from 'react'
 import styles from './ActionRow.module.css'
 import { joinClasses } from './joinClasses.ts'
+import { useNearSight } from './useNearSight.ts'
 
 interface Props extends Omit<ComponentProps<'li'>, 'title'> {
   /** Settles it with one press: a `RowMark`. */
@@ -35,9 +36,12 @@ export function ActionRow({
   ...row
 }: Props) {
   const text = <span dir="auto">{title}</span>
+  // They are most of a row, and a day may have a hundred.
+  const [place, isNear] = useNearSight()
   return (
     <li
       {...row}
+      ref={place}
       className={joinClasses(styles.row, className)}
       data-settled={isSettled || undefined}
     >
@@ -55,7 +59,7 @@ export function ActionRow({
         </div>
         {details && <div className={styles.details}>{details}</div>}
       </div>
-      {actions && <div className={styles.actions}>{actions}</div>}
+      {actions && isNear && <div className={styles.actions}>{actions}</div>}
     </li>
   )
 }
