@@ -5,7 +5,7 @@ import { eventText } from './keptEvents.ts'
 /** Most lists stay as they are from one save to the next. Hours may lie between, so V8 may let them go. */
 const encodedLists = new WeakMap<CalendarEvent[], WeakRef<Buffer>>()
 
-/** The bytes of what `JSON.stringify` would give, in less time and without holding up others. */
+/** What `JSON.stringify` would give, in parts, in less time and without holding up others. */
 export async function encodeState({ version, accounts }: CalendarStateFile) {
   const parts: (string | Buffer)[] = [`{"version":${version},"accounts":{`]
   for (const [key, { events, scanCheckpoint, ...account }] of Object.entries(accounts)) {
@@ -20,7 +20,7 @@ export async function encodeState({ version, accounts }: CalendarStateFile) {
     parts.push('}')
   }
   parts.push('}}')
-  return Buffer.concat(parts.map((part) => (typeof part === 'string' ? Buffer.from(part) : part)))
+  return parts
 }
 
 /** A record to which another field is added. */

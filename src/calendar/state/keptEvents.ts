@@ -13,10 +13,11 @@ const checkedLists = new WeakSet<object>()
 export async function checkEvents(events: Iterable<CalendarEvent>): Promise<CalendarEvent[]> {
   if (Array.isArray(events) && checkedLists.has(events)) return events
   const checked: CalendarEvent[] = []
+  const descriptions = new Map<string, string>()
   const work = new LongWork()
   for (const event of events) {
     if (work.isPauseDue) await work.pause()
-    checked.push(keep(event))
+    checked.push(keep(event, descriptions))
   }
   checkedLists.add(Object.freeze(checked))
   return checked
@@ -27,10 +28,17 @@ export function eventText(event: CalendarEvent) {
   return JSON.stringify(keep(event))
 }
 
-function keep(given: unknown) {
+/** The meetings of a series have the same description, often a long one, which is held only once. */
+function keep(given: unknown, descriptions = new Map<string, string>()) {
   const known = keptEvents.get(Object(given))
   if (known) return known
-  const event = deepFreeze(calendarEventSchema.parse(given))
+  const event = calendarEventSchema.parse(given)
+  const { description } = event
+  if (description) {
+    event.description = descriptions.get(description) ?? description
+    descriptions.set(description, event.description)
+  }
+  deepFreeze(event)
   keptEvents.set(Object(given), event).set(event, event)
   return event
 }

@@ -10,7 +10,7 @@ import { saveWithCheck, type WriteCheck } from './writeCheck.ts'
 /** Afterwards the file holds exactly the content; after a failure or a crash, what it held before. */
 export function writeFileAtomically(
   path: string,
-  content: string | Uint8Array | AsyncIterable<string>,
+  content: string | Uint8Array | (string | Uint8Array)[] | AsyncIterable<string>,
   check?: WriteCheck,
   /** The rights of others to the file. By itself, only the user has any. */
   mode?: number,
