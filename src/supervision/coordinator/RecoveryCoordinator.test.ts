@@ -384,6 +384,59 @@ test.each([
   )
 })
 
+test.each([
+  { end: 'is read again by itself', isRefused: false },
+  { end: 'is told of again when it is still refused', isRefused: true },
+])('a mailbox that was refused, and then switched off for a while, $end', async (given) => {
+  const sourceAccess: SourceAccess = {
+    providerId: 'anthropic',
+    accountId: 'ada',
+    identityRevision: null,
+    connectorId: 'gmail',
+    resource: 'mail',
+  }
+  let isOff = false
+  let isRefused = true
+  let wasRead = false
+  const { scheduler, clock, store, handler, recovery } = await openRecovery({
+    catalog() {
+      const ada = makeAccount('ada', { connectorId: 'gmail' })
+      const resources = ada.resources.map((one) => ({ ...one, readEnabled: !isOff }))
+      return listAccounts([{ ...ada, resources }])
+    },
+  })
+  const failure = { stage: 'read', code: 'permission', count: 1 }
+  const refusal = new ProductError('policy-blocked', 'Refused.', { failure, sourceAccess })
+  handler.script = async ({ routineId, execution }) => {
+    if (routineId !== 'email-triage' || isOff) return makeResult()
+    const source = { resource: 'mail' as const, accountId: 'ada' }
+    const deferred = await execution.dependencies.beforeRead(source)
+    const problem = deferred ?? (isRefused ? routineProblem(routineId, refusal) : null)
+    wasRead = !problem
+    return problem
+      ? makeResult({ outcome: 'failed', failedTargetIds: ['ada'], completedTargetIds: [], problem })
+      : makeResult({ completedTargetIds: ['ada'] })
+  }
+  const change = { providerId: 'anthropic', accountKey: 'ada' } as const
+  const readNotices = async () => {
+    const issues = await recovery.project(await store.issues('workspace-1'), 'workspace-1')
+    return issues.filter(issueNeedsUser).length
+  }
+  scheduler.start()
+  await passHours(clock, 3)
+  expect(await readNotices()).toBe(1)
+  isOff = true
+  scheduler.authorizationChanged(change)
+  await passHours(clock, 2)
+  expect(await readNotices()).toBe(0)
+  isOff = false
+  isRefused = given.isRefused
+  scheduler.authorizationChanged(change)
+  await passHours(clock, 3)
+  expect(await readNotices()).toBe(Number(given.isRefused))
+  expect(wasRead).toBe(!given.isRefused)
+})
+
 test.each(['asks for a run', 'signs in again'])(
   'who %s after an outage of the AI need not wait for the next look at it',
   async (deed) => {

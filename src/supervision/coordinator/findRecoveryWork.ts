@@ -1,6 +1,8 @@
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
-import type { WorkRecord } from '../../shared/node/supervision/workRecord.ts'
+import { hasEnded, type WorkRecord } from '../../shared/node/supervision/workRecord.ts'
+import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import type { Failure } from './findFailure.ts'
+import { isObsolete } from './isObsolete.ts'
 import type { RecoveryContext } from './RecoveryContext.ts'
 
 export interface FoundWork {
@@ -14,7 +16,7 @@ export interface FoundWork {
  * told. A retry that has failed goes on with the work that it was to recover.
  */
 export async function findRecoveryWork(
-  { store }: RecoveryContext,
+  { store, access }: RecoveryContext,
   failure: Failure,
   /** Those of the run that has failed. */
   works: WorkRecord[],
@@ -35,9 +37,21 @@ export async function findRecoveryWork(
     )
     return work && !another ? { id: work.id, work } : undefined
   }
-  const id = recoveryWorkId(failure)
-  const known = works.find((work) => work.id === id)
-  return { id, work: known ?? (await store.readSupervision('work', id)) }
+  let id = recoveryWorkId(failure)
+  for (;;) {
+    const known = works.find((work) => work.id === id)
+    const work = known ?? (await store.readSupervision('work', id))
+    const isOutlived = work && hasEndedBefore(work, run)
+    if (!isOutlived || isObsolete(work, await access.inspect(work))) return { id, work }
+    // The user has stopped it, or taken access away for a while: what fails since needs another one.
+    id = sha256Hex(JSON.stringify([id, work.settledAt]))
+  }
+}
+
+function hasEndedBefore(work: WorkRecord, { startedAt }: RoutineOccurrence) {
+  const { settledAt } = work
+  if (!hasEnded(work) || !settledAt || !startedAt) return false
+  return Date.parse(settledAt) < Date.parse(startedAt)
 }
 
 /** The same for the same failure, however often it is seen again. */
