@@ -21,14 +21,26 @@ const deferredFrom = {
 }
 
 test.each([
-  { name: 'who was refused access after a check', deferral: {}, isBack: false },
-  { name: 'who was only kept from trying', deferral: { deferredFrom }, isBack: true },
-])('$name tells whether access is back', async ({ deferral, isBack }) => {
+  { name: 'who was refused after it', known: 'access-1', deferral: {}, isBack: false },
+  {
+    name: 'who was only kept from trying',
+    known: 'access-1',
+    deferral: { deferredFrom },
+    isBack: true,
+  },
+  { name: 'who was refused before it', known: '', deferral: {}, isBack: true },
+])('a check that has found access to be back: $name', async ({ known, deferral, isBack }) => {
   const { store, database } = await openRoutineStore()
   database.transaction(() => {
     database.bindWorkspace('workspace-1')
-    database.supervision.save('work', makeWork({ routineId: 'task-capture', state: 'waiting' }))
-    const checked = { authorizationChecked: true, authorizationPassed: true }
+    const expectedRevisions = { authorization: known }
+    const work = makeWork({ routineId: 'task-capture', state: 'waiting', expectedRevisions })
+    database.supervision.save('work', work)
+    const checked = {
+      authorizationChecked: true,
+      authorizationPassed: true,
+      authorizationRevision: 'access-1',
+    }
     database.supervision.save('incident', makeIncident({ id, dependencyKey, ...checked }))
   })
   await recordFailure(

@@ -175,7 +175,7 @@ function incidentAfter(
     ...(isOfAccess &&
       incident.authorizationChecked &&
       !problem?.deferredFrom &&
-      !isOutdated && {
+      work.expectedRevisions.authorization === incident.authorizationRevision && {
         authorizationPassed: false,
         authorizationLease: null,
         escalation: 'authorization',
