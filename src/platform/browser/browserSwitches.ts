@@ -27,6 +27,8 @@ export function browserSwitches(options: { profileFolder: string; headless: bool
     '--disable-renderer-backgrounding',
     '--disable-background-timer-throttling',
     `--disable-features=${unwantedFeatures.join(',')}`,
+    // On Linux, the network has no sandbox that it could lose, and a process of its own takes 14 MB.
+    ...(process.platform === 'linux' ? ['--enable-features=NetworkServiceInProcess2'] : []),
     // It is no one's on any network, so nothing that passes the layer may find it.
     `--host-resolver-rules=MAP ${new URL(pageOrigin).hostname} ~NOTFOUND`,
     ...(options.headless
