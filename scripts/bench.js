@@ -7,7 +7,7 @@ import { giveUp, preparePackages } from './prepare.js'
 
 preparePackages()
 await buildChanged()
-const { buildSync } = await import('esbuild')
+const { build } = await import('esbuild')
 const chosen = process.argv.slice(2)
 const files = (existsSync('bench') ? readdirSync('bench') : [])
   .filter((file) => file.endsWith('.bench.ts'))
@@ -16,7 +16,7 @@ if (files.length === 0) giveUp('There is no such bench/*.bench.ts.')
 
 for (const file of files) {
   const program = `dist/bench-${process.pid}.js`
-  buildSync({ ...processOptions('bench', `bench/${file}`, program), packages: 'external' })
+  await build({ ...processOptions('bench', `bench/${file}`, program), packages: 'external' })
   console.log(`\n${file}`)
   const { status } = spawnSync(process.execPath, [program], { stdio: 'inherit' })
   rmSync(program)

@@ -114,6 +114,12 @@ export function processOptions(name, entry, outfile = `dist/${name}.js`) {
       : {
           platform: 'node',
           target: 'node20.19',
+          // Each start reads the whole text, which V8 does faster and in half the memory while it's
+          // all ASCII.
+          charset: 'ascii',
+          plugins: [{ name: 'escape-patterns', setup: escapePatterns }],
+          minifyWhitespace: true,
+          lineLimit: 200,
           // Packages with a native part or other files find them beside their own. The agent SDK is one
           // big file, which a process that only waits for work must not read at its start.
           external: [
@@ -139,11 +145,6 @@ const moduleWithRequire = {
 /** Holds no `import`, so that it can run as a script too: only of scripts, compiled code can be kept. */
 const plainScript = {
   format: 'cjs',
-  // Each start reads the whole text, which V8 does faster and in half the memory while it's all ASCII.
-  charset: 'ascii',
-  plugins: [{ name: 'escape-patterns', setup: escapePatterns }],
-  minifyWhitespace: true,
-  lineLimit: 200,
   define: { 'import.meta.url': 'programUrl' },
   supported: { 'dynamic-import': false },
   banner: {
