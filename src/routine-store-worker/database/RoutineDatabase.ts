@@ -31,6 +31,8 @@ export class RoutineDatabase {
     try {
       this.sql.pragma('journal_mode = WAL')
       this.sql.pragma('synchronous = FULL')
+      // In KB. The system's own cache holds the file anyway.
+      this.sql.pragma('cache_size = -2000')
       this.sql.pragma(`busy_timeout = ${busyTimeoutMs}`)
       this.records = new RoutineRecords(this.sql)
       this.supervision = new SupervisionStore(this.sql, () => this.records.bumpRevision())
