@@ -19,7 +19,7 @@ import { startWindow } from '../test/support/startWindow.ts'
 import { makeWorkspace } from './makeWorkspace.ts'
 import { chooseWorkspace, makeYear, makeYears } from './makeYears.ts'
 import { megabytes, megabytesTogether } from './megabytes.ts'
-import { medianTimes, report } from './report.ts'
+import { medianTimes, middle, report } from './report.ts'
 import {
   buildMeasuredStart,
   firstStartMs,
@@ -168,27 +168,26 @@ async function measureRest() {
   // Without the tests' own connection to the page, for which the browser keeps much.
   const application = await startProgram(await buildMeasuredStart(), years, 'day', agents)
   // Until the search index is built and the last garbage of the start has been collected.
-  await wait(120_000)
-  // The background processes name only their home.
-  const ids = findProcesses(years)
-  const minutes: number[][] = []
+  await wait(100_000)
+  const minutes: { time: number; size: number }[] = []
   for (let minute = 0; minute < 3; minute++) {
-    const before = ids.map(processorTime)
+    const before = processorTimes()
     await wait(60_000)
-    minutes.push(ids.map((id, index) => processorTime(id) - before[index]!))
+    const times = processorTimes()
+    const used = [...times].map(([id, time]) => time - (before.get(id) ?? 0))
+    minutes.push({ time: sum(used), size: megabytesTogether([...times.keys()]) })
+    for (const [id] of times) console.log(`  ${nameOf(id)}: ${megabytes(id).toFixed(0)} MB`)
   }
-  // Mail and calendar are read every few minutes, and whoever reads them isn't at rest.
-  const times = minutes.sort((one, other) => sum(one) - sum(other))[1]!
-  for (const [index, id] of ids.entries())
-    console.log(`  ${nameOf(id)}: ${megabytes(id).toFixed(0)} MB, ${times[index]} ms`)
-  const size = megabytesTogether(ids)
   await stop(application)
   const bare = await startBareBrowser(folder)
   await wait(5000)
   const bareSize = megabytesTogether(findProcesses(join(folder, 'bare')))
   await stop(bare.process)
+  // Mail and calendar are read every few minutes, and whoever reads them isn't at rest.
+  const size = middle(minutes.map((minute) => minute.size))
+  const time = middle(minutes.map((minute) => minute.time))
   report('Memory at rest, against an empty window', size, bareSize, 2, 'MB')
-  report('Processor time in a minute at rest, against 1 % of a core', sum(times), 600, 1)
+  report('Processor time in a minute at rest, against 1 % of a core', time, 600, 1)
 }
 
 async function open(home: string) {
@@ -252,9 +251,12 @@ function nameOf(id: number) {
   return kind ?? (command.includes(startAsUser) ? 'main process' : 'browser')
 }
 
-/** In milliseconds. */
-function processorTime(id: number) {
-  const fields = readFileSync(`/proc/${id}/stat`, 'latin1').split(') ')[1]!.split(' ')
-  // User and system time, in the hundredths of a second that Linux counts in.
-  return (Number(fields[11]) + Number(fields[12])) * 10
+/** Of each process, in milliseconds. */
+function processorTimes() {
+  const times = findProcesses(years).map((id) => {
+    const fields = readFileSync(`/proc/${id}/stat`, 'latin1').split(') ')[1]!.split(' ')
+    // User and system time, in the hundredths of a second that Linux counts in.
+    return [id, (Number(fields[11]) + Number(fields[12])) * 10] as const
+  })
+  return new Map(times)
 }

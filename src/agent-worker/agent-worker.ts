@@ -1,5 +1,6 @@
 import { connectMainProcess } from '../platform/service/connectMainProcess.ts'
 import { agentWorkerInboundMessageSchema } from '../shared/records/agentWorkerProtocol.ts'
+import { loadAgentSdk } from './agentSdk.ts'
 import { readModelCatalog } from './catalogs/readModelCatalog.ts'
 import { readSkillCatalog } from './catalogs/readSkillCatalog.ts'
 import { readUsage } from './catalogs/readUsage.ts'
@@ -21,7 +22,11 @@ process.on('exit', () => {
 })
 
 connectMainProcess('agent', {
-  connected: (port) => main.connect(port),
+  connected(port) {
+    main.connect(port)
+    // Whoever has started this process will need it, and hears then of a failure.
+    loadAgentSdk().catch(() => {})
+  },
   receive: handleWorkerMessage,
 })
 

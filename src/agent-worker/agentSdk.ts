@@ -15,7 +15,7 @@ export type {
 
 import { withSafeGit } from '../shared/node/withSafeGit.ts'
 
-/** Loaded with the first run or inquiry: the process has to be ready long before. */
+/** So big that the process has to tell before that it is ready. */
 export const loadAgentSdk = () => import('@anthropic-ai/claude-agent-sdk')
 
 /** What the agent program is started with, beside what a run adds. */

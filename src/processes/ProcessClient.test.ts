@@ -136,7 +136,7 @@ test('a crash fails those who wait; the next request starts again, until the sec
 })
 
 test('ends that were asked for are no crashes: for quiet, hung and disposed processes', async () => {
-  const clerk = await openClerk({ endWhenLate: true, idleMs: 200 })
+  const clerk = await openClerk({ endWhenLate: true, idleMs: () => 200 })
   const seen = new Set<number>()
   for (let round = 0; round < 3; round++) {
     seen.add(await processOf(clerk))

@@ -25,7 +25,7 @@ interface ClientOptions<P> extends ProcessOptions {
   /** A process that answers too late is taken for hung, and ended. */
   endWhenLate?: boolean
   /** Ends a process that has had nothing to do for so long. */
-  idleMs?: number
+  idleMs?(): number
   /** What a new process must be asked before anybody else asks. */
   initialize?(ask: Ask<P>): Promise<unknown>
 }
@@ -159,7 +159,7 @@ export class ProcessClient<P extends ProcessProtocol> {
     const { idleMs } = this.#options
     if (!idleMs || this.#openRequests > 0) return
     clearTimeout(this.#idle)
-    this.#idle = setTimeout(() => this.#process.end(), idleMs).unref()
+    this.#idle = setTimeout(() => this.#process.end(), idleMs()).unref()
   }
 }
 

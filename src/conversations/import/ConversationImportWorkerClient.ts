@@ -12,9 +12,6 @@ export interface ImportSourceLocation {
   metadataPath?: string | null
 }
 
-/** What a source has read costs much memory, and the user may not come back for days. */
-const idleMs = 5 * 60_000
-
 /** A source that is read in a process of its own. */
 export class ConversationImportWorkerClient implements ImportSource {
   readonly sourceId: string
@@ -37,7 +34,8 @@ export class ConversationImportWorkerClient implements ImportSource {
       },
       protocol: conversationImportProtocol,
       timeLimitMs: 120_000,
-      idleMs,
+      // What a source has read costs much memory, and the user may not come back for days.
+      idleMs: () => 5 * 60_000,
       initialize: (ask) => ask('initialize', { sourceId, root: this.#root, metadataPath }),
     })
   }

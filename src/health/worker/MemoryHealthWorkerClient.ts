@@ -59,8 +59,8 @@ export class MemoryHealthWorkerClient {
       protocol: healthProtocol,
       timeLimitMs: 60_000,
       endWhenLate: true,
-      // It holds the texts of all documents, which a shorter pause would have read again and again.
-      idleMs: 10 * 60_000,
+      // After a scan it holds the texts of all documents, which would have to be read again.
+      idleMs: () => (this.#sent.size > 0 ? 10 * 60_000 : 60_000),
       initialize: (ask) => {
         this.#sent.clear()
         return ask('initialize', workspace)

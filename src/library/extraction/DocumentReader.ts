@@ -47,7 +47,7 @@ export class DocumentReader {
       timeLimitMs,
       endWhenLate: true,
       maximumCrashes: Number.POSITIVE_INFINITY,
-      idleMs: 60_000,
+      idleMs: () => 60_000,
     })
   }
 

@@ -22,8 +22,11 @@ interface Needs {
 const probeMs = 5000
 /** In a row. Measured by the clock, each sleep of the computer would be a silence. */
 const longestSilence = 3
-/** Ten minutes. The first answer of a new process takes a quarter of a second longer. */
-const longestRest = 120
+/**
+ * One minute. While the window is in front, it asks for the usage every five, and a longer rest would
+ * never be over. A new process starts while the agent's program tells who is signed in.
+ */
+const longestRest = 12
 
 /** The process that runs Claude's model turns. One that no longer answers, or isn't needed, is ended. */
 export class AgentProcess {
