@@ -3,6 +3,7 @@ import { defaultFolderNames } from '../../../../shared/memory/workspaceLayout.ts
 import { loadLate } from '../elements/loadLate.tsx'
 import { AppRoutes } from '../state/AppRoutes.ts'
 import { useAppStore } from '../state/AppStore.ts'
+import { readAllDocuments } from '../state/useAllDocuments.ts'
 import { useMemorySession } from './MemorySession.tsx'
 
 // The map brings its own drawing code, which no other page needs.
@@ -10,6 +11,12 @@ const MemoryExplorer = loadLate(
   async () => (await import('../memory-map/MemoryExplorer.tsx')).MemoryExplorer,
   'Drawing memory map…',
 )
+
+/** Before the press that opens it. */
+export function prepareExplorer() {
+  readAllDocuments()
+  void MemoryExplorer.load()
+}
 
 const noCollections: never[] = []
 

@@ -12,6 +12,7 @@ import type { SetupJourney } from '../../../../shared/records/setupJourney.ts'
 import { BrandMark } from '../elements/BrandMark.tsx'
 import { IconButton } from '../elements/IconButton.tsx'
 import { PageLink } from '../elements/PageLink.tsx'
+import { prepareExplorer } from '../memory/MemoryExplorerLoader.tsx'
 import { AnnouncementsNavButton } from '../service/announcements/AnnouncementsNavButton.tsx'
 import { openFeedback } from '../service/feedback/openFeedback.ts'
 import { AppRoutes } from '../state/AppRoutes.ts'
@@ -194,6 +195,8 @@ interface DestinationProps {
 function Destination({ item, badge, isReady = false }: DestinationProps) {
   const { pathname } = useLocation()
   const { path, label, icon: Icon } = item
+  // The others are there at once.
+  const prepare = path === AppRoutes.memory ? prepareExplorer : undefined
   const current =
     pathname === path || (path === AppRoutes.memory && pathname.startsWith(`${path}/`))
   return (
@@ -203,6 +206,8 @@ function Destination({ item, badge, isReady = false }: DestinationProps) {
       title={label}
       aria-label={label}
       isCurrent={current}
+      onPointerEnter={prepare}
+      onFocus={prepare}
       aria-describedby={badge > 0 ? 'work-attention-count' : undefined}
     >
       <Icon size={18} strokeWidth={1.75} aria-hidden />

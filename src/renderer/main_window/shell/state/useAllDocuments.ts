@@ -9,9 +9,12 @@ export function useAllDocuments() {
   const documents = useAppStore((store) => store.documents)
   // The shell says what is wrong, above what there is.
   const isRead = useAppStore((store) => store.hasAllDocuments || store.listFailure !== null)
-  useEffect(() => {
-    const { needsAllDocuments, loadDocuments } = useAppStore.getState()
-    if (!needsAllDocuments) void loadDocuments(true)
-  }, [])
+  useEffect(readAllDocuments, [])
   return isRead ? documents : null
+}
+
+/** For who will need them in a moment. */
+export function readAllDocuments() {
+  const { needsAllDocuments, loadDocuments } = useAppStore.getState()
+  if (!needsAllDocuments) void loadDocuments(true)
 }
