@@ -398,8 +398,10 @@ test.each([
   let isOff = false
   let isRefused = true
   let wasRead = false
+  let isKnown = true
   const { scheduler, clock, store, handler, recovery } = await openRecovery({
     catalog() {
+      if (!isKnown) throw new ProductError('runtime-unavailable', 'No accounts.')
       const ada = makeAccount('ada', { connectorId: 'gmail' })
       const resources = ada.resources.map((one) => ({ ...one, readEnabled: !isOff }))
       return listAccounts([{ ...ada, resources }])
@@ -435,6 +437,8 @@ test.each([
   await passHours(clock, 3)
   expect(await readNotices()).toBe(Number(given.isRefused))
   expect(wasRead).toBe(!given.isRefused)
+  isKnown = false
+  expect(await readNotices()).toBe(0)
 })
 
 test.each(['asks for a run', 'signs in again'])(

@@ -1,6 +1,7 @@
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import { hasEnded, type WorkRecord } from '../../shared/node/supervision/workRecord.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
+import type { AccessInspector } from '../recovery/AccessInspector.ts'
 import type { Failure } from './findFailure.ts'
 import { isObsolete } from './isObsolete.ts'
 import type { RecoveryContext } from './RecoveryContext.ts'
@@ -42,7 +43,7 @@ export async function findRecoveryWork(
     const known = works.find((work) => work.id === id)
     const work = known ?? (await store.readSupervision('work', id))
     const isOutlived = work && hasEndedBefore(work, run)
-    if (!isOutlived || isObsolete(work, await access.inspect(work))) return { id, work }
+    if (!isOutlived || (await isStillObsolete(access, work))) return { id, work }
     // The user has stopped it, or taken access away for a while: what fails since needs another one.
     id = sha256Hex(JSON.stringify([id, work.settledAt]))
   }
@@ -52,6 +53,12 @@ function hasEndedBefore(work: WorkRecord, { startedAt }: RoutineOccurrence) {
   const { settledAt } = work
   if (!hasEnded(work) || !settledAt || !startedAt) return false
   return Date.parse(settledAt) < Date.parse(startedAt)
+}
+
+/** Also when nobody can tell: the notices are shown without the list of accounts too. */
+async function isStillObsolete(access: AccessInspector, work: WorkRecord) {
+  const inspection = await access.inspect(work).catch(() => null)
+  return !inspection || isObsolete(work, inspection)
 }
 
 /** The same for the same failure, however often it is seen again. */
