@@ -112,6 +112,25 @@ test('a task is changed by the task controls only', async () => {
   ).rejects.toThrow(refusal)
 })
 
+test('Today is told how much the memory holds', async () => {
+  const home = await makeHome()
+  const { request } = await startWorkspaceShell(home)
+  await request('workspace.create', { path: join(home, 'Work'), personalization: identity })
+  const before = await request('memory.counts', {})
+  for (const [kind, title, markdown, status] of [
+    ['person', 'Ben', 'Knows [[Pier]] and [[Quay]].', undefined],
+    ['project', 'Pier', '', undefined],
+    ['project', 'Quay', '', 'done'],
+  ] as const)
+    await request('memory.create', { kind, title, markdown, frontmatter: status && { status } })
+  expect(await request('memory.counts', {})).toEqual({
+    activeProjects: before.activeProjects + 1,
+    people: before.people + 1,
+    meetings: before.meetings,
+    links: before.links + 2,
+  })
+})
+
 test('the user goes on in the restored copy of the open workspace', async () => {
   const home = await makeHome()
   const { request, events } = await startWorkspaceShell(home)
