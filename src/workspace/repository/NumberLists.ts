@@ -59,11 +59,13 @@ export class NumberLists {
   /** Leaves in all lists only the numbers that are wanted. */
   filter(isWanted: (value: number) => boolean) {
     for (let list = 0; list < this.#lengths.length; list++) {
-      const numbers = this.get(list)
-      let length = 0
-      for (let index = 0; index < numbers.length; index++)
-        if (isWanted(numbers[index]!)) numbers[length++] = numbers[index]!
-      this.#lengths[list] = length
+      const block = this.#blocks[this.#starts[list]! >>> blockBits]!
+      const start = this.#starts[list]! & (blockSize - 1)
+      const end = start + this.#lengths[list]!
+      let place = start
+      for (let index = start; index < end; index++)
+        if (isWanted(block[index]!)) block[place++] = block[index]!
+      this.#lengths[list] = place - start
     }
   }
 

@@ -151,7 +151,11 @@ export class WordIndex<Field extends string> {
   }
 
   #dropRemoved() {
-    this.#entries.filter((entry) => !this.#removed.has(entry >>> 12))
+    if (!this.#removed.size) return
+    // To ask the set about millions of entries takes twice as long.
+    const isRemoved = new Uint8Array(this.#ids.length)
+    for (const text of this.#removed) isRemoved[text] = 1
+    this.#entries.filter((entry) => !isRemoved[entry >>> 12])
     this.#unusedNumbers.push(...this.#removed)
     this.#removed.clear()
   }
