@@ -13,6 +13,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { makeTestFolder } from '../../../test/support/makeTestFolder.ts'
 import { openMemory } from '../../../test/support/openMemory.ts'
+import { runSerialByPath } from '../../shared/node/storage/runSerialByPath.ts'
 import { WorkspaceWriteCoordinator } from '../coordination/WorkspaceWriteCoordinator.ts'
 import { readManifest } from '../readManifest.ts'
 import { writeManifest } from '../workspaceTemplate.ts'
@@ -181,6 +182,25 @@ test('documents that changed places keep their ids, though nothing happened afte
   await rename(one!, join(root, 'vault/Notes/Elsewhere.md'))
   const { memory } = await open()
   expect((await memory.readByPath('Notes/Elsewhere.md')).id).toBe(id)
+})
+
+test('an opening that begins while the cache is being saved is not taken for saved', async () => {
+  const { root, open, cacheFolder } = await openTwice(['One', 'Two'])
+  await writeFile(join(root, 'vault/Notes/One.md'), later)
+  passTime()
+  const { memory } = await open()
+  const [name] = await readdir(cacheFolder)
+  let saving: Promise<void> | undefined
+  // Nobody writes the file before this is over.
+  await runSerialByPath(join(cacheFolder, name!), async () => {
+    saving = memory.saveCache()
+    await writeFile(join(root, 'vault/Notes/Two.md'), later)
+    passTime()
+    await memory.open(root)
+  })
+  await saving
+  await memory.saveCache()
+  expect((await open()).read).toEqual([])
 })
 
 /** A memory whose notes were opened with a cache, which the next opening can use. */

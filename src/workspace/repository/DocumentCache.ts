@@ -18,6 +18,9 @@ interface CachePlace {
 
 type Line = [stamp: string, document: IndexedDocument]
 
+/** By path: the stamp that a file had, and the revision that was read just after. */
+type Seen = Map<string, [stamp: string, document: Pick<IndexedDocument, 'revision'>]>
+
 const lineFeed = 0x0a
 
 /** In letters. */
@@ -36,8 +39,7 @@ const pieceLength = 200_000
  */
 export class DocumentCache {
   #place: CachePlace | undefined
-  /** By path: the stamp that a file had, and the revision that was read just after. */
-  #seen = new Map<string, [stamp: string, document: Pick<IndexedDocument, 'revision'>]>()
+  #seen: Seen = new Map()
   /** Whether the cache holds just that: neither a document nor an id has changed since it was saved. */
   isCurrent = false
 
@@ -63,7 +65,7 @@ export class DocumentCache {
       ? await Promise.all([memory.readStamps(paths), parseBody(body)])
       : [new Map(), { lines: [] }]
     const { lines } = saved
-    this.#seen.clear()
+    this.#seen = new Map()
     const unchanged = lines.filter(([stamp, { path }]) => stamp === stamps.get(path))
     const isWhole = unchanged.length === lines.length && lines.length === paths.length
     this.isCurrent = isWhole && saved.idsVersion === idsVersion
@@ -88,22 +90,30 @@ export class DocumentCache {
   /** Keeps those of the documents that are as their files were seen. */
   async save(memory: MemoryFolder, idsVersion: string, documents: IndexedDocument[]) {
     if (!this.#place || this.isCurrent) return
-    if (!this.#seen.size) await this.#look(memory, documents)
+    const seen = this.#seen
+    if (!seen.size) await this.#look(memory, documents, seen)
     await removeUnfinishedWrites(this.#place.folder)
-    await writeFileAtomically(this.#file, this.#write(memory, idsVersion, documents))
+    await writeFileAtomically(this.#file, this.#write(memory, idsVersion, documents, seen))
+    // Another opening may have begun meanwhile, and has yet to be saved.
+    if (seen !== this.#seen) return
     this.isCurrent = true
-    this.#seen.clear()
+    this.#seen = new Map()
   }
 
   /** In pieces, since all of it in one would take twice the memory of the documents. */
-  async *#write(memory: MemoryFolder, idsVersion: string, documents: IndexedDocument[]) {
+  async *#write(
+    memory: MemoryFolder,
+    idsVersion: string,
+    documents: IndexedDocument[],
+    seen: Seen,
+  ) {
     let text = `${this.#headOf(memory)}\n${JSON.stringify(idsVersion)}\n`
     let checksum = 0
     const work = new LongWork()
     for (const document of documents) {
       if (work.isPauseDue) await work.pause()
-      const [stamp, seen] = this.#seen.get(document.path) ?? []
-      if (!stamp || seen?.revision !== document.revision) continue
+      const [stamp, read] = seen.get(document.path) ?? []
+      if (!stamp || read?.revision !== document.revision) continue
       const line: Line = [stamp, document]
       text += `${JSON.stringify(line)}\n`
       if (text.length < pieceLength) continue
@@ -120,7 +130,7 @@ export class DocumentCache {
   }
 
   /** Reads the texts once more, now that their files have stamps. */
-  async #look(memory: MemoryFolder, documents: IndexedDocument[]) {
+  async #look(memory: MemoryFolder, documents: IndexedDocument[], seen: Seen) {
     const paths = documents.map(({ path }) => path)
     const stamps = await memory.readStamps(paths)
     const work = new LongWork()
@@ -128,7 +138,7 @@ export class DocumentCache {
       for (const { path, text } of files) {
         if (work.isPauseDue) await work.pause()
         const stamp = stamps.get(path)
-        if (stamp) this.#seen.set(path, [stamp, { revision: sha256Hex(text) }])
+        if (stamp) seen.set(path, [stamp, { revision: sha256Hex(text) }])
       }
     }
   }
