@@ -1,6 +1,7 @@
 import { appendFile, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { AnswerTable } from './support/AnswerTable.ts'
 import { makeHome } from './support/makeHome.ts'
 import { openWorkspaceWindow } from './support/openWindow.ts'
 
@@ -15,6 +16,29 @@ test('the memory says which files it cannot show', async () => {
   await notice.waitFor()
   await notice.getByRole('button', { name: 'Dismiss' }).click()
   await notice.waitFor({ state: 'detached' })
+})
+
+test('a document opens before all others are listed, to which its links then lead', async () => {
+  const table = new AnswerTable()
+  const { page, invoke, reload } = await openWorkspaceWindow(await makeHome(), { table })
+  await invoke('memory.create', { kind: 'note', title: 'Depot', markdown: 'In the north.' })
+  await invoke('memory.create', { kind: 'note', title: 'Lease', markdown: 'For the [[Depot]].' })
+  const documents = await invoke('memory.list', {})
+  let list = () => {}
+  const listing = new Promise<void>((resolve) => {
+    list = resolve
+  })
+  table.answers['memory.list'] = ({ kind }) => (kind ? [] : listing.then(() => documents))
+  await reload()
+  await page.getByRole('link', { name: 'Memory' }).waitFor()
+
+  await page.keyboard.press('Control+k')
+  await page.keyboard.type('lease')
+  await page.keyboard.press('Enter')
+  const drawer = (name: string) => page.getByRole('complementary', { name })
+  await drawer('Lease').getByText('Depot').click()
+  list()
+  await drawer('Depot').getByText('In the north.').waitFor()
 })
 
 test('a draft outlives whatever happens to its document', async () => {

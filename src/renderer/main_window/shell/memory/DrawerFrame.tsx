@@ -10,7 +10,7 @@ import { memoryKindLabel } from './memoryKinds.ts'
 interface Props {
   document: MemoryDocument | MemorySummary
   children: ReactNode
-  /** The document was just chosen, and is not there yet. */
+  /** The document was just chosen. */
   isOpening?: boolean
   isEditing?: boolean
   /** What stays in sight below the text. */

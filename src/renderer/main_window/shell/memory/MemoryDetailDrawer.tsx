@@ -54,17 +54,23 @@ interface SelectedProps {
 function SelectedDocument({ documentId, ...undo }: SelectedProps) {
   const { summary, document, failure, reload, isListRead } = useMemoryDocument(documentId)
   const hasDraft = useHasMemoryDraft(documentId)
+  const isGone = isListRead && !summary
   // A file that was deleted takes its place in the drawer with it, but not the user's words.
-  if (!summary && !(document && hasDraft)) return null
+  if (isGone ? !(document && hasDraft) : !(document || summary)) return null
   const readFailure = failure && (
     <Notice tone="danger" title="This memory could not be read" onRetry={reload}>
       {failure}
     </Notice>
   )
-  // Its links may lead to any other.
-  if (document && isListRead) {
+  if (document) {
     return (
-      <OpenDocument document={document} isGone={!summary} reload={reload} {...undo}>
+      <OpenDocument
+        document={document}
+        isOpening={!summary && !isGone}
+        isGone={isGone}
+        reload={reload}
+        {...undo}
+      >
         {readFailure}
       </OpenDocument>
     )

@@ -17,6 +17,8 @@ import { useDocumentFindings } from './useDocumentFindings.ts'
 
 interface Props {
   document: MemoryDocument
+  /** It was just chosen. */
+  isOpening: boolean
   /** The file was deleted while the user was writing. */
   isGone: boolean
   reload: () => Promise<MemoryDocument | null>
@@ -27,7 +29,7 @@ interface Props {
 }
 
 /** A document to read, to change and to put away. */
-export function OpenDocument({ document, isGone, children, ...needs }: Props) {
+export function OpenDocument({ document, isOpening, isGone, children, ...needs }: Props) {
   const editing = useDocumentEditing(document)
   const actions = useDocumentActions({ document, editing, ...needs })
   const findings = useDocumentFindings(document)
@@ -69,6 +71,7 @@ export function OpenDocument({ document, isGone, children, ...needs }: Props) {
   return (
     <DrawerFrame
       document={document}
+      isOpening={isOpening}
       isEditing={editing.isEditing}
       footer={footer}
       onKeyDown={pressWhileEditing}
@@ -106,8 +109,12 @@ export function OpenDocument({ document, isGone, children, ...needs }: Props) {
 function useLinks(document: MemoryDocument) {
   const [missingLink, setMissingLink] = useState<string | null>(null)
   const followLink = useCallback(
-    (target: string) => {
-      const { documents, followLink } = useAppStore.getState()
+    async (target: string) => {
+      const store = useAppStore.getState
+      if (!store().hasAllDocuments) await store().loadDocuments(true)
+      const { documents, hasAllDocuments, selectedId, followLink } = store()
+      // The shell says why there is no list. Or the user has gone on.
+      if (!hasAllDocuments || selectedId !== document.id) return
       const linked = findLinkedDocument(documents, target, document)
       if (linked) followLink(linked.id)
       setMissingLink(linked ? null : target)

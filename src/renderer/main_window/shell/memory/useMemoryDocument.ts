@@ -6,10 +6,11 @@ import { useAllDocuments } from '../state/useAllDocuments.ts'
 
 /** A document in full, which follows every change of its file. */
 export function useMemoryDocument(documentId: string) {
-  const isListRead = useAllDocuments() !== null
   const summary = useAppStore(({ documents }) => documents.find(({ id }) => id === documentId))
   const [document, setDocument] = useState<MemoryDocument | null>(null)
   const [failure, setFailure] = useState<string | null>(null)
+  // A large memory's list would hold up the document itself.
+  const isListRead = useAllDocuments(document !== null || failure !== null) !== null
   const reads = useRef(0)
 
   /** Gives the document, or nothing when it cannot be read: then the drawer says why. */
@@ -29,7 +30,9 @@ export function useMemoryDocument(documentId: string) {
 
   // A file that only moved keeps its text, and may get another title by its name.
   const latest = summary && versionOf(summary)
-  const isOutdated = latest !== undefined && latest !== (document && versionOf(document))
+  const isOutdated = latest
+    ? latest !== (document && versionOf(document))
+    : !isListRead && !document
   // biome-ignore lint/correctness/useExhaustiveDependencies: another version may follow while the last one is still read.
   useEffect(() => {
     if (isOutdated) reload()

@@ -4,12 +4,15 @@ import { useAppStore } from './AppStore.ts'
 /**
  * All documents of the memory, or nothing while they are first read: a day only needs its projects,
  * and a large memory takes much of the window's.
+ * @param isNeeded Whether to read them by now.
  */
-export function useAllDocuments() {
+export function useAllDocuments(isNeeded = true) {
   const documents = useAppStore((store) => store.documents)
   // The shell says what is wrong, above what there is.
   const isRead = useAppStore((store) => store.hasAllDocuments || store.listFailure !== null)
-  useEffect(readAllDocuments, [])
+  useEffect(() => {
+    if (isNeeded) readAllDocuments()
+  }, [isNeeded])
   return isRead ? documents : null
 }
 
