@@ -63,6 +63,13 @@ test('while nobody searches, the words are in a file, from which only changed do
   await vi.waitFor(() => readFile(join(folder, 'words')), { timeout: 60_000 })
   takeRead()
 
+  // Sources, which no search gives, leave them there.
+  const fileRead = vi.spyOn(file, 'read')
+  const sources = numbers.map((number) => `sources/${number}.md`)
+  first.words.learn(new Map(sources.map((path) => [path, indexedDocument(path)])))
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(fileRead).not.toHaveBeenCalled()
+
   const expectChanged = async (count: (text: string) => Promise<number>) => {
     expect(await Promise.all(['common', 'before', 'after'].map(count))).toEqual([499, 497, 2])
   }

@@ -60,10 +60,15 @@ export class DocumentWords {
   }
 
   learn(changes: DocumentChanges) {
-    this.#unsaved += changes.size
-    // Without an index, the next one finds out itself what has changed.
-    if (this.#index) for (const [key, document] of changes) this.#changes.set(key, document)
-    const isDue = this.#index || this.#unsaved > fewDocuments
+    for (const [key, document] of changes) {
+      const mayBeKnown = this.#isLearning || this.#index?.has(key)
+      // No search gives notes about sources, and a library brings thousands of long ones.
+      if (document && isSourceNote(document) && !mayBeKnown) continue
+      this.#unsaved += 1
+      // Without an index, the next one finds out itself what has changed.
+      if (this.#index) this.#changes.set(key, document)
+    }
+    const isDue = this.#changes.size > 0 || this.#unsaved > fewDocuments
     if (isDue && !this.#isLearning) this.#learned = this.#learnAll()
   }
 
@@ -96,9 +101,8 @@ export class DocumentWords {
     this.#index = index
     this.#revisions = new Map(kept?.revisions)
     for (const [key, document] of this.#table.entries()) {
-      const known = this.#revisions.get(key)
-      const isWanted = known !== undefined || !isSourceNote(document)
-      if (isWanted && known !== document.revision) this.#changes.set(key, document)
+      if (this.#revisions.get(key) === document.revision) continue
+      if (index.has(key) || !isSourceNote(document)) this.#changes.set(key, document)
     }
     for (const key of this.#revisions.keys())
       if (!this.#table.withKey(key)) this.#changes.set(key, undefined)
@@ -112,7 +116,6 @@ export class DocumentWords {
     const work = new LongWork()
     for (const [key, document] of changes) {
       if (work.isPauseDue) await work.pause()
-      // No search gives notes about sources, and a library brings thousands of long ones.
       if (document && !isSourceNote(document)) documents.push(document)
       else {
         index.delete(key)
