@@ -1,6 +1,7 @@
 import { appendFile, readFile, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { ProductError } from '../src/shared/errors/ProductError.ts'
 import { AnswerTable } from './support/AnswerTable.ts'
 import { makeHome } from './support/makeHome.ts'
 import { openWorkspaceWindow } from './support/openWindow.ts'
@@ -39,6 +40,19 @@ test('a document opens before all others are listed, to which its links then lea
   await drawer('Lease').getByText('Depot').click()
   list()
   await drawer('Depot').getByText('In the north.').waitFor()
+
+  // While they can't be listed, no draft is said to have lost its document.
+  await page.getByRole('button', { name: 'Edit memory' }).click()
+  await page.getByRole('textbox', { name: 'Memory text' }).pressSequentially('Mine. ')
+  table.answers['memory.list'] = ({ kind }) => {
+    if (kind) return []
+    throw new ProductError('conflict', 'The disk is busy.')
+  }
+  await page.keyboard.press('Escape')
+  await reload()
+  await page.getByRole('link', { name: 'Memory' }).click()
+  await page.getByText('The disk is busy.').waitFor()
+  expect(await page.getByText('was deleted while you were writing').count()).toBe(0)
 })
 
 test('a draft outlives whatever happens to its document', async () => {

@@ -62,11 +62,12 @@ export interface LostDraft {
 export function useLostDrafts(): LostDraft[] {
   const drafts = useDrafts((store) => store.drafts)
   const documents = useAllDocuments()
-  const isLoading = useAppStore((store) => store.loading)
+  // A list that could not be read says of no document that it is gone.
+  const isListRead = useAppStore((store) => store.hasAllDocuments && !store.loading)
   const selectedId = useAppStore((store) => store.selectedId)
   const prefix = useDraftKey('')
   const own = Object.entries(drafts).filter(([key]) => key.startsWith(prefix))
-  if (!documents || isLoading || own.length === 0) return []
+  if (!documents || !isListRead || own.length === 0) return []
   const present = new Set(documents.map(({ id }) => id)).add(selectedId ?? '')
   return own
     .map(([key, draft]) => ({

@@ -10,7 +10,8 @@ export function useMemoryDocument(documentId: string) {
   const [document, setDocument] = useState<MemoryDocument | null>(null)
   const [failure, setFailure] = useState<string | null>(null)
   // A large memory's list would hold up the document itself.
-  const isListRead = useAllDocuments(document !== null || failure !== null) !== null
+  useAllDocuments(document !== null || failure !== null)
+  const isListRead = useAppStore((store) => store.hasAllDocuments)
   const reads = useRef(0)
 
   /** Gives the document, or nothing when it cannot be read: then the drawer says why. */
