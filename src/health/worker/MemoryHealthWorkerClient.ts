@@ -43,6 +43,8 @@ export class MemoryHealthWorkerClient {
   #memory: Pick<MemoryRepository, 'readWhole'>
   /** What the process holds, by path. */
   #sent = new Map<string, HeldDocument>()
+  /** Whether the user waits for scans, as for each repair. */
+  #isAwaited = false
 
   constructor(
     services: DesktopServices,
@@ -59,8 +61,8 @@ export class MemoryHealthWorkerClient {
       protocol: healthProtocol,
       timeLimitMs: 60_000,
       endWhenLate: true,
-      // After a scan it holds the texts of all documents, which would have to be read again.
-      idleMs: () => (this.#sent.size > 0 ? 10 * 60_000 : 60_000),
+      // It holds the texts of all documents, which a new one would have to read again.
+      idleMs: () => (this.#isAwaited ? 10 : 2) * 60_000,
       initialize: (ask) => {
         this.#sent.clear()
         return ask('initialize', workspace)
@@ -77,6 +79,7 @@ export class MemoryHealthWorkerClient {
     scan: Omit<HealthScan, 'sourceSnapshotHash'>,
     { signal, onSaving }: ScanOptions = {},
   ) {
+    this.#isAwaited = scan.trigger === 'manual' || scan.trigger === 'repair'
     // The process may have ended since, or an update may have been cut off: then it begins anew.
     for (const _ of ['first', 'again']) {
       const held = await this.#send(documents, signal)
