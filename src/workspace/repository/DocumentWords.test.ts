@@ -89,3 +89,22 @@ test('while nobody searches, the words are in a file, from which only changed do
   await expectChanged(start(file).count)
   expect(takeRead()).toHaveLength(499)
 })
+
+test('the words of another workspace are not kept with those of this one', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const folder = await makeTestFolder()
+  const file = new WordsFile({ folder, buildId: 'one' })
+  const isKept = async (text: string) => (await readFile(join(folder, 'words'))).includes(text)
+  const learn = async (numbers: number[], text: string) => {
+    const { start, change } = makeDocuments()
+    const { words, count } = start(file)
+    change(words, numbers, text)
+    expect(await count(text)).toBe(numbers.length)
+    await vi.advanceTimersByTimeAsync(60_000)
+    await vi.waitFor(async () => expect(await isKept(text)).toBe(true), { timeout: 60_000 })
+  }
+  await learn(numbers, 'former')
+  await learn(numbers.slice(0, 100), 'present')
+  expect(await isKept('former')).toBe(false)
+})

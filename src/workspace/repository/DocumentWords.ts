@@ -96,7 +96,10 @@ export class DocumentWords {
 
   /** Takes what the file has, and finds out which documents have changed since. */
   async #makeIndex() {
-    const kept = await this.#file?.read()
+    const found = await this.#file?.read()
+    const stillHere = found?.revisions.filter(([key]) => this.#table.withKey(key)) ?? []
+    // Those of another workspace take longer to remove than it takes to begin anew.
+    const kept = found && stillHere.length > found.revisions.length / 2 ? found : undefined
     const index = new WordIndex<SearchField>(searchFieldWeights, kept?.words)
     this.#index = index
     this.#revisions = new Map(kept?.revisions)
