@@ -70,7 +70,13 @@ export function DashboardPanelFrame({
         </h2>
         <div ref={setHeaderSlot} className={styles.controls} hidden={customizing !== null} />
         {footerLink && !customizing && (
-          <Button kind="quiet" small onClick={() => onAction(footerLink.path)}>
+          <Button
+            kind="quiet"
+            small
+            onClick={() => onAction(footerLink.path)}
+            onPointerEnter={footerLink.prepare}
+            onFocus={footerLink.prepare}
+          >
             {footerLink.label}
             <ArrowRight size={14} aria-hidden />
           </Button>

@@ -19,7 +19,12 @@ export interface PanelDefinition<Panel extends DashboardPanel = DashboardPanel> 
   /** Present when the panel shows the selected day. */
   contextDimensions?: readonly ['date']
   /** Leads from the panel's head to all that it shows a part of. */
-  footerLink?: { label: string; path: string }
+  footerLink?: {
+    label: string
+    path: string
+    /** Before the press. */
+    prepare?: () => void
+  }
   /** Tells the panel from others of its type, for those who hear its name. */
   distinction?(panel: Panel): string | undefined
   render(context: PanelContext, panel: Panel): ReactNode
