@@ -23,10 +23,13 @@ test('the documents follow the workspace, and stay when they cannot be read', as
   ])
   const titles = () => useAppStore.getState().documents.map(({ title }) => title)
   expect(titles()).toEqual(['ämter', 'Board', 'Board 2', 'Zoë'])
+  // The copy is gone again.
+  applyMemoryChanges([{ type: 'changed', document: document('d', 'Board') }])
+  expect(titles()).toEqual(['ämter', 'Board', 'Zoë'])
 
   invoke.mockRejectedValue(new Error('{"code":"internal","message":"The disk is away."}'))
   await loadDocuments()
-  expect(titles()).toHaveLength(4)
+  expect(titles()).toHaveLength(3)
   expect(useAppStore.getState()).toMatchObject({ loading: false, listFailure: 'The disk is away.' })
   invoke.mockResolvedValue([])
   await loadDocuments()

@@ -127,13 +127,9 @@ export const useAppStore = create<AppState>()((set, get) => ({
   },
 
   applyMemoryChanges: (news) =>
-    set(({ documents, hasAllDocuments }) => {
-      const changes = hasAllDocuments ? news : news.map(ofProjects)
-      // The window also hears of what it has saved itself.
-      return changes.every((change) => isListed(documents, change))
-        ? {}
-        : { documents: changeDocuments(documents, changes) }
-    }),
+    set(({ documents, hasAllDocuments }) => ({
+      documents: changeDocuments(documents, hasAllDocuments ? news : news.map(ofProjects)),
+    })),
 
   appendRunEvent: (notice) =>
     set(({ runEvents, streamedMessages, activeConversationRuns }) => ({
@@ -168,24 +164,24 @@ function ofProjects(change: MemoryChange): MemoryChange {
   return { type: 'deleted', documentId: change.document.id }
 }
 
-function isListed(documents: MemorySummary[], change: MemoryChange) {
-  if (change.type === 'deleted') return !documents.some(({ id }) => id === change.documentId)
-  const { id, revision, path, kind } = change.document
-  return documents.some(
-    (known) =>
-      known.id === id && known.revision === revision && known.path === path && known.kind === kind,
-  )
-}
-
 /** The changes name all documents that now have one of their ids: several when a file was copied. */
 function changeDocuments(documents: MemorySummary[], changes: MemoryChange[]) {
-  // Made here, for the first one of a process would hold up the page's first second.
-  const titles = new Intl.Collator()
   const present = changes.flatMap((change) => (change.type === 'deleted' ? [] : change.document))
   const changedIds = new Set(
     changes.map((change) => (change.type === 'deleted' ? change.documentId : change.document.id)),
   )
+  const known = documents.filter(({ id }) => changedIds.has(id))
+  // The window also hears of what it has saved itself.
+  if (known.length === present.length && present.every((one) => isAmong(known, one)))
+    return documents
+  // Made here, for the first one of a process would hold up the page's first second.
+  const titles = new Intl.Collator()
   return [...documents.filter(({ id }) => !changedIds.has(id)), ...present].sort((a, b) =>
     titles.compare(a.title, b.title),
   )
 }
+
+const isAmong = (known: MemorySummary[], { id, revision, path, kind }: MemorySummary) =>
+  known.some(
+    (one) => one.id === id && one.revision === revision && one.path === path && one.kind === kind,
+  )
