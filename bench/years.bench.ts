@@ -166,7 +166,12 @@ async function measureWork() {
 
 async function measureRest() {
   // Without the tests' own connection to the page, for which the browser keeps much.
-  const application = await startProgram(await buildMeasuredStart(), years, 'day', agents)
+  const program = await buildMeasuredStart()
+  // As on most days: only the first start after an update reads all documents anew.
+  const first = await startProgram(program, years, 'day', agents)
+  await wait(100_000)
+  await stop(first)
+  const application = await startProgram(program, years, 'day', agents)
   // Until the search index is built and the last garbage of the start has been collected.
   await wait(100_000)
   const minutes: { time: number; size: number }[] = []
