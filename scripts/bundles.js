@@ -101,22 +101,14 @@ export function processOptions(name, entry, outfile = `dist/${name}.js`) {
     sourcemap: true,
     metafile: true,
     logLevel: 'warning',
-    charset: 'utf8',
+    // Whoever runs it reads the whole text, which V8 does faster and in half the memory while it's ASCII.
+    charset: 'ascii',
     ...(name === 'bridge' || name === 'page'
       ? // Small, because the browser reads it again for every window before the page may load.
-        {
-          platform: 'browser',
-          format: 'iife',
-          target: 'chrome120',
-          minify: true,
-          charset: 'ascii',
-        }
+        { platform: 'browser', format: 'iife', target: 'chrome120', minify: true }
       : {
           platform: 'node',
           target: 'node20.19',
-          // Each start reads the whole text, which V8 does faster and in half the memory while it's
-          // all ASCII.
-          charset: 'ascii',
           plugins: [{ name: 'escape-patterns', setup: escapePatterns }],
           minifyWhitespace: true,
           lineLimit: 200,
