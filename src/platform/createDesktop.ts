@@ -5,6 +5,7 @@ import { createBrowser } from './browser/createBrowser.ts'
 import type { Desktop } from './Desktop.ts'
 import { Application } from './system/Application.ts'
 import { clock } from './system/clock.ts'
+import { collectAtRest } from './system/collectAtRest.ts'
 import { createEncryption } from './system/encryption.ts'
 import { network } from './system/network.ts'
 import { notifications } from './system/notifications/notifications.ts'
@@ -37,6 +38,7 @@ export function createDesktop(): Desktop {
     stop: () => browser.stop(),
     kill: () => services.killAll(),
   })
+  collectAtRest()
   obeySignals(application)
   reloadWhenTold(browser.windows)
 
