@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { defaultRunProfile } from '../src/shared/records/runProfiles.ts'
+import { issueNeedsUser } from '../src/shared/routines/issueAttention.ts'
 import { judgeThreads } from './agents/model/triageHabits.ts'
 import type { StandInAgents } from './agents/StandInAgents.ts'
 import { changeMailbox, type MailEntry } from './agents/sources/mailbox.ts'
@@ -172,23 +173,28 @@ test.each(['anthropic', 'openai'])(
   },
 )
 
-test('a mailbox that refuses is named in a notice, which goes when it answers again', async () => {
-  const { check, view, agents, request } = await openMail('anthropic', [makeMail({ threads: 3 })])
+test('a mailbox that refuses is named in a notice, which goes when a conversation can read it', async () => {
+  const messages = makeMail({ threads: 3 })
+  const { check, view, agents, request, run } = await openMail('anthropic', [messages])
   const notices = async () => {
     const { issues } = await request('routines.overview', {})
-    return issues
-      .filter(({ routineId }) => routineId === 'email-triage')
-      .map((issue) => issue.summary)
+    return issues.filter(({ routineId }) => routineId === 'email-triage')
   }
   agents.order('search_threads', { status: 403, always: true })
   expect((await check()).state).toBe('partial')
-  expect(await notices()).toEqual([expect.stringContaining('Gmail')])
+  expect(await notices()).toMatchObject([{ summary: expect.stringContaining('Gmail') }])
   expect((await view()).accounts.map(({ status }) => status.state).sort()).toEqual([
     'ready',
     'unavailable',
   ])
+  // Until then, it tries again by itself.
+  await vi.waitFor(async () => expect((await notices()).some(issueNeedsUser)).toBe(true), patience)
   agents.world.change('orders', (orders) => void orders.splice(0))
-  await check()
+  agents.when('Has Clara written?', async (model) => {
+    await model.use('mcp__claude_ai_Gmail__search_threads', { query: 'Clara' })
+    return 'Yes.'
+  })
+  await run('anthropic', 'Has Clara written?', { mode: 'interactive' })
   await vi.waitFor(async () => expect(await notices()).toEqual([]), patience)
   expect((await view()).items).not.toEqual([])
 })

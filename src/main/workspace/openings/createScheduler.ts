@@ -102,6 +102,15 @@ export function createScheduler(
       scheduler.authorizationChanged({ providerId }),
     ),
   )
+  opening.onEnd(
+    opening.require('policy').governor.watchReads({
+      // What a conversation can read, a routine that was refused it can read again.
+      readSucceeded({ mode, operation: { runtimeProviderId: providerId }, account }) {
+        if (mode !== 'interactive' || !account) return
+        scheduler.authorizationChanged({ providerId, accountKey: account.externalAccountId })
+      },
+    }),
+  )
   scheduler.notices.on('progress', (event) => {
     if (!signal.aborted) sendToWindow('routines.progress', event)
   })
