@@ -88,11 +88,14 @@ test('the briefing is read by keyboard, with its sources, and tells what it does
   const { page, button } = await openBriefing(({ answers }) => {
     const [day, evidence] = [answers['briefing.get'], answers['briefing.evidence']] as DayAnswer[]
     answers['briefing.get'] = (request) => {
-      const answer = day!(request) as { snapshot: { meetings: object[]; coverage: object } }
+      const answer = day!(request) as {
+        snapshot: { coverage: object; evidence: { label: string }[] }
+      }
       const { snapshot } = answer
       const missingSources = ['Outlook Calendar could not be read.']
       const coverage = { ...snapshot?.coverage, missingSources }
-      return { ...answer, snapshot: snapshot && { ...snapshot, coverage } } as never
+      const evidence = snapshot?.evidence.map((one) => ({ ...one, label: one.label + longSubject }))
+      return { ...answer, snapshot: snapshot && { ...snapshot, coverage, evidence } } as never
     }
     answers['briefing.evidence'] = (request) => {
       if (failures-- > 0) throw new ProductError('not-found', 'It is gone.')
@@ -105,6 +108,8 @@ test('the briefing is read by keyboard, with its sources, and tells what it does
   })
   await page.getByText('the offer covers 6. [¹] [²]').waitFor()
   await expect.poll(() => viewed).toHaveLength(1)
+  const place = (await page.getByRole('tabpanel', { name: 'Call with Clara' }).boundingBox())!
+  expect(place.x + place.width).toBeLessThan(1440)
   const source = page.getByRole('group').filter({ hasText: '01 Clara Lindqvist' })
   await source.locator('summary').press('Enter')
   await source.getByText('Source unavailable.').waitFor()
@@ -128,6 +133,8 @@ test('the briefing is read by keyboard, with its sources, and tells what it does
     expect(await findAccessProblems(page)).toEqual([])
   }
 })
+
+const longSubject = ' and all that was said about it since'.repeat(5)
 
 const weekday = (days: number) =>
   new Date(`${at(`today+${days}`)}T12:00Z`).toLocaleDateString('en-US', {
