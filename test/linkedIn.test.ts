@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { addDashboardPanel } from '../src/shared/records/dashboardLayout.ts'
 import { readLinkedIn } from './agents/model/linkedInHabits.ts'
 import { linkedInAccount, linkedInPages, postUrl, threadUrl } from './agents/story/linkedIn.ts'
 import { startAiShell } from './support/startAiShell.ts'
@@ -182,6 +183,14 @@ test('the posts are followed, and their history can be taken along', async () =>
   const { request, latest, untilEnded, user, home, show } = await start('anthropic')
   const { settings, revision } = await request('linkedin.content.get', {})
   const switchOn = { settings: { ...settings, enabled: true }, expectedRevision: revision }
+  const dashboard = await request('dashboard.get', undefined as never)
+  let full = dashboard
+  while (full.panels.length < 24) full = addDashboardPanel(full, 'value-metric')
+  await request('dashboard.save', { dashboard: full })
+  const refused = request('linkedin.content.configure', switchOn)
+  await expect(refused).rejects.toThrow('The dashboard is full.')
+  expect(await request('linkedin.content.get', {})).toMatchObject({ settings, revision })
+  await request('dashboard.save', { dashboard })
   await request('linkedin.content.configure', switchOn)
   expect(await latest('linkedin-content-pulse')).toMatchObject({ state: 'blocked' })
   show(linkedInPages().filter(({ url }) => url !== postUrl(1)))

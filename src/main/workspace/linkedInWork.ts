@@ -73,11 +73,14 @@ async function applySettings<View>(
 ) {
   const { scheduler } = requireRoutines(opening)
   const isNew = enabled && !(await service.isEnabled())
-  if (isNew) await assertBrowser(opening, routineId)
+  if (isNew) {
+    await assertBrowser(opening, routineId)
+    // A full dashboard refuses it before anything is switched on.
+    await addPanel(opening, routineId)
+  }
   const wasAtWork = await stopLinkedInWork(opening, [routineId])
   const view = await configure()
   await scheduler.updatePreference(routineId, { enabled })
-  if (isNew) await addPanel(opening, routineId)
   if (isNew || (enabled && wasAtWork)) await scheduler.runNow(routineId)
   return view
 }

@@ -1,3 +1,4 @@
+import { ProductError } from '../errors/ProductError.ts'
 import {
   type Dashboard,
   type DashboardBreakpoint,
@@ -8,6 +9,7 @@ import {
   dashboardPanelSchema,
   dashboardSchema,
   layoutItemsShareColumns,
+  mostDashboardPanels,
   PanelSizeLimits,
   type ValueMetricPanelConfig,
   valueMetricPanelConfigSchema,
@@ -112,6 +114,10 @@ export function addDashboardPanel(
 ) {
   const isThere = dashboard.panels.some((panel) => panel.panelType === panelType)
   if (isThere && panelType !== 'value-metric') return copyDashboard(dashboard)
+  if (dashboard.panels.length >= mostDashboardPanels) {
+    const message = 'The dashboard is full. Remove a panel to make room for another one.'
+    throw new ProductError('validation-failed', message)
+  }
   const instanceId = newPanelInstanceId(dashboard, panelType, configuration)
   const panel = dashboardPanelSchema.parse({ instanceId, panelType, configuration })
   const panels = [...dashboard.panels, panel]
