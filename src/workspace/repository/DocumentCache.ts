@@ -5,6 +5,7 @@ import type { IndexedDocument } from '../../shared/memory/memoryDocument.ts'
 import { LongWork } from '../../shared/node/LongWork.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import { readLarge } from '../../shared/node/storage/readLarge.ts'
+import { runSerialByPath } from '../../shared/node/storage/runSerialByPath.ts'
 import { removeUnfinishedWrites } from '../../shared/node/storage/unfinishedWrites.ts'
 import { writeFileAtomically } from '../../shared/node/storage/writeFileAtomically.ts'
 import type { DocumentFile, MemoryFolder } from './MemoryFolder.ts'
@@ -92,7 +93,9 @@ export class DocumentCache {
     if (!this.#place || this.isCurrent) return
     const seen = this.#seen
     if (!seen.size) await this.#look(memory, documents, seen)
-    await removeUnfinishedWrites(this.#place.folder)
+    const { folder } = this.#place
+    // Another workspace may just be written.
+    await runSerialByPath(this.#file, () => removeUnfinishedWrites(folder))
     await writeFileAtomically(this.#file, this.#write(memory, idsVersion, documents, seen))
     // Another opening may have begun meanwhile, and has yet to be saved.
     if (seen !== this.#seen) return

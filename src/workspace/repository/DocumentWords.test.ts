@@ -1,10 +1,11 @@
-import { readFile, writeFile } from 'node:fs/promises'
+import { readdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { makeTestFolder } from '../../../test/support/makeTestFolder.ts'
 import { indexedDocument, memoryDocument } from '../../../test/support/memoryDocument.ts'
 import { DocumentTable } from './DocumentTable.ts'
 import { DocumentWords } from './DocumentWords.ts'
+import { WordIndex } from './WordIndex.ts'
 import { WordsFile } from './WordsFile.ts'
 
 /** Documents named by numbers, and their words as each start of the application finds them. */
@@ -107,4 +108,14 @@ test('the words of another workspace are not kept with those of this one', async
   await learn(numbers, 'former')
   await learn(numbers.slice(0, 100), 'present')
   expect(await isKept('former')).toBe(false)
+})
+
+test('the words of two workspaces can be written at the same moment', async () => {
+  const folder = await makeTestFolder()
+  const file = new WordsFile({ folder, buildId: 'one' })
+  const words = new WordIndex<'text'>({ text: 1 }).content
+  const first = file.write({ words, revisions: [] })
+  while ((await readdir(folder)).length === 0);
+  await Promise.all([first, file.write({ words, revisions: [] })])
+  expect(await readdir(folder)).toEqual(['words'])
 })

@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { crc32 } from 'node:zlib'
 import { largeBuffer } from '../../shared/node/largeBuffer.ts'
 import { readLarge } from '../../shared/node/storage/readLarge.ts'
+import { runSerialByPath } from '../../shared/node/storage/runSerialByPath.ts'
 import { removeUnfinishedWrites } from '../../shared/node/storage/unfinishedWrites.ts'
 import { writeFileAtomically } from '../../shared/node/storage/writeFileAtomically.ts'
 import type { KeptWords } from './WordIndex.ts'
@@ -67,7 +68,9 @@ export class WordsFile {
     bytes.writeUInt32LE(textStart, 4)
     bytes.writeUInt32LE(crc32(bytes.subarray(4)))
     try {
-      await removeUnfinishedWrites(this.#place.folder)
+      const { folder } = this.#place
+      // Another workspace may just be written.
+      await runSerialByPath(this.#file, () => removeUnfinishedWrites(folder))
       await writeFileAtomically(this.#file, bytes)
     } finally {
       // Else, the memory would only come back with the next thorough garbage collection.
