@@ -1,4 +1,5 @@
 import { asMap } from '../shared/asMap.ts'
+import { ifFound } from '../shared/errors/ifFound.ts'
 import { ProductError } from '../shared/errors/ProductError.ts'
 import { systemErrorCode, WorkspaceSaveError } from '../shared/errors/storageErrors.ts'
 import { KeyedSerialQueue } from '../shared/KeyedSerialQueue.ts'
@@ -68,10 +69,7 @@ export class PictureNote {
   }
 
   async #load(): Promise<Stored> {
-    const document = await this.#needs.memory.read(pictureNoteId).catch((failure) => {
-      if (failure instanceof ProductError && failure.code === 'not-found') return null
-      throw failure
-    })
+    const document = await ifFound(this.#needs.memory.read(pictureNoteId))
     if (!document) return { document, picture: null }
     const { id: noteId, revision, frontmatter } = document
     const record = { ...asMap(frontmatter.picture), noteId, revision }

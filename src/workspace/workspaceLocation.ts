@@ -1,7 +1,7 @@
 import { readdir, stat } from 'node:fs/promises'
 import { isAbsolute, join, resolve } from 'node:path'
+import { ifPresent } from '../shared/errors/ifPresent.ts'
 import { ProductError } from '../shared/errors/ProductError.ts'
-import { systemErrorCode } from '../shared/errors/storageErrors.ts'
 import {
   defaultFolderNames,
   manifestFile,
@@ -25,7 +25,7 @@ export async function checkLocation(location: string): Promise<WorkspaceLocation
   if (!isAbsolute(location)) return unavailable('Write the full path of the folder, or choose it.')
   let names: string[]
   try {
-    const entry = await statIfPresent(path)
+    const entry = await ifPresent(stat(path))
     if (!entry) return { state: 'new', path }
     if (!entry.isDirectory())
       return occupied('This location is a file. Choose a workspace folder instead.')
@@ -62,7 +62,7 @@ export async function checkLocation(location: string): Promise<WorkspaceLocation
 /** Describes a folder that the user considers for a workspace. */
 export async function inspectLocation(location: string): Promise<WorkspaceInspection> {
   const path = resolve(location)
-  const entry = await statIfPresent(path)
+  const entry = await ifPresent(stat(path))
   if (entry && !entry.isDirectory())
     throw new ProductError('validation-failed', 'Workspace path is not a folder')
   const files = entry ? await listFilesRecursively(path) : []
@@ -89,12 +89,3 @@ export async function inspectLocation(location: string): Promise<WorkspaceInspec
 
 /** Backups come without what every opening writes anew. */
 const wasOpened = (workspace: string) => pathExists(join(workspace, productFolder, 'indexes'))
-
-async function statIfPresent(path: string) {
-  try {
-    return await stat(path)
-  } catch (error) {
-    if (systemErrorCode(error) === 'ENOENT') return undefined
-    throw error
-  }
-}

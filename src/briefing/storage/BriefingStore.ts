@@ -1,7 +1,7 @@
 import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { ifPresent } from '../../shared/errors/ifPresent.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
-import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
 import { productFolder } from '../../shared/memory/workspaceLayout.ts'
 import { RecordFile } from '../../shared/node/storage/RecordFile.ts'
 import type { WriteCheck } from '../../shared/node/storage/writeCheck.ts'
@@ -83,7 +83,7 @@ function fileAt(path: string) {
 
 async function pruneFolder(folder: string, cutoff: string) {
   const abandonedBefore = Date.now() - dayMs
-  const names = await unlessGone(readdir(folder))
+  const names = await ifPresent(readdir(folder))
   for (const name of names ?? []) {
     const [, date, rest] = /^(\d{4}-\d\d-\d\d)\.json(\.tmp-.*)?$/.exec(name) ?? []
     if (!date) continue
@@ -95,15 +95,6 @@ async function pruneFolder(folder: string, cutoff: string) {
 
 /** A write under way must not lose its file. */
 export async function isOlderThan(path: string, time: number) {
-  const file = await unlessGone(stat(path))
+  const file = await ifPresent(stat(path))
   return file !== undefined && file.mtimeMs < time
-}
-
-export async function unlessGone<T>(reading: Promise<T>) {
-  try {
-    return await reading
-  } catch (failure) {
-    if (systemErrorCode(failure) === 'ENOENT') return undefined
-    throw failure
-  }
 }

@@ -1,6 +1,7 @@
 import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { compareTexts } from '../../shared/compareTexts.ts'
+import { ifPresent } from '../../shared/errors/ifPresent.ts'
 import { readRecordFile } from '../../shared/node/storage/readRecordFile.ts'
 import type { WriteCheck } from '../../shared/node/storage/writeCheck.ts'
 import { writeJsonAtomically } from '../../shared/node/storage/writeFileAtomically.ts'
@@ -8,7 +9,7 @@ import {
   type AttendeeResearchCache,
   attendeeResearchCacheSchema,
 } from '../../shared/records/briefing.ts'
-import { briefingFolder, isOlderThan, unlessGone } from './BriefingStore.ts'
+import { briefingFolder, isOlderThan } from './BriefingStore.ts'
 
 const dayMs = 86_400_000
 
@@ -22,7 +23,7 @@ export class ResearchCache {
 
   /** The newest first. What has expired or can't be read is removed on the way. */
   async listFresh(now: Date) {
-    const names = (await unlessGone(readdir(this.#folder))) ?? []
+    const names = (await ifPresent(readdir(this.#folder))) ?? []
     const entries = await Promise.all(names.map((name) => this.#readFresh(name, now)))
     return entries
       .filter((entry) => entry !== undefined)

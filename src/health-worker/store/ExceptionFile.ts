@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import * as z from 'zod'
+import { ifPresent } from '../../shared/errors/ifPresent.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
-import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
 import { writeJsonAtomically } from '../../shared/node/storage/writeFileAtomically.ts'
 import {
   type HealthException,
@@ -42,10 +42,7 @@ export class ExceptionFile {
   }
 
   async #readText() {
-    return readFile(this.#path, 'utf8').catch((failure) => {
-      if (systemErrorCode(failure) === 'ENOENT') return null
-      throw failure
-    })
+    return (await ifPresent(readFile(this.#path, 'utf8'))) ?? null
   }
 }
 

@@ -1,3 +1,4 @@
+import { ifFound } from '../../shared/errors/ifFound.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { cutText } from '../../shared/memory/cutText.ts'
 import { clearsFinding, isGraveDefect } from '../../shared/node/health/clearsFinding.ts'
@@ -58,10 +59,7 @@ export async function applyJudgment(
 }
 
 async function findOpen({ worker }: JudgmentNeeds, { findingFingerprint }: HealthAdjudication) {
-  const finding = await worker.finding(findingFingerprint).catch((failure) => {
-    if (failure instanceof ProductError && failure.code === 'not-found') return undefined
-    throw failure
-  })
+  const finding = await ifFound(worker.finding(findingFingerprint))
   return finding?.state === 'open' ? finding : undefined
 }
 

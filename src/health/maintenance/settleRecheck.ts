@@ -1,5 +1,5 @@
 import type { ReviewedJudgment } from '../../routines/memory/reviews/ReviewDecisions.ts'
-import { ProductError } from '../../shared/errors/ProductError.ts'
+import { ifFound } from '../../shared/errors/ifFound.ts'
 import { describeRecheckOutcome } from '../../shared/health/describeRecheckOutcome.ts'
 import type {
   DecisionRefresh,
@@ -71,7 +71,7 @@ async function currentRevisions(
 ) {
   if (!evidenceSubjects.length) return evidenceRevisions
   const documents = await Promise.all(
-    evidenceSubjects.map(({ documentId }) => readIfThere(memory, documentId)),
+    evidenceSubjects.map(({ documentId }) => ifFound(memory.read(documentId))),
   )
   return documents.flatMap((document) => document?.revision ?? [])
 }
@@ -84,7 +84,7 @@ async function assess(
   let outcome: DecisionRefresh['outcome'] | undefined
   let checkedTargets = 0
   const isAt = async (documentId: string, revision: string) =>
-    (await readIfThere(memory, documentId))?.revision === revision
+    (await ifFound(memory.read(documentId)))?.revision === revision
   for (const id of targetIds) {
     const judgment = judgments.find(({ targetDocumentId }) => targetDocumentId === id)
     if (!judgment) outcome ??= 'insufficient-evidence'
@@ -98,11 +98,4 @@ async function assess(
     }
   }
   return { outcome, checkedTargets, totalTargets: targetIds.length }
-}
-
-function readIfThere(memory: MemoryRepository, documentId: string) {
-  return memory.read(documentId).catch((failure) => {
-    if (failure instanceof ProductError && failure.code === 'not-found') return undefined
-    throw failure
-  })
 }

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
+import { ifFound } from '../../shared/errors/ifFound.ts'
 import { ProductError, WorkspaceBusyError } from '../../shared/errors/ProductError.ts'
 import { findingMeaning } from '../../shared/health/findingMeaning.ts'
 import { pageRule } from '../../shared/health/pageRule.ts'
@@ -359,13 +360,8 @@ export class HealthRepairs {
   }
 
   async #isOpen(fingerprint: string) {
-    try {
-      const { state } = await this.#needs.worker.finding(fingerprint)
-      return state !== 'resolved' && state !== 'suppressed'
-    } catch (failure) {
-      if (failure instanceof ProductError && failure.code === 'not-found') return false
-      throw failure
-    }
+    const finding = await ifFound(this.#needs.worker.finding(fingerprint))
+    return finding !== null && finding.state !== 'resolved' && finding.state !== 'suppressed'
   }
 }
 

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import * as z from 'zod'
-import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
+import { ifPresent } from '../../shared/errors/ifPresent.ts'
 import {
   memoryRoot,
   productFolder,
@@ -77,11 +77,8 @@ export class ManagedFiles {
     return kept
   }
 
-  #read(path: string) {
-    return readTextFile(join(this.#workspace, path)).catch((failure) => {
-      if (systemErrorCode(failure) === 'ENOENT') return null
-      throw failure
-    })
+  async #read(path: string) {
+    return (await ifPresent(readTextFile(join(this.#workspace, path)))) ?? null
   }
 
   #recordPath(undoToken: string) {

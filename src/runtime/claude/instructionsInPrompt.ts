@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
+import { ifPresent } from '../../shared/errors/ifPresent.ts'
 import { runtimeInstructionsFile } from '../../shared/memory/workspaceLayout.ts'
 import { holdsAgentSettings } from '../../shared/node/holdsAgentSettings.ts'
 import type { RunRequest } from '../../shared/records/runRequests.ts'
@@ -11,12 +11,9 @@ import { loadWorkspaceInstructions } from '../loadWorkspaceInstructions.ts'
 export async function instructionsInPrompt({ workspacePath, mode = 'interactive' }: RunRequest) {
   const readsWorkspace = mode === 'interactive' || mode === 'routine'
   if (!readsWorkspace || !(await holdsAgentSettings(workspacePath))) return undefined
-  const [instructions, runtimeFile] = await Promise.all([
+  const [instructions, runtimeFile = ''] = await Promise.all([
     loadWorkspaceInstructions(workspacePath),
-    readFile(join(workspacePath, runtimeInstructionsFile), 'utf8').catch((failure) => {
-      if (systemErrorCode(failure) === 'ENOENT') return ''
-      throw failure
-    }),
+    ifPresent(readFile(join(workspacePath, runtimeInstructionsFile), 'utf8')),
   ])
   return `${withoutManagedBlock(runtimeFile).trim()}\n\n${instructions}`.trim()
 }

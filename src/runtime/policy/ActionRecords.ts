@@ -2,6 +2,7 @@ import { readdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import * as z from 'zod'
 import { asMap } from '../../shared/asMap.ts'
+import { ifPresent } from '../../shared/errors/ifPresent.ts'
 import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
 import { inParallel } from '../../shared/inParallel.ts'
 import { productFolder } from '../../shared/memory/workspaceLayout.ts'
@@ -145,10 +146,7 @@ function withoutTexts(intent: ActionIntent): ActionIntent {
 }
 
 async function listRecords(folder: string) {
-  const names = await readdir(folder).catch((failure) => {
-    if (systemErrorCode(failure) === 'ENOENT') return []
-    throw failure
-  })
+  const names = (await ifPresent(readdir(folder))) ?? []
   return names.filter((name) => name.endsWith('.json'))
 }
 

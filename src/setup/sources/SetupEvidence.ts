@@ -1,3 +1,4 @@
+import { ifFound } from '../../shared/errors/ifFound.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import type { PictureEvidence } from '../../shared/records/workingPicture.ts'
@@ -102,13 +103,8 @@ export class SetupEvidence {
   }
 
   /** Nothing for what is there no more: the user may have deleted it since. */
-  async #read(reference: SetupEvidenceReference): Promise<DatedEvidence | null> {
-    try {
-      return await this.#load(reference)
-    } catch (failure) {
-      if (failure instanceof ProductError && failure.code === 'not-found') return null
-      throw failure
-    }
+  #read(reference: SetupEvidenceReference) {
+    return ifFound(this.#load(reference))
   }
 
   async #load({ id, sourceId, kind }: SetupEvidenceReference): Promise<DatedEvidence | null> {

@@ -1,4 +1,4 @@
-import { ProductError } from '../../shared/errors/ProductError.ts'
+import { ifFound } from '../../shared/errors/ifFound.ts'
 import { isReviewable } from '../../shared/health/isReviewable.ts'
 import type { RoutineStore } from '../../shared/node/routineStore/RoutineStoreOperations.ts'
 import {
@@ -105,10 +105,7 @@ function currentSubjects(memory: ReviewSources['memory'], { mutations = [] }: St
       (mutation) => mutation.documentId === documentId && mutation.beforeRevision === revision,
     )
     if (isChangedHere) return true
-    const document = await memory.read(documentId).catch((failure) => {
-      if (failure instanceof ProductError && failure.code === 'not-found') return undefined
-      throw failure
-    })
+    const document = await ifFound(memory.read(documentId))
     return document?.path === path && document.revision === revision
   }
 }

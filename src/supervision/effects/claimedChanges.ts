@@ -1,4 +1,4 @@
-import { ProductError } from '../../shared/errors/ProductError.ts'
+import { ifFound } from '../../shared/errors/ifFound.ts'
 import { isSameJson } from '../../shared/isSameJson.ts'
 import type { MemoryMutation } from '../../shared/memory/memoryDocument.ts'
 import type { RoutineStore } from '../../shared/node/routineStore/RoutineStoreOperations.ts'
@@ -43,11 +43,6 @@ export async function claimedChanges(
 
 /** The changes of a repair that has helped. One that nobody knows any more proves nothing. */
 async function madeRepair(repair: Sources['repair'], receiptId: string) {
-  try {
-    const { status, postconditionPassed, mutations } = await repair(receiptId)
-    return status === 'succeeded' && postconditionPassed ? mutations : []
-  } catch (failure) {
-    if (failure instanceof ProductError && failure.code === 'not-found') return []
-    throw failure
-  }
+  const made = await ifFound(repair(receiptId))
+  return made?.status === 'succeeded' && made.postconditionPassed ? made.mutations : []
 }

@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import * as z from 'zod'
 import { compareTexts } from '../../shared/compareTexts.ts'
 import { deepFreeze } from '../../shared/deepFreeze.ts'
+import { ifPresent } from '../../shared/errors/ifPresent.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
-import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
 import { inParallel } from '../../shared/inParallel.ts'
 import { RecordFile } from '../../shared/node/storage/RecordFile.ts'
 import { readRecordFile } from '../../shared/node/storage/readRecordFile.ts'
@@ -125,7 +125,7 @@ export class TaskCandidateStore {
   async #scanAll() {
     for (;;) {
       const writes = this.#writes
-      const folder = await stat(this.#candidates, { bigint: true }).catch(ignoreMissing)
+      const folder = await ifPresent(stat(this.#candidates, { bigint: true }))
       if (!folder) return []
       const stamp = `${folder.ino}:${folder.mtimeNs}:${folder.ctimeNs}`
       // Whoever adds, replaces or removes a file leaves the folder another time.
@@ -155,12 +155,12 @@ export class TaskCandidateStore {
 
   async #readFile(name: string): Promise<KnownFile | undefined> {
     const path = join(this.#candidates, name)
-    const file = await stat(path, { bigint: true }).catch(ignoreMissing)
+    const file = await ifPresent(stat(path, { bigint: true }))
     if (!file) return undefined
     const stamp = `${file.ino}:${file.size}:${file.mtimeNs}:${file.ctimeNs}`
     const known = this.#files.get(name)
     if (known?.stamp === stamp) return known
-    const text = await readFile(path, 'utf8').catch(ignoreMissing)
+    const text = await ifPresent(readFile(path, 'utf8'))
     const { data } = obligationCandidateSchema.safeParse(parseJson(text ?? ''))
     return { stamp, candidate: data && deepFreeze(data) }
   }
@@ -168,11 +168,6 @@ export class TaskCandidateStore {
 
 function safeId(id: string) {
   return id.replace(/[^A-Za-z0-9_-]/g, '-').slice(0, 200)
-}
-
-function ignoreMissing(failure: unknown) {
-  if (systemErrorCode(failure) === 'ENOENT') return undefined
-  throw failure
 }
 
 function refuseDamage(failure: unknown): never {

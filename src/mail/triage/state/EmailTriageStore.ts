@@ -2,6 +2,7 @@ import { readFile, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { deepFreeze } from '../../../shared/deepFreeze.ts'
 import { diagnostics } from '../../../shared/diagnostics/DiagnosticsFacade.ts'
+import { ifPresent } from '../../../shared/errors/ifPresent.ts'
 import { ProductError } from '../../../shared/errors/ProductError.ts'
 import { systemErrorCode, WorkspaceSaveError } from '../../../shared/errors/storageErrors.ts'
 import { KeyedSerialQueue } from '../../../shared/KeyedSerialQueue.ts'
@@ -281,10 +282,7 @@ export class EmailTriageStore {
 
   async #open(): Promise<Opened> {
     await removeUnfinishedWrites(this.#folder, 'state.json')
-    const text = await readFile(this.#file, 'utf8').catch((failure) => {
-      if (systemErrorCode(failure) === 'ENOENT') return ''
-      throw failure
-    })
+    const text = (await ifPresent(readFile(this.#file, 'utf8'))) ?? ''
     const found = text ? await readTriageFile(text) : emptyFrame()
     if (!found) {
       diagnostics.emit('storage.failed', { stage: 'read', outcome: 'failed', resource: 'mail' })

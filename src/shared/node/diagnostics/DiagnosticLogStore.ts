@@ -4,7 +4,7 @@ import { appendFile, lstat, mkdir, readdir, readFile, rm, writeFile } from 'node
 import { join } from 'node:path'
 import * as z from 'zod'
 import { compareTexts } from '../../compareTexts.ts'
-import { systemErrorCode } from '../../errors/storageErrors.ts'
+import { ifPresent } from '../../errors/ifPresent.ts'
 import { KeyedSerialQueue } from '../../KeyedSerialQueue.ts'
 import {
   type DiagnosticEnvironment,
@@ -290,10 +290,7 @@ export class DiagnosticLogStore {
 
   /** Nothing when there is no such file. */
   #entry(name: string) {
-    return retryDiagnosticFileStep(() => lstat(this.#path(name))).catch((failure) => {
-      if (systemErrorCode(failure) === 'ENOENT') return undefined
-      throw failure
-    })
+    return ifPresent(retryDiagnosticFileStep(() => lstat(this.#path(name))))
   }
 
   /** Nothing when the file is none that this store would write. */

@@ -4,6 +4,7 @@ import { uptime } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import * as z from 'zod'
+import { ifPresent } from '../../errors/ifPresent.ts'
 import { systemErrorCode } from '../../errors/storageErrors.ts'
 import { isProcessAlive } from './isProcessAlive.ts'
 import { processStart } from './processStart.ts'
@@ -196,12 +197,8 @@ function writeClaim(path: string, ticket: number) {
 }
 
 /** In one step, which matters at every change; `rm` would take several. */
-async function removeIfPresent(path: string) {
-  try {
-    await unlink(path)
-  } catch (failure) {
-    if (systemErrorCode(failure) !== 'ENOENT') throw failure
-  }
+function removeIfPresent(path: string) {
+  return ifPresent(unlink(path))
 }
 
 function isBefore(claim: Claim, own: Claim) {

@@ -1,5 +1,5 @@
 import { unlink } from 'node:fs/promises'
-import { systemErrorCode } from '../../errors/storageErrors.ts'
+import { ifPresent } from '../../errors/ifPresent.ts'
 import { retryStorageStep } from './retryStorageStep.ts'
 import { runSerialByPath } from './runSerialByPath.ts'
 import { saveWithCheck, type WriteCheck } from './writeCheck.ts'
@@ -7,14 +7,6 @@ import { saveWithCheck, type WriteCheck } from './writeCheck.ts'
 /** Afterwards the file is gone, also when it already was. */
 export function removeFileSafely(path: string, check?: WriteCheck) {
   return runSerialByPath(path, (target) =>
-    saveWithCheck(check, (check) => retryStorageStep(() => unlinkIfPresent(target), check)),
+    saveWithCheck(check, (check) => retryStorageStep(() => ifPresent(unlink(target)), check)),
   )
-}
-
-async function unlinkIfPresent(path: string) {
-  try {
-    await unlink(path)
-  } catch (failure) {
-    if (systemErrorCode(failure) !== 'ENOENT') throw failure
-  }
 }
