@@ -2,8 +2,8 @@ import { httpsUrlOrNull } from '../../calendar/events/httpsUrlOrNull.ts'
 import type { DesktopOpener } from '../../platform/Desktop.ts'
 import type { CalendarRange } from '../../shared/records/calendar.ts'
 import type { ShellState } from '../ShellState.ts'
+import { noRoutines } from '../workspace/noRoutines.ts'
 import { routineRunProfile } from '../workspace/routineRunProfile.ts'
-import { noRoutines } from './noRoutines.ts'
 import type { RegisterChannel } from './registerChannel.ts'
 
 interface Needs {

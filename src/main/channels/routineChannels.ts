@@ -6,10 +6,10 @@ import { BuiltInRoutines } from '../../shared/routines/BuiltInRoutines.ts'
 import { groupIssuesByIncident } from '../../shared/routines/issueAttention.ts'
 import type { ShellState } from '../ShellState.ts'
 import { followRoutineSwitch } from '../workspace/linkedInWork.ts'
+import { noRoutines } from '../workspace/noRoutines.ts'
 import { readRoutinePolicy } from '../workspace/readRoutinePolicy.ts'
 import type { WorkspaceOpening } from '../workspace/WorkspaceOpening.ts'
 import { readReadyDecisions, registerDecisionChannels } from './decisionChannels.ts'
-import { noRoutines } from './noRoutines.ts'
 import type { RegisterChannel } from './registerChannel.ts'
 
 export function registerRoutineChannels(

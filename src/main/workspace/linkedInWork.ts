@@ -4,6 +4,7 @@ import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { ContentPulsePreferences } from '../../shared/records/contentPulsePreferences.ts'
 import { addDashboardPanel } from '../../shared/records/dashboardLayout.ts'
 import type { LinkedInMessagesPreferences } from '../../shared/records/linkedIn.ts'
+import { noRoutines } from './noRoutines.ts'
 import { routineRunProfile } from './routineRunProfile.ts'
 import type { WorkspaceOpening } from './WorkspaceOpening.ts'
 
@@ -86,8 +87,7 @@ async function applySettings<View>(
 }
 
 export function requireRoutines({ services }: WorkspaceOpening) {
-  if (services.routines) return services.routines
-  throw new ProductError('runtime-unavailable', 'Local routines are not ready')
+  return services.routines ?? noRoutines()
 }
 
 async function assertBrowser(opening: WorkspaceOpening, routineId: LinkedInRoutineId) {

@@ -1,5 +1,6 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
+import { alreadyRecovered } from '../../shared/routines/alreadyRecovered.ts'
 import { isBeyondRecovery } from '../../shared/routines/automaticRetries.ts'
 import { newDispatch } from '../../shared/routines/dispatchTurns.ts'
 import type { Scheduling } from '../scheduler/Scheduling.ts'
@@ -20,11 +21,7 @@ export async function retryForUser(scheduling: Scheduling, occurrenceId: string,
   const failed = (await issues.listForRecovery(workspaceId, source.routineIds)).filter(
     (issue) => issue.occurrenceId === occurrenceId && (!stepId || issue.stepId === stepId),
   )
-  if (!failed.length) {
-    // The window knows this sentence, and shows what is left instead of an error.
-    const message = 'This work has already recovered. Refresh the issue list.'
-    throw new ProductError('conflict', message)
-  }
+  if (!failed.length) throw new ProductError('conflict', alreadyRecovered)
   if (failed.every(({ recoveryState }) => recoveryState === 'expired')) {
     const message = 'This briefing date has passed. Open Today for the current briefing.'
     throw new ProductError('conflict', message)

@@ -4,6 +4,7 @@ import type { SetupSourceQueue } from '../../../setup/sources/SetupSourceQueue.t
 import { ProductError } from '../../../shared/errors/ProductError.ts'
 import type { SetupJourney } from '../../../shared/records/setupJourney.ts'
 import { setupResourcesFromAccounts } from '../../../shared/setup/setupResources.ts'
+import { noRoutines } from '../noRoutines.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 
 /** What the set-up uses of the other subsystems. Most of them open after it. */
@@ -18,10 +19,7 @@ export function createSetupNeeds(
     workspaceId: manifest.workspaceId,
     clock: desktop.clock,
     timezone: () => shell.workspace.timezone(),
-    scheduler() {
-      if (services.routines) return services.routines.scheduler
-      throw new ProductError('runtime-unavailable', 'Local routines are not ready')
-    },
+    scheduler: () => (services.routines ?? noRoutines()).scheduler,
     routines() {
       const isReady = services.routines?.gates.execution.read().state === 'ready'
       return isReady ? services.routines?.client.store : undefined

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import * as z from 'zod'
+import { alreadyRecovered } from '../../../../shared/routines/alreadyRecovered.ts'
 import {
   decodeBridgeError,
   describeBridgeError,
@@ -61,8 +62,7 @@ test('the other readers differ in what they forgive', () => {
   expect(decodeBridgeError(followed).message).toBe(followed.message)
   expect(stepErrorMessage('secret')).toBe('This step could not finish. Try again.')
 
-  const recovered = 'This work has already recovered. Refresh the issue list.'
-  const failure = (code: string) => new Error(JSON.stringify({ code, message: recovered }))
+  const failure = (code: string) => new Error(JSON.stringify({ code, message: alreadyRecovered }))
   expect(isAlreadyRecoveredConflict(failure('conflict'))).toBe(true)
   expect(isAlreadyRecoveredConflict(failure('internal'))).toBe(false)
 })

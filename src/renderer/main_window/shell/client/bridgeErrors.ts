@@ -1,3 +1,5 @@
+import { alreadyRecovered } from '../../../../shared/routines/alreadyRecovered.ts'
+
 const unknownFailure = 'Something went wrong.'
 
 /** Reads a failed request: its code, when the application gave one, and a sentence for the user. */
@@ -32,9 +34,7 @@ export const stepErrorMessage = (error: unknown) =>
 /** Somebody, or the application itself, had solved the problem before the user did. */
 export function isAlreadyRecoveredConflict(error: unknown) {
   const { code, message } = decodeBridgeError(error)
-  return (
-    code === 'conflict' && message === 'This work has already recovered. Refresh the issue list.'
-  )
+  return code === 'conflict' && message === alreadyRecovered
 }
 
 function readFailure(text: string) {
