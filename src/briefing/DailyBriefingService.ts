@@ -1,4 +1,3 @@
-import { Temporal } from 'temporal-polyfill'
 import { diagnostics } from '../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError } from '../shared/errors/ProductError.ts'
 import { localDateContext } from '../shared/localDateContext.ts'
@@ -8,6 +7,7 @@ import {
   briefingDaySchema,
 } from '../shared/records/briefing.ts'
 import { ActiveRoutineStates, type RoutineState } from '../shared/records/routines.ts'
+import { shiftLocalDate } from '../shared/shiftLocalDate.ts'
 import type { BriefingEvidenceCollector } from './evidence/BriefingEvidenceCollector.ts'
 import { GatheredEvidence } from './GatheredEvidence.ts'
 import { type BriefingNeeds, type BriefingRequest, generateBriefing } from './generateBriefing.ts'
@@ -56,7 +56,7 @@ export class DailyBriefingService {
   async targetDates(requested: readonly string[] = []) {
     const today = this.#today()
     await this.#enforceRetention(today)
-    const dates = Array.from({ length: briefedDays }, (_, days) => addDays(today, days))
+    const dates = Array.from({ length: briefedDays }, (_, days) => shiftLocalDate(today, days))
     return requested.length ? dates.filter((date) => requested.includes(date)) : dates
   }
 
@@ -115,11 +115,11 @@ export class DailyBriefingService {
     assertLocalDate(localDate)
     const today = this.#today()
     await this.#enforceRetention(today)
-    if (localDate < addDays(today, 1 - keptDays)) {
+    if (localDate < shiftLocalDate(today, 1 - keptDays)) {
       const message = 'Daily Briefing keeps 90 days of saved history.'
       throw new ProductError('validation-failed', message)
     }
-    if (localDate >= addDays(today, briefedDays)) {
+    if (localDate >= shiftLocalDate(today, briefedDays)) {
       const message = 'Daily Briefing supports saved history and the next seven days.'
       throw new ProductError('validation-failed', message)
     }
@@ -156,7 +156,7 @@ export class DailyBriefingService {
 
   async #prune(today: string) {
     try {
-      await this.#needs.store.pruneBefore(addDays(today, 1 - keptDays))
+      await this.#needs.store.pruneBefore(shiftLocalDate(today, 1 - keptDays))
     } catch (failure) {
       this.#pruned = undefined
       const about = { routineId: 'daily-briefing', stage: 'storage' } as const
@@ -175,8 +175,4 @@ function reasonForNone(isPast: boolean, state: RoutineState | undefined) {
 
 function isActive(state: RoutineState | undefined) {
   return ActiveRoutineStates.some((active) => active === state)
-}
-
-function addDays(date: string, days: number) {
-  return Temporal.PlainDate.from(date).add({ days }).toString()
 }

@@ -11,9 +11,10 @@ import {
   PrioritiesSourceError,
 } from '../../shared/records/workingPicture.ts'
 import type { SetupHistorySlice } from '../../shared/setup/setupHistoryWindows.ts'
+import { shiftLocalDate } from '../../shared/shiftLocalDate.ts'
 import type { TaskService } from '../../tasks/TaskService.ts'
 import { cutText, eventItem } from './evidenceItems.ts'
-import { daysAfter, readCalendars } from './readCalendars.ts'
+import { readCalendars } from './readCalendars.ts'
 import { isPrepared, selectEvidence } from './selectEvidence.ts'
 
 /** Each subject may be missing; it then has nothing. */
@@ -188,7 +189,7 @@ export class PrioritiesEvidenceCollector implements PrioritiesEvidence {
   #readMail(localDate: string, slices: SetupHistorySlice[]) {
     const mail = this.#needs.mail()
     return Promise.all([
-      mail?.recent(`${daysAfter(localDate, -7)}T00:00:00.000Z`),
+      mail?.recent(`${shiftLocalDate(localDate, -7)}T00:00:00.000Z`),
       ...slices.map(({ historyRange: { from, through } }) => mail?.recent(from, through)),
     ])
   }

@@ -1,7 +1,7 @@
-import { Temporal } from 'temporal-polyfill'
 import type { CalendarRefreshService } from '../../calendar/refresh/CalendarRefreshService.ts'
 import type { CalendarEvent, CalendarRange } from '../../shared/records/calendar.ts'
 import type { SetupHistorySlice } from '../../shared/setup/setupHistoryWindows.ts'
+import { shiftLocalDate } from '../../shared/shiftLocalDate.ts'
 
 interface Request {
   localDate: string
@@ -34,7 +34,7 @@ export async function readCalendars(
     }
   }
   const answers = await Promise.all([
-    read({ from: localDate, to: daysAfter(localDate, 7) }),
+    read({ from: localDate, to: shiftLocalDate(localDate, 7) }),
     ...slices.map(({ calendarRange }) => read(calendarRange, true)),
   ])
   return {
@@ -43,8 +43,4 @@ export async function readCalendars(
     // Of the coming week only: a meeting that is over is no priority.
     outdated: answers[0]!.outdated,
   }
-}
-
-export function daysAfter(date: string, days: number) {
-  return Temporal.PlainDate.from(date).add({ days }).toString()
 }

@@ -5,10 +5,10 @@ import type { RoutineId } from '../../shared/records/routines.ts'
 import type { SetupJob, SetupJourney } from '../../shared/records/setupJourney.ts'
 import type { PlannedSetupJob } from '../../shared/setup/planSetupJobs.ts'
 import { isSetupImport } from '../../shared/setup/setupJobStates.ts'
+import { shiftLocalDate } from '../../shared/shiftLocalDate.ts'
 
 /** As many as the record holds. */
 const mostJobs = 20
-const dayMs = 86_400_000
 
 export function newJob(planned: PlannedSetupJob, now: string): SetupJob {
   return {
@@ -66,14 +66,10 @@ export function currentDayOf({ kind }: SetupJob, now: Date, timezone: string) {
 function targetsOf(job: SetupJob, now: Date, timezone: string) {
   const { kind, historyRange } = job
   const today = currentDayOf(job, now, timezone)
-  if (today) return kind === 'calendar-current' ? [today, addDays(today, 7)] : [today]
+  if (today) return kind === 'calendar-current' ? [today, shiftLocalDate(today, 7)] : [today]
   if (!kind.startsWith('calendar') || !historyRange) return []
   const dateOf = (moment: string) => localDateContext(new Date(moment), timezone).localDate
   return [dateOf(historyRange.from), dateOf(historyRange.through)]
-}
-
-function addDays(date: string, days: number) {
-  return new Date(Date.parse(date) + days * dayMs).toISOString().slice(0, 10)
 }
 
 function routineOf({ kind }: SetupJob): RoutineId {

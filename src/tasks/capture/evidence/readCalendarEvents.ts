@@ -1,4 +1,3 @@
-import { Temporal } from 'temporal-polyfill'
 import type { SourceFailure } from '../../../shared/errors/sourceFailure.ts'
 import {
   type CalendarEvent,
@@ -6,6 +5,7 @@ import {
   localDateOfInstant,
 } from '../../../shared/records/calendar.ts'
 import type { CaptureEvidence } from '../../../shared/records/captureEvidence.ts'
+import { shiftLocalDate } from '../../../shared/shiftLocalDate.ts'
 import { jsonDigest } from '../staging/jsonDigest.ts'
 import type { CalendarCaptureProgress } from '../staging/sourceInventory.ts'
 import type { Collection } from './Collection.ts'
@@ -34,8 +34,8 @@ export async function readCalendarEvents(
     observedAt: null,
   }
   const from = progress.nextDate
-  const end = addDays(localDateOfInstant(range.through, timezone), 1)
-  const to = [addDays(from, daysOfTurn), end].sort()[0]!
+  const end = shiftLocalDate(localDateOfInstant(range.through, timezone), 1)
+  const to = [shiftLocalDate(from, daysOfTurn), end].sort()[0]!
   const save = async (changes: Partial<CalendarCaptureProgress>) => {
     progress = { ...progress, ...changes, observedAt: collection.now }
     await store.saveInventory(progress)
@@ -79,10 +79,6 @@ export async function readCalendarEvents(
 /** Unlike its key, the same before and after it is known whose calendar it is. */
 function nameOf({ calendarId, providerEventId, start }: CalendarEvent) {
   return JSON.stringify([calendarId, providerEventId, start])
-}
-
-function addDays(date: string, days: number) {
-  return Temporal.PlainDate.from(date).add({ days }).toString()
 }
 
 export async function calendarEventEvidence(

@@ -1,4 +1,4 @@
-import { shiftLocalDate } from '../session/shiftLocalDate.ts'
+import { shiftLocalDate } from '../../../../shared/shiftLocalDate.ts'
 import type { TodaySessionState } from '../session/TodaySession.tsx'
 
 /** The days whose briefings are kept or can be prepared. */

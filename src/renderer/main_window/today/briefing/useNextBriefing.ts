@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
+import { shiftLocalDate } from '../../../../shared/shiftLocalDate.ts'
 import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { useRefreshed } from '../../shell/state/useRefreshed.ts'
-import { shiftLocalDate } from '../session/shiftLocalDate.ts'
 
 /**
  * Looks ahead from a day without meetings.

@@ -1,5 +1,5 @@
 import type { CalendarRange } from '../../../../shared/records/calendar.ts'
-import { shiftLocalDate } from '../session/shiftLocalDate.ts'
+import { shiftLocalDate } from '../../../../shared/shiftLocalDate.ts'
 import type { TodaySessionState } from '../session/TodaySession.tsx'
 
 export type CalendarMode = TodaySessionState['calendarMode']

@@ -1,9 +1,9 @@
 import { Calendar, ChevronLeft, ChevronRight, Undo2 } from 'lucide-react'
+import { shiftLocalDate } from '../../../../shared/shiftLocalDate.ts'
 import { HeadButton } from '../../shell/elements/HeadButton.tsx'
 import { IconButton } from '../../shell/elements/IconButton.tsx'
 import { formatTime } from '../../shell/helpers/formatTime.ts'
 import styles from './DateNavigator.module.css'
-import { shiftLocalDate } from './shiftLocalDate.ts'
 
 interface Props {
   label: string

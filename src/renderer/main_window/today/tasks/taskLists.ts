@@ -3,8 +3,8 @@ import {
   type ObligationView,
   type WeekObligations,
 } from '../../../../shared/records/tasks.ts'
+import { shiftLocalDate } from '../../../../shared/shiftLocalDate.ts'
 import type { RowGroup } from '../../shell/elements/keepPlaces.ts'
-import { shiftLocalDate } from '../session/shiftLocalDate.ts'
 
 // All dates are local ones; as texts they are in the order of time.
 

@@ -1,9 +1,9 @@
 import { useEffect } from 'react'
+import { shiftLocalDate } from '../../../../shared/shiftLocalDate.ts'
 import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { useSharedNow } from '../../shell/helpers/useSharedNow.ts'
 import { useRefreshed } from '../../shell/state/useRefreshed.ts'
 import { isMultiDayTimedEvent } from '../calendar/eventDates.ts'
-import { shiftLocalDate } from '../session/shiftLocalDate.ts'
 import { useMeetingBriefing } from '../session/useMeetingBriefing.ts'
 import { pickNextMeeting } from './pickNextMeeting.ts'
 
