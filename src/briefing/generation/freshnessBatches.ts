@@ -1,3 +1,4 @@
+import { chunksOf } from '../../shared/chunksOf.ts'
 import type { BriefingSource } from '../../shared/records/briefing.ts'
 import type { RunExternalAccount } from '../../shared/records/externalAccounts.ts'
 
@@ -27,7 +28,7 @@ export function mailFreshnessBatches(
   accounts: readonly RunExternalAccount[],
   through: string,
 ) {
-  const groups = inGroups(candidates, mostMeetings)
+  const groups = chunksOf(candidates, mostMeetings)
   return accounts.flatMap((account) =>
     groups.flatMap((group) => batchesOf({ account, candidates: group, through }, windowMs)),
   )
@@ -62,14 +63,6 @@ function batchesOf(
     })
   }
   return batches
-}
-
-function inGroups<Item>(items: readonly Item[], size: number) {
-  const groups: Item[][] = []
-  for (let start = 0; start < items.length; start += size) {
-    groups.push(items.slice(start, start + size))
-  }
-  return groups
 }
 
 const mostSources = 100

@@ -1,3 +1,4 @@
+import { chunksOf } from '../../shared/chunksOf.ts'
 import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import { mostInBatch } from './parseReviewOutput.ts'
 
@@ -32,14 +33,6 @@ export function groupLinkedDocuments(documents: MemoryDocument[]): DocumentGroup
     documents: chunk.map(({ document }) => document),
     keys: [...new Set(chunk.map(({ key }) => key))],
   }))
-}
-
-export function chunksOf<Item>(items: Item[], size: number) {
-  const chunks: Item[][] = []
-  for (let start = 0; start < items.length; start += size) {
-    chunks.push(items.slice(start, start + size))
-  }
-  return chunks
 }
 
 /** The names by which documents lead to each other. */

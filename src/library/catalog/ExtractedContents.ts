@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import * as z from 'zod'
+import { chunksOf } from '../../shared/chunksOf.ts'
 import { LongWork } from '../../shared/node/LongWork.ts'
 import { writeFileAtomically } from '../../shared/node/storage/writeFileAtomically.ts'
 import type { ContentSegment, ExtractedContent } from '../../shared/records/library.ts'
@@ -61,9 +62,9 @@ export function contentPathOf(itemId: string, revision: string) {
 async function checkContent(value: unknown): Promise<ExtractedContent> {
   const { segments, ...head } = headSchema.parse(value)
   const work = new LongWork()
-  for (let start = 0; start < segments.length; start += batchSize) {
+  for (const batch of chunksOf(segments, batchSize)) {
     if (work.isPauseDue) await work.pause()
-    batchSchema.parse(segments.slice(start, start + batchSize))
+    batchSchema.parse(batch)
   }
   return { ...head, segments: segments as ContentSegment[] }
 }

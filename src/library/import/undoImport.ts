@@ -1,5 +1,6 @@
 import { mkdir, rename } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
+import { chunksOf } from '../../shared/chunksOf.ts'
 import { inParallel } from '../../shared/inParallel.ts'
 import { productFolder } from '../../shared/memory/workspaceLayout.ts'
 import { pathExists } from '../../shared/node/storage/pathExists.ts'
@@ -74,8 +75,7 @@ async function takeBack(
 ) {
   const { catalog, memory, database, signal } = needs
   let [undone, exceptions] = [0, 0]
-  for (let start = 0; start < items.length; start += mostTogether) {
-    const group = items.slice(start, start + mostTogether)
+  for (const group of chunksOf(items, mostTogether)) {
     // Before the turn: nobody has to wait while a long film is compared.
     const found = await inParallel(group, async (each) => {
       const item = catalog.get(each.item_id)

@@ -1,4 +1,5 @@
 import { type Database, SqliteError } from 'better-sqlite3'
+import { chunksOf } from '../../shared/chunksOf.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type {
   SupervisionKind,
@@ -66,8 +67,7 @@ export class SupervisionStore {
   /** The records that can be proven, in the order of the ids. */
   readMany<Kind extends SupervisionKind>(kind: Kind, ids: string[]): SupervisionRecords[Kind][] {
     const records: SupervisionRecords[Kind][] = []
-    for (let start = 0; start < ids.length; start += batchSize) {
-      const batch = ids.slice(start, start + batchSize)
+    for (const batch of chunksOf(ids, batchSize)) {
       const sound = this.#readSound(kind, batch)
       for (const id of batch) {
         const record = sound.get(id) ?? this.#readOrSkip(kind, id)

@@ -1,3 +1,4 @@
+import { chunksOf } from '../../shared/chunksOf.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { readExpectationsOf } from '../../shared/health/readExpectationsOf.ts'
 import { isCleanReceipt } from '../../shared/node/supervision/checkpointProofs.ts'
@@ -78,8 +79,7 @@ export async function archiveReview(
   const { reviews } = new RoutineTurnJournal(context, run, routineId)
   const contextHash = recordDigest(['review-result-proof-1', run.occurrenceId, routineId])
   const proofIds: string[] = []
-  for (let start = 0; start < judgments.length; start += batchSize) {
-    const batched = judgments.slice(start, start + batchSize)
+  for (const batched of chunksOf(judgments, batchSize)) {
     const targets = batched.map((judgment) => [judgment.targetDocumentId, judgment.targetRevision])
     const batch: MemoryReviewBatch = {
       batchId: recordDigest(targets),
