@@ -6,6 +6,7 @@ import { ProductError } from '../../shared/errors/ProductError.ts'
 import { productFolder } from '../../shared/memory/workspaceLayout.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import { openDatabase } from '../../shared/node/storage/openDatabase.ts'
+import { StatementCache } from '../../shared/node/storage/StatementCache.ts'
 import {
   type AnalysisStatus,
   type ExtractedContent,
@@ -49,7 +50,7 @@ export class LibraryCatalog {
   #workspaceId: string
   #contents: ExtractedContents
   #database: Database.Database
-  #statements = new Map<string, Database.Statement>()
+  #statements: StatementCache
 
   constructor(workspace: string, { workspaceId }: Pick<WorkspaceManifest, 'workspaceId'>) {
     this.#workspaceId = workspaceId
@@ -57,6 +58,7 @@ export class LibraryCatalog {
     mkdirSync(join(folder, 'content'), { recursive: true })
     this.#contents = new ExtractedContents(folder)
     this.#database = openDatabase(join(folder, 'catalog.sqlite'), catalogTables, readItems)
+    this.#statements = new StatementCache(this.#database)
   }
 
   close() {
@@ -405,11 +407,7 @@ export class LibraryCatalog {
   }
 
   #statement(sql: string) {
-    const known = this.#statements.get(sql)
-    if (known) return known
-    const statement = this.#database.prepare(sql)
-    this.#statements.set(sql, statement)
-    return statement
+    return this.#statements.prepare(sql)
   }
 }
 

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type Database from 'better-sqlite3'
 import { productFolder } from '../../shared/memory/workspaceLayout.ts'
 import { openDatabase, readWhole } from '../../shared/node/storage/openDatabase.ts'
+import { StatementCache } from '../../shared/node/storage/StatementCache.ts'
 import type { LibraryContentKind } from '../../shared/records/library.ts'
 import type {
   ImportException,
@@ -73,7 +74,7 @@ export const longestPath = 4000
 /** What every import has planned and done, so that it goes on after a stop and can be taken back. */
 export class LibraryImportDatabase {
   #database: Database.Database
-  #statements = new Map<string, Database.Statement>()
+  #statements: StatementCache
 
   constructor(workspace: string) {
     this.#database = openDatabase(
@@ -81,6 +82,7 @@ export class LibraryImportDatabase {
       tables,
       readWhole,
     )
+    this.#statements = new StatementCache(this.#database)
   }
 
   close() {
@@ -93,15 +95,15 @@ export class LibraryImportDatabase {
   }
 
   get<Row>(sql: string, values: Values) {
-    return this.#statement(sql).get(values) as Row | undefined
+    return this.#statements.prepare(sql).get(values) as Row | undefined
   }
 
   all<Row>(sql: string, values: Values = {}) {
-    return this.#statement(sql).all(values) as Row[]
+    return this.#statements.prepare(sql).all(values) as Row[]
   }
 
   run(sql: string, values: Values) {
-    this.#statement(sql).run(values)
+    this.#statements.prepare(sql).run(values)
   }
 
   // Inspections.
@@ -300,14 +302,6 @@ export class LibraryImportDatabase {
        ON CONFLICT DO NOTHING`,
       { batchId, itemId, revision, isNew: Number(isNew) },
     )
-  }
-
-  #statement(sql: string) {
-    const known = this.#statements.get(sql)
-    if (known) return known
-    const statement = this.#database.prepare(sql)
-    this.#statements.set(sql, statement)
-    return statement
   }
 }
 

@@ -1,4 +1,5 @@
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
+import type { StatementCache } from '../../shared/node/storage/StatementCache.ts'
 import { indexedRunColumns } from './columns.ts'
 import { recordIntegrityError } from './integrityError.ts'
 import {
@@ -9,7 +10,6 @@ import {
   rowText,
   selectColumns,
 } from './recordRows.ts'
-import type { StatementCache } from './StatementCache.ts'
 
 type Side = 'primary' | 'committed'
 

@@ -2,8 +2,8 @@ import { expect, test, vi } from 'vitest'
 import { openRoutineStore } from '../../../test/support/openRoutineStore.ts'
 import { makeOccurrence } from '../../../test/support/routineRuns.ts'
 import { makeWork } from '../../../test/support/supervisedWork.ts'
+import { StatementCache } from '../../shared/node/storage/StatementCache.ts'
 import { columnsOf } from './recordRows.ts'
-import { StatementCache } from './StatementCache.ts'
 
 const run = makeOccurrence({ message: 'Half done' })
 const work = makeWork()

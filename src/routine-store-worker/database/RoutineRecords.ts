@@ -1,6 +1,7 @@
 import type { Database } from 'better-sqlite3'
 import { asMap } from '../../shared/asMap.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
+import { StatementCache } from '../../shared/node/storage/StatementCache.ts'
 import { parseJson } from '../../shared/parseJson.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import { assertAbsent } from './assertAbsent.ts'
@@ -17,7 +18,6 @@ import { provenText } from './provenText.ts'
 import { type RecordFault, RecordTables } from './RecordTables.ts'
 import { readTogether } from './readTogether.ts'
 import { parseRow, type RecordKind, type Row, recordTables, rowText } from './recordRows.ts'
-import { StatementCache } from './StatementCache.ts'
 
 /** Which side of a record is right, what it holds, and which side isn't. */
 interface Choice {

@@ -6,6 +6,7 @@ import type {
   SupervisionRecords,
 } from '../../shared/node/routineStore/supervisionCommit.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
+import { StatementCache } from '../../shared/node/storage/StatementCache.ts'
 import { dependencyIncidentSchema } from '../../shared/node/supervision/dependencyIncident.ts'
 import { recoveryEpisodeSchema } from '../../shared/node/supervision/recoveryEpisode.ts'
 import { hasEnded, workRecordSchema } from '../../shared/node/supervision/workRecord.ts'
@@ -13,7 +14,6 @@ import { assertAbsent } from './assertAbsent.ts'
 import { isUnreadable } from './integrityError.ts'
 import { provenText } from './provenText.ts'
 import { readTogether } from './readTogether.ts'
-import { StatementCache } from './StatementCache.ts'
 
 const schemas = {
   work: workRecordSchema,

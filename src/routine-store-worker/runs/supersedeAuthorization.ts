@@ -1,7 +1,12 @@
 import * as z from 'zod'
 import type { RecoveryEpisode } from '../../shared/node/supervision/recoveryEpisode.ts'
 import { usesRunProfile } from '../../shared/node/supervision/workIdentity.ts'
-import { canGoOn, hasEnded, type WorkRecord } from '../../shared/node/supervision/workRecord.ts'
+import {
+  canGoOn,
+  hasEnded,
+  hasNoEffects,
+  type WorkRecord,
+} from '../../shared/node/supervision/workRecord.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import { type IssueRetirement, issueRetirementSchema } from '../../shared/records/routineStorage.ts'
 import type { RoutinePreference } from '../../shared/records/routines.ts'
@@ -107,7 +112,7 @@ class AccessChange {
         routineOfStep(source, receipt.stepId) === this.#next.routineId &&
         receiptHasEffects(receipt),
     )
-    const isHarmless = units.every(({ work }) => hasEnded(work) || hasChangedNothing(work))
+    const isHarmless = units.every(({ work }) => hasEnded(work) || hasNoEffects(work))
     if (!isFailureState(source.state) || hasEffects || !isHarmless) return
 
     const recovering = units.filter(({ work }) => work.checkpoint.recoveryTarget !== undefined)
@@ -162,7 +167,7 @@ class AccessChange {
 
   #hasLostAccess(work: WorkRecord) {
     const { enabled, runProfile } = this.#next
-    const isFree = canGoOn(work) && hasChangedNothing(work) && !this.#activeWorkIds.has(work.id)
+    const isFree = canGoOn(work) && hasNoEffects(work) && !this.#activeWorkIds.has(work.id)
     return isFree && (!enabled || !runProfile || !usesRunProfile(work, runProfile))
   }
 
@@ -190,11 +195,6 @@ class AccessChange {
       completedAt: this.#settledAt,
     })
   }
-}
-
-/** A memory routine that never had its AI account has as little to take back as one that only reads. */
-function hasChangedNothing({ state, effect, effectSummary }: WorkRecord) {
-  return state !== 'reconcile' && effect !== 'external-mutation' && effectSummary.count === 0
 }
 
 function isOpen(episode: RecoveryEpisode | null) {

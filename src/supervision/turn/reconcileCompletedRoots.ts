@@ -1,8 +1,8 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
-import type { WorkRecord } from '../../shared/node/supervision/workRecord.ts'
+import { hasNoEffects, type WorkRecord } from '../../shared/node/supervision/workRecord.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import { isActiveOccurrence } from '../../shared/routines/occurrenceAdmission.ts'
-import { hasNoEffects, isEmptyCompletion, recordAttempt } from './recordAttempt.ts'
+import { isEmptyCompletion, recordAttempt } from './recordAttempt.ts'
 import { rootWorks } from './runWorks.ts'
 import type { TurnContext } from './TurnContext.ts'
 

@@ -1,7 +1,7 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { isSameJson } from '../../shared/isSameJson.ts'
 import { recordDigest } from '../../shared/node/supervision/recordDigest.ts'
-import { canGoOn, type WorkRecord } from '../../shared/node/supervision/workRecord.ts'
+import { canGoOn, hasNoEffects, type WorkRecord } from '../../shared/node/supervision/workRecord.ts'
 import type { RoutineOccurrence } from '../../shared/records/routineOccurrence.ts'
 import type { StepReceipt } from '../../shared/records/routineProgress.ts'
 import { routineOfStep } from '../../shared/routines/stepReceipts.ts'
@@ -107,10 +107,6 @@ export function isEmptyCompletion({
   continuation,
 }: RoutineOccurrence) {
   return state === 'completed' && !targetIds.length && !stepReceipts.length && !continuation
-}
-
-export function hasNoEffects({ state, effect, effectSummary }: WorkRecord) {
-  return state !== 'reconcile' && effect !== 'external-mutation' && effectSummary.count === 0
 }
 
 function hasReconciledEffects({ effectSummary, expectedRevisions, generation }: WorkRecord) {

@@ -4,6 +4,7 @@ import type Database from 'better-sqlite3'
 import { sha256Hex } from '../../../shared/node/sha256Hex.ts'
 import { makeFolderSync } from '../../../shared/node/storage/makeFolder.ts'
 import { openDatabase } from '../../../shared/node/storage/openDatabase.ts'
+import { StatementCache } from '../../../shared/node/storage/StatementCache.ts'
 import type { EmailTriageRecord, MailAddress } from '../../../shared/records/emailTriage.ts'
 import { threadLookupKeys } from '../../threads/lookupKeys.ts'
 import { listedRecord } from './listedRecord.ts'
@@ -71,13 +72,14 @@ export class ThreadTable {
   /** Nothing says yet that what is noted of the mailboxes belongs to these threads. */
   isNew: boolean
   #database: Database.Database
-  #statements = new Map<string, Database.Statement>()
+  #statements: StatementCache
 
   constructor(file: string) {
     makeFolderSync(dirname(file))
     // Mail is nobody else's business, also where a workspace is shared.
     closeSync(openSync(file, 'a', 0o600))
     this.#database = openDatabase(file, tables)
+    this.#statements = new StatementCache(this.#database)
     try {
       // What the mailbox was read up to is noted elsewhere: the threads must be on the disk by then.
       this.#database.pragma('synchronous = FULL')
@@ -304,23 +306,15 @@ export class ThreadTable {
   }
 
   #values<Value>(sql: string, values: Values = {}) {
-    return this.#statement(sql).pluck().all(bindable(values)) as Value[]
+    return this.#statements.prepare(sql).pluck().all(bindable(values)) as Value[]
   }
 
   #all<Row>(sql: string, values: Values = {}) {
-    return this.#statement(sql).all(bindable(values)) as Row[]
+    return this.#statements.prepare(sql).all(bindable(values)) as Row[]
   }
 
   #run(sql: string, values: Values = {}) {
-    this.#statement(sql).run(bindable(values))
-  }
-
-  #statement(sql: string) {
-    const known = this.#statements.get(sql)
-    if (known) return known
-    const statement = this.#database.prepare(sql)
-    this.#statements.set(sql, statement)
-    return statement
+    this.#statements.prepare(sql).run(bindable(values))
   }
 }
 

@@ -76,6 +76,11 @@ export function hasEnded({ state }: Pick<WorkRecord, 'state'>) {
   return state === 'complete' || state === 'cancelled' || state === 'superseded'
 }
 
+/** Whether a work has changed nothing yet: one that may only read, or one that hasn't begun to write. */
+export function hasNoEffects({ state, effect, effectSummary }: WorkRecord) {
+  return state !== 'reconcile' && effect !== 'external-mutation' && effectSummary.count === 0
+}
+
 /** Whether a completed work must be kept because something of it can still be undone. */
 export function completionRetentionPin(work: WorkRecord) {
   const { expectedRevisions, effectSummary, checkpoint, retentionPinned } = work

@@ -1,6 +1,6 @@
 import type { Database, Statement } from 'better-sqlite3'
 
-const maximumStatements = 32
+const maximumStatements = 64
 
 /** Keeps the latest statements prepared. */
 export class StatementCache {
