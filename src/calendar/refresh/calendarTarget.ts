@@ -1,6 +1,7 @@
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import { type CalendarRange, calendarRangeSchema } from '../../shared/records/calendar.ts'
+import { accountTargetKey, accountTargetRange } from '../../shared/routines/calendarTargets.ts'
 
 const begin = 'calendar-account:'
 
@@ -15,10 +16,9 @@ export function isAccountTarget(targetId: string) {
 
 /** The range of such a target, and the digest of its account's id. */
 export function parseAccountTarget(targetId: string) {
-  const [from, to, key = '', ...rest] = targetId.slice(begin.length).split(':')
-  if (!isAccountTarget(targetId) || rest.length > 0 || !/^[a-f0-9]{64}$/.test(key)) {
-    throw new ProductError('validation-failed', 'Invalid calendar retry target.')
-  }
+  const [from, to] = accountTargetRange(targetId) ?? []
+  const key = accountTargetKey(targetId)
+  if (!key) throw new ProductError('validation-failed', 'Invalid calendar retry target.')
   return { key, range: parseRange({ from, to }) }
 }
 

@@ -6,6 +6,7 @@ import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
 import { KeyedSerialQueue } from '../../shared/KeyedSerialQueue.ts'
 import { productFolder } from '../../shared/memory/workspaceLayout.ts'
 import { FileSnapshotCache } from '../../shared/node/storage/FileSnapshotCache.ts'
+import { isDamage } from '../../shared/node/storage/RecordFile.ts'
 import { removeUnfinishedWrites } from '../../shared/node/storage/unfinishedWrites.ts'
 import type { WriteCheck } from '../../shared/node/storage/writeCheck.ts'
 import { writeFileAtomically } from '../../shared/node/storage/writeFileAtomically.ts'
@@ -101,7 +102,7 @@ export class CalendarStateStore {
       return freeze({ version, accounts: freeze(checked) })
     } catch (failure) {
       if (systemErrorCode(failure) === 'ENOENT') return defaultCalendarState()
-      if (!(failure instanceof SyntaxError || failure instanceof z.ZodError)) throw failure
+      if (!isDamage(failure)) throw failure
       // The calendars still hold all of it; a file that nobody can read would end their refresh.
       diagnostics.capture('storage.failed', failure, { resource: 'calendar' })
       await rename(this.#file, `${this.#file}.damaged`)

@@ -8,6 +8,7 @@ import { inParallel } from '../../shared/inParallel.ts'
 import { productFolder } from '../../shared/memory/workspaceLayout.ts'
 import { readTexts } from '../../shared/node/readTexts.ts'
 import { makeFolder } from '../../shared/node/storage/makeFolder.ts'
+import { isDamage } from '../../shared/node/storage/RecordFile.ts'
 import { readRecordFile } from '../../shared/node/storage/readRecordFile.ts'
 import { removeFileSafely } from '../../shared/node/storage/removeFileSafely.ts'
 import { writeJsonAtomically } from '../../shared/node/storage/writeFileAtomically.ts'
@@ -155,7 +156,7 @@ async function read<Schema extends z.ZodType>(path: string, schema: Schema) {
   try {
     return await readRecordFile(path, schema)
   } catch (failure) {
-    if (failure instanceof SyntaxError || failure instanceof z.ZodError) return undefined
+    if (isDamage(failure)) return undefined
     throw failure
   }
 }

@@ -1,11 +1,16 @@
 import { calendarDateSchema } from '../records/scalars.ts'
 
-const accountTargetPattern = /^calendar-account:(\d{4}-\d\d-\d\d):(\d{4}-\d\d-\d\d):[a-f0-9]{64}$/
+const accountTargetPattern = /^calendar-account:(\d{4}-\d\d-\d\d):(\d{4}-\d\d-\d\d):([a-f0-9]{64})$/
 
 /** The dates that a target covers which stands for one calendar account; of any other, nothing. */
 export function accountTargetRange(targetId: string) {
   const [, from, through] = accountTargetPattern.exec(targetId) ?? []
   return from && through ? [from, through] : undefined
+}
+
+/** The digest of the id of that account; of any other target, null. */
+export function accountTargetKey(targetId: string) {
+  return accountTargetPattern.exec(targetId)?.[3] ?? null
 }
 
 /** The dates that a calendar step was about: those of its first account, or its own two targets. */

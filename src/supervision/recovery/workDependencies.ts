@@ -7,6 +7,7 @@ import {
   routineProblemSchema,
 } from '../../shared/records/routineProgress.ts'
 import type { SourceAccess, SourceDeferral } from '../../shared/records/sources.ts'
+import { accountTargetKey } from '../../shared/routines/calendarTargets.ts'
 import { isSignInLost } from '../../shared/routines/isSignInLost.ts'
 import { sourceResourceOfRoutine } from '../../shared/routines/sourceResourceOfRoutine.ts'
 
@@ -42,8 +43,7 @@ export function dependencyResource(work: WorkRecord): DependencyResource | null 
 /** The digest of the calendar account that a work reads, when it is about one. */
 export function calendarAccountKeyOf({ routineId, checkpoint }: WorkRecord) {
   if (routineId !== 'calendar-refresh' && routineId !== 'daily-briefing') return null
-  const target = String(checkpoint.recoveryTarget)
-  return /^calendar-account:(?:\d{4}-\d\d-\d\d:){2}([a-f0-9]{64})$/.exec(target)?.[1] ?? null
+  return accountTargetKey(String(checkpoint.recoveryTarget))
 }
 
 export function dependsOnAccount(work: WorkRecord, accountId: string) {

@@ -6,7 +6,7 @@ import { deepFreeze } from '../../shared/deepFreeze.ts'
 import { ifPresent } from '../../shared/errors/ifPresent.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { inParallel } from '../../shared/inParallel.ts'
-import { RecordFile } from '../../shared/node/storage/RecordFile.ts'
+import { isDamage, RecordFile } from '../../shared/node/storage/RecordFile.ts'
 import { readRecordFile } from '../../shared/node/storage/readRecordFile.ts'
 import { watchStorageOperation } from '../../shared/node/storage/watchStorageOperation.ts'
 import { writeJsonAtomically } from '../../shared/node/storage/writeFileAtomically.ts'
@@ -171,8 +171,7 @@ function safeId(id: string) {
 }
 
 function refuseDamage(failure: unknown): never {
-  const isDamaged = failure instanceof SyntaxError || failure instanceof z.ZodError
-  if (!isDamaged) throw failure
+  if (!isDamage(failure)) throw failure
   const message = 'Saved task dispositions could not be verified.'
   throw new ProductError('uncertain-outcome', message, {}, { cause: failure })
 }
