@@ -10,3 +10,16 @@ export function escapeOutsideText(text: string) {
 export function restoreOutsideText(text: string) {
   return text.replaceAll('<\\/', '</')
 }
+
+const entities: Record<string, string> = {
+  '&': '&amp;',
+  '<': '&lt;',
+  '>': '&gt;',
+  '"': '&quot;',
+  "'": '&#39;',
+}
+
+/** The value of an attribute of such a tag. */
+export function escapeAttribute(value: string) {
+  return value.replace(/[&<>"']/g, (character) => entities[character]!)
+}

@@ -1,3 +1,4 @@
+import { escapeAttribute } from '../../shared/outsideText.ts'
 import type { RunAttachment, RunRequest } from '../../shared/records/runRequests.ts'
 import { quoteEvidence } from '../../shared/runtime/quoteEvidence.ts'
 import type { SDKUserMessage } from '../agentSdk.ts'
@@ -65,16 +66,4 @@ function text(text: string): ContentBlock {
 function taggedText(tag: string, attributes: Record<string, string>, content: string) {
   const written = Object.entries(attributes).map(([name, value]) => ` ${name}="${value}"`)
   return text(`<${tag}${written.join('')}>\n${content}\n</${tag}>`)
-}
-
-const entities: Record<string, string> = {
-  '&': '&amp;',
-  '<': '&lt;',
-  '>': '&gt;',
-  '"': '&quot;',
-  "'": '&#39;',
-}
-
-function escapeAttribute(value: string) {
-  return value.replace(/[&<>"']/g, (character) => entities[character]!)
 }

@@ -1,4 +1,4 @@
-import { escapeOutsideText } from '../../../shared/outsideText.ts'
+import { escapeAttribute, escapeOutsideText } from '../../../shared/outsideText.ts'
 import type { CaptureObservation } from '../captureRecords.ts'
 
 /** Evidence as the model reads it. Nobody's words can end their own element and speak as another. */
@@ -46,21 +46,9 @@ function bodyOf(observation: CaptureObservation, localTime: (time: string) => st
 
 function openingTag(name: string, attributes: Record<string, string>) {
   const written = Object.entries(attributes).map(
-    ([attribute, value]) => ` ${attribute}="${escapeEvidenceAttribute(value)}"`,
+    ([attribute, value]) => ` ${attribute}="${escapeAttribute(value)}"`,
   )
   return `<${name}${written.join('')}>`
-}
-
-const entities: Record<string, string> = {
-  '&': '&amp;',
-  '<': '&lt;',
-  '>': '&gt;',
-  '"': '&quot;',
-  "'": '&#39;',
-}
-
-function escapeEvidenceAttribute(text: string) {
-  return text.replace(/[&<>"']/g, (character) => entities[character]!)
 }
 
 /** Making one takes longer than to write a whole document with it. */
