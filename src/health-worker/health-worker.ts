@@ -88,7 +88,6 @@ serveRequests('health', {
     }),
     repair: inStore(({ repairs }, { receiptId }) => repairs.read(receiptId)),
     recentRepairs: inStore(({ repairs }, { limit }) => repairs.recent(limit)),
-    attemptedRepairs: inStore(({ repairs }, { attemptKeys }) => repairs.attempted(attemptKeys)),
     repairsTakenBack: inStore(({ repairs }, { undoTokens }) => {
       repairs.takenBack(undoTokens)
       return null

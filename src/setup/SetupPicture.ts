@@ -4,9 +4,6 @@ import type { PictureEvidence, WorkingPicture } from '../shared/records/workingP
 export interface SetupPicture {
   /** Null while there are none. */
   read(): Promise<WorkingPicture | null>
-  /** Makes an empty one where there is none. */
-  initialize(): Promise<unknown>
-  setResponsibilities(text: string): Promise<unknown>
   /** Whether what was found still stands in its sources, for this day. */
   validateProof(revision: string, localDate: string): Promise<boolean>
   /** They must be prepared again; with `resetSourceReview`, from the first of the chosen sources on. */

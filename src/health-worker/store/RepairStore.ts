@@ -54,16 +54,6 @@ export class RepairStore {
       .map(parse)
   }
 
-  attempted(attemptKeys: string[]) {
-    return this.#database
-      .prepare<[string], string>(
-        `SELECT DISTINCT attempt_key FROM repairs
-         WHERE attempt_key IN (SELECT value FROM json_each(?))`,
-      )
-      .pluck()
-      .all(JSON.stringify(attemptKeys))
-  }
-
   /**
    * Repairs that somebody else has taken back help no longer, and may be made again; not those that
    * had failed before.

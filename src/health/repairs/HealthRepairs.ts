@@ -267,18 +267,16 @@ export class HealthRepairs {
    * Takes a repair back. Documents that were edited since keep that, and the receipt names them. What
    * the user took back is left to the user.
    */
-  undo(receiptId: string, { isChosen = true } = {}) {
+  undo(receiptId: string) {
     const { worker, scans, memory, ports } = this.#needs
     return scans.inTurn(async () => {
       const repair = await worker.repair(receiptId)
       const { findingFingerprint, undoTokens, ruleId } = repair
       await this.#assertUndoable(repair)
-      if (isChosen) {
-        const { workspaceId } = memory.manifest
-        await ports.choices?.beforeChoice({ workspaceId, targetId: findingFingerprint })
-        // Now.md would never be renewed again. Its receipt says which state of it is left to the user.
-        if (ruleId !== pageRule) await worker.leaveToUser(findingFingerprint, true)
-      }
+      const { workspaceId } = memory.manifest
+      await ports.choices?.beforeChoice({ workspaceId, targetId: findingFingerprint })
+      // Now.md would never be renewed again. Its receipt says which state of it is left to the user.
+      if (ruleId !== pageRule) await worker.leaveToUser(findingFingerprint, true)
       const { kept, unrecorded } = await this.#recovery.takeBack(undoTokens)
       if (unrecorded) throw new ProductError('not-found', 'Undo record not found')
       const names = kept.slice(0, 10).join(', ')

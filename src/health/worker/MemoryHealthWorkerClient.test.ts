@@ -214,9 +214,6 @@ test('a repair is made by itself once for each state of its documents, unless th
     await health.recordRepair(makeReceipt(finding, { undoTokens }))
   // Now.md changes all the time.
   expect(await repairable()).toEqual(['now.drift'])
-  expect(await health.attemptedRepairs([repairAttemptKey(duplicate!), '0'.repeat(64)])).toEqual([
-    repairAttemptKey(duplicate!),
-  ])
 
   await health.repairsTakenBack(['another change'])
   expect(await repairable()).toEqual(['now.drift'])

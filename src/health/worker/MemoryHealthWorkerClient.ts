@@ -138,10 +138,6 @@ export class MemoryHealthWorkerClient {
     return this.#client.request('recentRepairs', { limit })
   }
 
-  attemptedRepairs(attemptKeys: string[]) {
-    return this.#client.request('attemptedRepairs', { attemptKeys })
-  }
-
   /** What these changes had repaired is as before, and may be repaired again. */
   async repairsTakenBack(undoTokens: string[]) {
     await this.#client.request('repairsTakenBack', { undoTokens })

@@ -5,14 +5,12 @@ import { asMap } from '../../shared/asMap.ts'
 import type { SourceFailure } from '../../shared/errors/sourceFailure.ts'
 import { isMailConnector } from '../../shared/mail/mailSourceState.ts'
 import type { MailAnswer } from '../threads/readMailAnswers.ts'
-import { getThread, searchThreads } from './claudeMailTools.ts'
+import { searchThreads } from './claudeMailTools.ts'
 
 /** What a mailbox has answered to one call of a run. */
 export interface ObservedRead extends MailAnswer {
   toolName: string
   input: Record<string, unknown>
-  /** Whether it was to give whole messages, and not to list them. */
-  isRead: boolean
   /** The search named its dates in a way that this connector takes for no mail at all. */
   hasUnsupportedDates: boolean
 }
@@ -47,11 +45,10 @@ export function observeMailReads(
 }
 
 function normalizeMailObservation(
-  { toolName, input, operation }: Pick<ConnectorRead, 'toolName' | 'input' | 'operation'>,
+  { toolName, input }: Pick<ConnectorRead, 'toolName' | 'input'>,
   output: unknown,
 ): ObservedRead {
-  const { uri, folderName, query, messageFormat } = input
-  const isList = toolName === getThread && messageFormat === 'MINIMAL'
+  const { uri, folderName, query } = input
   const hasUnsupportedDates =
     toolName === searchThreads && /\b(after|before):\d{9,}/.test(`${query}`)
   const answer = unwrapConnectorAnswer(output)
@@ -59,7 +56,6 @@ function normalizeMailObservation(
   return {
     toolName,
     input,
-    isRead: operation.capability === 'email.read' && !isList,
     hasUnsupportedDates,
     value: isNothing ? { threads: [] } : answer,
     ...(typeof uri === 'string' && { resourceUri: uri }),

@@ -114,11 +114,6 @@ export const healthProtocol = {
   repair: request(z.object({ receiptId: recordIdSchema }), repairReceiptSchema),
   /** How each repair stands now; first those that can be undone, the newest before the others. */
   recentRepairs: request(limit(100), z.array(repairReceiptSchema)),
-  /** Which of these attempts were made, however they ended. */
-  attemptedRepairs: request(
-    z.object({ attemptKeys: z.array(hexDigestSchema) }),
-    z.array(hexDigestSchema),
-  ),
   /** Changes of repairs that are gone, though the user has not undone them. */
   repairsTakenBack: request(z.object({ undoTokens: z.array(recordIdSchema) }), z.null()),
   /** What the user undid is theirs, until they ask for the repair again. */

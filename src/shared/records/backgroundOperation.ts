@@ -3,7 +3,6 @@ import { countSchema } from './scalars.ts'
 
 /** What the user chose for the time when no window is open. */
 export const backgroundPreferencesSchema = z.strictObject({ startAtLogin: z.boolean() })
-export type BackgroundPreferences = z.infer<typeof backgroundPreferencesSchema>
 
 export const backgroundOperationStateSchema = z.strictObject({
   /** Grows with each change, so that a late answer never replaces a newer one. */

@@ -109,7 +109,6 @@ export const storedPulseInsightSchema = pulseInsightSchema.extend({
   revision: z.string(),
   createdAt: utcDateTimeSchema,
 })
-export type StoredPulseInsight = z.infer<typeof storedPulseInsightSchema>
 
 const postIdsSchema = z.array(z.string())
 

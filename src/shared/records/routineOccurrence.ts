@@ -88,7 +88,6 @@ export const reviewCheckpointSchema = z.object({
   /** The run that asked for a recommendation to be checked again. */
   refreshId: recordIdSchema.optional(),
 })
-export type ReviewCheckpoint = z.infer<typeof reviewCheckpointSchema>
 
 /** One run of one or more routines. */
 export const routineOccurrenceSchema = z

@@ -26,7 +26,6 @@ export const usageFeatureSchema = z.enum([
 export type UsageFeature = z.infer<typeof usageFeatureSchema>
 
 export const reportedPlatformSchema = z.enum(['darwin', 'win32'])
-export type ReportedPlatform = z.infer<typeof reportedPlatformSchema>
 
 /** Counts a use of a feature, and says nothing of its content. */
 export const usageEventSchema = z.strictObject({

@@ -14,11 +14,7 @@ export function ownDependency({ id }: Pick<WorkRecord, 'id'>) {
 }
 
 /** The recovery of a work as it opens. */
-export function newEpisode(
-  work: WorkRecord,
-  now: Date,
-  fields: Partial<RecoveryEpisode> = {},
-): RecoveryEpisode {
+export function newEpisode(work: WorkRecord, now: Date): RecoveryEpisode {
   const { id, workspaceId, generation, expectedRevisions, checkpoint } = work
   return recoveryEpisodeSchema.parse({
     id: `${id}:${generation}`,
@@ -41,6 +37,5 @@ export function newEpisode(
     nextEligibleAt: now.toISOString(),
     state: 'recovering',
     completedAt: null,
-    ...fields,
   })
 }

@@ -1,6 +1,4 @@
 /** What the agent's command line says about the session. */
-export type SessionOptions = ReturnType<typeof readOptions>
-
 export function readOptions(given: string[]) {
   const value = (name: string) =>
     given.find((argument) => argument.startsWith(`--${name}=`))?.slice(name.length + 3)

@@ -77,7 +77,6 @@ export const acquisitionScopesSchema = z
       Buffer.byteLength(JSON.stringify(scopes)) <= maximumScopesBytes,
     'Acquisition scope exceeds its admitted bound.',
   )
-export type AcquisitionScopes = z.infer<typeof acquisitionScopesSchema>
 
 /** Whether an account is one that could not be identified when the scope was admitted. */
 export function resolvesTarget(

@@ -57,7 +57,7 @@ export function TaskRow({ task, signalDate, changes, onEdit }: Props) {
             <TaskFacts task={task} signalDate={signalDate} />
           )}
           {reviewNotes.length > 0 && (
-            <Disclosure title={`Review notes (${reviewNotes.length})`} className={styles.notes}>
+            <Disclosure title={`Review notes (${reviewNotes.length})`}>
               {reviewNotes.map((note) => (
                 <p key={note} dir="auto">
                   {note}

@@ -30,7 +30,7 @@ export function MaintenanceBatchPanel({ batch, plan, failure, onRefresh }: Props
     batch.setLeftOut(new Set(isChosen ? [] : ready.map(({ decisionId }) => decisionId)))
   const problem = batch.failure ?? (failure && 'Unable to check recommendations. Try again.')
   return (
-    <div className={styles.panel}>
+    <div>
       {(items.length > 0 || (!plan && !failure)) && (
         <div className={styles.toolbar}>
           {ready.length > 0 && (

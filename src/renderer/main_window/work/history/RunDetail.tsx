@@ -77,7 +77,7 @@ function RoutineRunDetail({ run, issues, actions }: Props) {
             </div>
           )
         })}
-      <ul className={styles.steps}>
+      <ul>
         {run.stepReceipts.map((receipt) => (
           <StepLine key={receipt.stepId} run={run} receipt={receipt} issues={issues} />
         ))}
