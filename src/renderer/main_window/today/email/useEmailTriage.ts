@@ -5,7 +5,7 @@ import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { describeBridgeError } from '../../shell/client/bridgeErrors.ts'
 import { useAction } from '../../shell/state/useAction.ts'
 import { useRefreshed } from '../../shell/state/useRefreshed.ts'
-import { changesTasks } from '../tasks/changesTasks.ts'
+import { onTaskChanges } from '../tasks/onTaskChanges.ts'
 import { unknownEmailFailure } from './emailTexts.ts'
 import { pickEmailTriageOccurrence } from './pickEmailTriageOccurrence.ts'
 
@@ -52,9 +52,7 @@ function useTriageChanges(triageChanged: () => void, refreshQueue: () => void) {
     const ends = [
       BridgeClient.onEmailTriageChanged(triageChanged),
       // Mails show the tasks that came of them.
-      BridgeClient.onWorkspaceEvent((event) => {
-        if (changesTasks(event)) triageChanged()
-      }),
+      onTaskChanges(triageChanged),
       BridgeClient.onRoutineProgress(({ routineIds }) => {
         if (!routineIds.includes('email-triage')) return
         refreshQueue()

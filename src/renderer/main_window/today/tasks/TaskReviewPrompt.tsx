@@ -2,20 +2,14 @@ import { useEffect } from 'react'
 import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { Button } from '../../shell/elements/Button.tsx'
 import { useRefreshed } from '../../shell/state/useRefreshed.ts'
-import { changesTasks } from './changesTasks.ts'
+import { onTaskChanges } from './onTaskChanges.ts'
 
 /** Says how many suggested tasks wait, and leads to them. */
 export function TaskReviewPrompt({ onOpen }: { onOpen: () => void }) {
   const { value, failure, changed } = useRefreshed('task-review-count', countCandidates, {
     stateIntervalMs: 1000,
   })
-  useEffect(
-    () =>
-      BridgeClient.onWorkspaceEvent((event) => {
-        if (changesTasks(event)) changed()
-      }),
-    [changed],
-  )
+  useEffect(() => onTaskChanges(changed), [changed])
   const count = failure ? undefined : value
   if (count === 0) return <p role="status">No tasks awaiting review.</p>
   return (

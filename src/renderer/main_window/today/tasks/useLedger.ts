@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 import type { ObligationLedgerQuery, ObligationView } from '../../../../shared/records/tasks.ts'
 import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { describeBridgeError } from '../../shell/client/bridgeErrors.ts'
-import { changesTasks } from './changesTasks.ts'
+import { onTaskChanges } from './onTaskChanges.ts'
 
 interface LedgerPage {
   items: ObligationView[]
@@ -48,9 +48,7 @@ export function useLedger(query: Omit<ObligationLedgerQuery, 'cursor' | 'limit'>
   useEffect(() => {
     wanted.current = pageSize
     void read()
-    const end = BridgeClient.onWorkspaceEvent((event) => {
-      if (changesTasks(event)) void read()
-    })
+    const end = onTaskChanges(read)
     return () => {
       end()
       reading.current++

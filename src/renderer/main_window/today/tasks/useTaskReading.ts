@@ -1,8 +1,7 @@
 import { useEffect } from 'react'
-import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { useRefreshed } from '../../shell/state/useRefreshed.ts'
 import { useDashboardDate } from '../session/DashboardDate.tsx'
-import { changesTasks } from './changesTasks.ts'
+import { onTaskChanges } from './onTaskChanges.ts'
 
 /** Lists of tasks, which are read again when a task or the day has changed. */
 export function useTaskReading<Value>(name: string | null, read: () => Promise<Value>) {
@@ -10,12 +9,6 @@ export function useTaskReading<Value>(name: string | null, read: () => Promise<V
   // A burst of changes costs one reading.
   const reading = useRefreshed(name, read, { stateIntervalMs: 1000, revision: context?.localDate })
   const { changed } = reading
-  useEffect(
-    () =>
-      BridgeClient.onWorkspaceEvent((event) => {
-        if (changesTasks(event)) changed()
-      }),
-    [changed],
-  )
+  useEffect(() => onTaskChanges(changed), [changed])
   return reading
 }

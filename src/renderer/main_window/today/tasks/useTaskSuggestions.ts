@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { useRefreshed } from '../../shell/state/useRefreshed.ts'
-import { changesTasks } from './changesTasks.ts'
+import { onTaskChanges } from './onTaskChanges.ts'
 import { taskReviewStatus } from './taskReviewStatus.ts'
 
 export type TaskSuggestionsState = ReturnType<typeof useTaskSuggestions>
@@ -31,9 +31,7 @@ export function useTaskSuggestions(limit: number | null) {
       BridgeClient.onRoutineProgress(({ routineIds }) => {
         if (routineIds.some((id) => id === 'task-capture' || id === 'email-triage')) refresh()
       }),
-      BridgeClient.onWorkspaceEvent((event) => {
-        if (changesTasks(event)) changed()
-      }),
+      onTaskChanges(changed),
     ]
     return () => {
       for (const end of ends) end()
