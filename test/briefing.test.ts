@@ -125,7 +125,7 @@ test('a full morning survives a crash: in the end each meeting is prepared once,
 /** The application with the user's calendars and mail, and its routine. */
 async function openMorning(world: Parameters<typeof startAiShell>[0], providerId = 'anthropic') {
   const opened = await startAiShell(world)
-  const { request } = opened
+  const { request, untilEnded } = opened
   // Whose accounts they are decides what of a briefing can be used again.
   await vi.waitFor(async () => {
     const { accounts } = await request('connectors.catalog', { refresh: true, providerId })
@@ -139,18 +139,12 @@ async function openMorning(world: Parameters<typeof startAiShell>[0], providerId
     const preference = { routineId: id, runProfile }
     await vi.waitFor(() => request('routines.preference.update', preference), patience)
   }
-  const endOf = (occurrenceId: string) =>
-    vi.waitFor(async () => {
-      const run = await request('routines.occurrence', { occurrenceId })
-      expect(run?.completedAt).toBeTruthy()
-      return run!
-    }, patience)
   const prepare = async (targetIds: string[]) => {
     const { occurrenceId } = await vi.waitFor(
       () => request('routines.runNow', { routineId, targetIds }),
       patience,
     )
-    return endOf(occurrenceId)
+    return untilEnded(occurrenceId)
   }
   const shown = async () => {
     const { snapshot } = await request('briefing.get', { localDate })
@@ -161,15 +155,15 @@ async function openMorning(world: Parameters<typeof startAiShell>[0], providerId
   }
   const refresh = async () => {
     const [from, to] = [localDate, new Date(Date.now() + 86_400_000).toISOString().slice(0, 10)]
-    return endOf((await request('calendar.refresh', { from, to })).occurrenceId)
+    return untilEnded((await request('calendar.refresh', { from, to })).occurrenceId)
   }
-  return { ...opened, endOf, prepare, shown, refresh }
+  return { ...opened, prepare, shown, refresh }
 }
 
 test('with one calendar down the page says so, and its meetings stay prepared', async () => {
   const messages = [sent, ...['Ada', 'Ben', 'Eva'].map(letter)]
   const outlook = 'outlook_calendar_search'
-  const { agents, prepare, shown, events, run, refresh, request, endOf } = await openMorning({
+  const { agents, prepare, shown, events, run, refresh, request, untilEnded } = await openMorning({
     calendar: [
       {
         service: 'google',
@@ -218,7 +212,7 @@ test('with one calendar down the page says so, and its meetings stay prepared', 
     const retry = await request('routines.retry', { occurrenceId }).catch((failure: Error) => {
       expect(failure.message).toContain('This work has already recovered.')
     })
-    if (retry) await endOf(retry.occurrenceId)
+    if (retry) await untilEnded(retry.occurrenceId)
     const run = await prepare([localDate])
     occurrenceId = run.occurrenceId
     expect(run.state).toBe('completed')
@@ -394,14 +388,14 @@ test.each([
 
 test('ChatGPT prepares meetings as well, and later only looks for newer mail', async () => {
   const mail = { ...letter('Ada'), from: `Ada Lund <${guest('Ada')}>` }
-  const { agents, prepare, shown, request, endOf } = await openMorning(
+  const { agents, prepare, shown, request, untilEnded } = await openMorning(
     {
       calendar: [{ service: 'google', address: work, events: [meeting('Ada', 'today 10:00')] }],
       mail: [{ service: 'gmail', address: work, messages: [sent, mail] }],
     },
     'openai',
   )
-  await endOf((await request('routines.runNow', { routineId: 'email-triage' })).occurrenceId)
+  await untilEnded((await request('routines.runNow', { routineId: 'email-triage' })).occurrenceId)
   await prepare([localDate])
   const { snapshot, briefs } = await shown()
   // The calendar has only her address.

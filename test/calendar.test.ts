@@ -29,20 +29,13 @@ const range = { from: '2030-04-28', to: '2030-06-09' }
 
 async function openCalendars(providerId: string) {
   const opened = await startAiShell({ calendar })
-  const { request, agents } = opened
+  const { request, agents, untilEnded } = opened
   const runProfile = { providerId, modelId: null, reasoningOptionId: null }
   await request('connectors.catalog', { refresh: true, providerId })
   const routineId = 'calendar-refresh'
   await vi.waitFor(() => request('routines.preference.update', { routineId, runProfile }), patience)
-  const untilEnded = (occurrenceId: string) =>
-    vi.waitFor(async () => {
-      const run = await request('routines.occurrence', { occurrenceId })
-      expect(run?.completedAt).toBeTruthy()
-      return run!
-    }, patience)
   return {
     ...opened,
-    untilEnded,
     async refresh() {
       const { occurrenceId } = await request('calendar.refresh', range)
       return untilEnded(occurrenceId)

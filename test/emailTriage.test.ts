@@ -46,11 +46,7 @@ async function openMail(providerId: string, messages: MailEntry[][]) {
     /** "Run now", until the end. */
     async check() {
       const { occurrenceId } = await request('routines.runNow', { routineId })
-      return vi.waitFor(async () => {
-        const run = await request('routines.occurrence', { occurrenceId })
-        expect(run?.completedAt).toBeTruthy()
-        return run!
-      }, patience)
+      return opened.untilEnded(occurrenceId)
     },
     view: () => request('email.triage.get', undefined as never),
     change: (edit: (all: MailEntry[]) => void, box = mailboxes[0]!) =>

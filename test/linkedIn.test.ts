@@ -43,7 +43,7 @@ const orders = {
 /** With an AI that may look into the user's browser, where LinkedIn is signed in. */
 async function start(providerId: string) {
   const shell = await startAiShell({ browser: { pages: linkedInPages() } })
-  const { agents, request } = shell
+  const { agents, request, untilEnded } = shell
   const codexHome = join(agents.folder, 'home')
   agents.installBrowserPlugin(codexHome)
   vi.stubEnv('CODEX_HOME', codexHome)
@@ -61,12 +61,6 @@ async function start(providerId: string) {
   })
   await request('connectors.catalog', { refresh: true, providerId })
 
-  const untilEnded = (occurrenceId: string) =>
-    vi.waitFor(async () => {
-      const run = await request('routines.occurrence', { occurrenceId })
-      expect(run?.completedAt).toBeTruthy()
-      return run!
-    }, patience)
   /** The run that a switch or a choice has begun. */
   const latest = async (routineId: 'linkedin-messages' | 'linkedin-content-pulse') => {
     const { items } = await request('routines.history', { routineIds: [routineId], limit: 1 })
@@ -74,7 +68,6 @@ async function start(providerId: string) {
   }
   return {
     ...shell,
-    untilEnded,
     latest,
     async review() {
       const { occurrenceId } = await request('linkedin.refresh', {})

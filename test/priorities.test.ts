@@ -24,11 +24,7 @@ async function openDay(world: Parameters<typeof startAiShell>[0] = {}, providerI
         () => request('routines.runNow', { routineId }),
         patience,
       )
-      return vi.waitFor(async () => {
-        const run = await request('routines.occurrence', { occurrenceId })
-        expect(run?.completedAt).toBeTruthy()
-        return run!
-      }, patience)
+      return opened.untilEnded(occurrenceId)
     },
   }
 }

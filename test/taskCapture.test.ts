@@ -33,11 +33,7 @@ async function openCapture(providerId: string, ...world: Parameters<typeof start
     choose,
     async capture() {
       const { occurrenceId } = await request('routines.runNow', { routineId })
-      return vi.waitFor(async () => {
-        const run = await request('routines.occurrence', { occurrenceId })
-        expect(run?.completedAt).toBeTruthy()
-        return run!
-      }, patience)
+      return opened.untilEnded(occurrenceId)
     },
   }
 }
@@ -471,17 +467,14 @@ test('mail that the triage has read, and then the capture itself, gives each tas
     subject: thing,
     text: `I will paint the ${thing}.`,
   }))
-  const { capture, request, services, shell } = await openCapture('anthropic', {
+  const { capture, request, services, shell, untilEnded } = await openCapture('anthropic', {
     mail: [{ service: 'gmail', address: anna, messages: letters }, noMail[1]!],
     calendar: noEvents,
   })
   let days = 0
   passDays(services.desktop.clock, () => days)
   const { occurrenceId } = await request('routines.runNow', { routineId: 'email-triage' })
-  await vi.waitFor(async () => {
-    const run = await request('routines.occurrence', { occurrenceId })
-    expect(run?.completedAt).toBeTruthy()
-  }, patience)
+  await untilEnded(occurrenceId)
   const shown = async () => {
     const { open } = await request('obligations.week', {})
     return open.map(({ text }) => text).sort()

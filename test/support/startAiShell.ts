@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { expect, vi } from 'vitest'
 import { Services } from '../../src/platform/system/Services.ts'
 import { defaultRunProfile } from '../../src/shared/records/runProfiles.ts'
 import type { RunRequest } from '../../src/shared/records/runRequests.ts'
@@ -33,6 +34,16 @@ export async function startAiShell(...world: Parameters<typeof startAgents>) {
     agents,
     home,
     workspacePath,
+    /** The run of a routine, once it has ended. */
+    untilEnded: (occurrenceId: string) =>
+      vi.waitFor(
+        async () => {
+          const run = await application.request('routines.occurrence', { occurrenceId })
+          expect(run?.completedAt).toBeTruthy()
+          return run!
+        },
+        { timeout: 300_000, interval: 100 },
+      ),
     /** After a quit. */
     startAgain: start,
     /** All events of a run, from its start to its end. */
