@@ -11,7 +11,7 @@ import { notes } from '../story/notes.ts'
  * Gives the application of a new trial the memory of the invented executive. Whoever has tried it before
  * keeps what they have made of it.
  */
-export async function prepareMemory(workspace: string, userData: string) {
+export async function prepareMemory(workspace: string, userData: string, files = notes()) {
   if (existsSync(workspace)) return
   await createWorkspace(workspace, {
     executiveName: 'Anna Berg',
@@ -20,7 +20,7 @@ export async function prepareMemory(workspace: string, userData: string) {
     communication: { ...defaultCommunicationStyle },
     storageClassification: 'local',
   })
-  for (const [index, [path, text]] of Object.entries(notes()).entries()) {
+  for (const [index, [path, text]] of Object.entries(files).entries()) {
     const file = join(workspace, 'vault', path)
     mkdirSync(dirname(file), { recursive: true })
     writeFileSync(file, text)

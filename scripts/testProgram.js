@@ -3,12 +3,13 @@ import { pathToFileURL } from 'node:url'
 import { buildChanged, processOptions } from './bundles.js'
 import { preparePackages, projectFolder } from './prepare.js'
 
-// Starts the application for trying it out, with a home and AI agents of its own.
+// Runs a program of `test/programs/` that has a command of its own, such as `npm run trial`.
 
 preparePackages()
 await buildChanged()
 const { build } = await import('esbuild')
-const program = join(projectFolder, 'dist/trial.js')
-const options = processOptions('trial', 'test/programs/trial.ts', program)
+const [name] = process.argv.splice(2, 1)
+const program = join(projectFolder, `dist/${name}.js`)
+const options = processOptions(name, `test/programs/${name}.ts`, program)
 await build({ ...options, packages: 'external' })
 await import(pathToFileURL(program).href)
