@@ -112,6 +112,13 @@ test('a confirmation stays until its action has succeeded', async () => {
   await press('ArrowRight', 'tab Text')
 })
 
+test('who comes from below to a long list finds the buttons of its last row', async () => {
+  const { page, press } = await openSheet()
+  await press('Escape', 'Open')
+  await page.getByRole('button', { name: 'Below' }).focus()
+  await press('Shift+Tab', 'Edit Task 100')
+})
+
 test('what is open can be used by everyone', async () => {
   const { page } = await openSheet()
   await page.getByRole('button', { name: 'Actions' }).click()

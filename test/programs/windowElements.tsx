@@ -1,5 +1,6 @@
 import { useState } from 'react'
 import { createRoot } from 'react-dom/client'
+import { ActionRow } from '../../src/renderer/main_window/shell/elements/ActionRow.tsx'
 import {
   AppDialog,
   DialogBody,
@@ -14,6 +15,7 @@ import { Popover } from '../../src/renderer/main_window/shell/elements/Popover.t
 import { TabPanel, Tabs } from '../../src/renderer/main_window/shell/elements/Tabs.tsx'
 
 const colors = ['Blue', 'Green', 'Red'].map((label) => ({ value: label, label }))
+const tasks = Array.from({ length: 100 }, (_, index) => `Task ${index + 1}`)
 const views = [
   { id: 'text', label: 'Text' },
   { id: 'history', label: 'History', count: 3 },
@@ -74,6 +76,12 @@ function Window() {
     <main>
       <h1>Elements</h1>
       <Button onClick={() => setOpen(true)}>Open</Button>
+      <ul style={{ height: 200, overflow: 'auto' }}>
+        {tasks.map((task) => (
+          <ActionRow key={task} title={task} actions={<Button>Edit {task}</Button>} />
+        ))}
+      </ul>
+      <Button>Below</Button>
       {isOpen && <Sheet title="Sheet" onClose={() => setOpen(false)} />}
     </main>
   )
