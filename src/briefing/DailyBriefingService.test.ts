@@ -4,6 +4,11 @@ import { beforeEach, expect, test } from 'vitest'
 import { makeBrief, makeBriefing, makeEvidence } from '../../test/support/briefings.ts'
 import { makeTestFolder } from '../../test/support/makeTestFolder.ts'
 import { TestClock } from '../../test/support/TestClock.ts'
+import {
+  type CalendarStateFile,
+  calendarAccountStateSchema,
+  defaultCalendarState,
+} from '../shared/records/calendar.ts'
 import { DailyBriefingService, type LatestRun } from './DailyBriefingService.ts'
 import { BriefingStore } from './storage/BriefingStore.ts'
 
@@ -11,12 +16,14 @@ let store: BriefingStore
 let service: DailyBriefingService
 let latest: LatestRun | null
 let timezone: string
+let calendars: CalendarStateFile
 let clock: TestClock
 beforeEach(async () => {
   store = new BriefingStore(await makeTestFolder())
   clock = new TestClock('2030-05-01T08:00:00Z')
   latest = null
   timezone = 'UTC'
+  calendars = defaultCalendarState()
   const latestRun = async () => latest
   service = new DailyBriefingService({
     store,
@@ -24,6 +31,7 @@ beforeEach(async () => {
     latestRun,
     timezone: () => timezone,
     readableCalendars: async () => new Set(['work']),
+    calendars: async () => calendars,
     // These tests only look at what is saved.
     evidence: undefined as never,
     generator: undefined as never,
@@ -97,6 +105,58 @@ test('a briefing without the meetings of a closed calendar is known not to be wh
     expect(snapshot!.meetings.map(({ meetingId }) => meetingId)).toEqual(['meeting-board'])
     expect(await service.isWhole(snapshot!)).toBe(isWhole)
   }
+})
+
+interface Change {
+  name: string
+  /** What the calendar has now. */
+  event?: { start: string; day?: string; id?: string }
+  readAt?: string
+  isPart?: boolean
+  /** When the briefing says that it begins. */
+  shown: string[]
+}
+
+test.each<Change>([
+  { name: 'that was cancelled is gone', shown: [] },
+  { name: 'that was moved begins then', event: { start: '11:30' }, shown: ['11:30'] },
+  { name: 'of another day is gone', event: { start: '11:30', day: '02' }, shown: [] },
+  { name: 'with another id stays', event: { start: '09:00', id: 'b' }, shown: ['09:00'] },
+  { name: 'stays until its calendar is read', readAt: '05:59', shown: ['09:00'] },
+  { name: 'stays while its calendar is half read', isPart: true, shown: ['09:00'] },
+])('a prepared meeting $name', async ({ event, readAt = '07:00', isPart, shown }) => {
+  await store.write(makeBriefing([makeBrief('board')]))
+  const coverage = {
+    range: { from: '2030-04-28', to: '2030-06-09' },
+    timezone: 'UTC',
+    refreshedAt: `2030-05-01T${readAt}:00.000Z`,
+    complete: !isPart,
+  }
+  calendars.accounts.key = calendarAccountStateSchema.parse({
+    accountId: 'work',
+    identityKey: 'key',
+    lastAttemptAt: null,
+    issue: null,
+    coverage: [coverage],
+    events: (event ? [event] : []).map(({ start, day = '01', id = 'board' }) => ({
+      eventKey: id,
+      accountId: 'work',
+      calendarId: 'primary',
+      providerEventId: id,
+      title: 'Meeting board',
+      allDay: false,
+      start: `2030-05-${day}T${start}:00Z`,
+      end: `2030-05-${day}T12:00:00Z`,
+      timezone: 'UTC',
+      location: null,
+      attendees: [],
+      joinUrl: null,
+      openUrl: null,
+      recurring: false,
+    })),
+  })
+  const { snapshot } = await service.get('2030-05-01')
+  expect(snapshot!.meetings.map(({ startsAt }) => startsAt.slice(11, 16))).toEqual(shown)
 })
 
 test.each([

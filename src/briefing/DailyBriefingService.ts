@@ -6,9 +6,11 @@ import {
   type BriefingSnapshot,
   briefingDaySchema,
 } from '../shared/records/briefing.ts'
+import type { CalendarStateFile } from '../shared/records/calendar.ts'
 import { ActiveRoutineStates, type RoutineState } from '../shared/records/routines.ts'
 import { shiftLocalDate } from '../shared/shiftLocalDate.ts'
 import type { BriefingEvidenceCollector } from './evidence/BriefingEvidenceCollector.ts'
+import { followCalendar } from './followCalendar.ts'
 import { GatheredEvidence } from './GatheredEvidence.ts'
 import { type BriefingNeeds, type BriefingRequest, generateBriefing } from './generateBriefing.ts'
 import { BriefingContinuation } from './generation/failures.ts'
@@ -23,6 +25,8 @@ interface Needs extends Omit<BriefingNeeds, 'gathered'> {
   timezone(): string
   /** The accounts whose calendars may be read now. */
   readableCalendars(): Promise<ReadonlySet<string>>
+  /** The copy of the user's calendars. */
+  calendars(): Promise<CalendarStateFile>
   /** The last run that was about the date; null while nobody knows. */
   latestRun(localDate: string): Promise<LatestRun | null>
 }
@@ -64,8 +68,10 @@ export class DailyBriefingService {
   async get(localDate: string): Promise<BriefingDay> {
     const today = await this.access(localDate)
     const latest = await this.#needs.latestRun(localDate)
-    const snapshot = await this.#read(localDate, isActive(latest?.state))
     const isPast = localDate < today
+    const saved = await this.#read(localDate, isActive(latest?.state))
+    // What was prepared for a day that is over stays as it was.
+    const snapshot = saved && !isPast ? followCalendar(saved, await this.#needs.calendars()) : saved
     return briefingDaySchema.parse({
       localDate,
       snapshot,

@@ -9,6 +9,7 @@ import { ResearchCache } from '../../src/briefing/storage/ResearchCache.ts'
 import { loadCommunicationPreferences } from '../../src/conversations/communication/loadCommunicationPreferences.ts'
 import type { RoutineHandlerRequest } from '../../src/routines/handlers/RoutineHandler.ts'
 import { RetryAllowance } from '../../src/runtime/stages/RetryAllowance.ts'
+import { defaultCalendarState } from '../../src/shared/records/calendar.ts'
 import type { RunExternalAccount } from '../../src/shared/records/externalAccounts.ts'
 import type { RoutineContinuation } from '../../src/shared/records/routineProgress.ts'
 import { defaultRunProfile } from '../../src/shared/records/runProfiles.ts'
@@ -69,6 +70,7 @@ export async function openBriefings(
       timezone: () => calendars.timezone,
       latestRun: async () => null,
       readableCalendars: async () => new Set(Object.keys(calendars.accounts)),
+      calendars: async () => defaultCalendarState(),
       generator: new DailyBriefingGenerator({
         runtime: model,
         workspaceId: 'workspace',

@@ -11,6 +11,7 @@ import { BriefingStore } from '../../../briefing/storage/BriefingStore.ts'
 import { ResearchCache } from '../../../briefing/storage/ResearchCache.ts'
 import { loadCommunicationPreferences } from '../../../conversations/communication/loadCommunicationPreferences.ts'
 import { diagnostics } from '../../../shared/diagnostics/DiagnosticsFacade.ts'
+import { defaultCalendarState } from '../../../shared/records/calendar.ts'
 import type { RunProfile } from '../../../shared/records/runProfiles.ts'
 import { inBackground } from '../../inBackground.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
@@ -27,7 +28,7 @@ export interface WorkspaceBriefing {
 
 /** The briefing of the day. Without it Today shows the rest. */
 export async function openBriefing(opening: WorkspaceOpening): Promise<WorkspaceBriefing> {
-  const { folder, application, signal } = opening
+  const { folder, application, services, signal } = opening
   const { clock } = application.desktop
   const store = new BriefingStore(folder)
   const evidence = openEvidence(opening)
@@ -38,6 +39,7 @@ export async function openBriefing(opening: WorkspaceOpening): Promise<Workspace
     generator: openGenerator(opening, evidence),
     timezone: () => opening.require('memory').timezones.current(),
     readableCalendars: () => opening.require('sources').access.readableCalendarIds(),
+    calendars: async () => services.calendar?.store.read() ?? defaultCalendarState(),
     latestRun: (localDate) => findLatestRun(opening, 'daily-briefing', localDate),
   })
   const calendar = () => opening.require('calendar').store

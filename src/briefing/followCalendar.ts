@@ -1,0 +1,60 @@
+import type { BriefingMeeting, BriefingSnapshot } from '../shared/records/briefing.ts'
+import {
+  type CalendarAccountState,
+  type CalendarStateFile,
+  localDateOfInstant,
+  overlapsRange,
+} from '../shared/records/calendar.ts'
+import { dayRange } from './calendar/calendarCoverage.ts'
+import { keepMeetings } from './keepMeetings.ts'
+
+/**
+ * The briefing with its meetings as the calendar has them now. It is made in the morning: else it would
+ * send the user to one that was cancelled since, or to another at its old time.
+ */
+export function followCalendar(briefing: BriefingSnapshot, { accounts }: CalendarStateFile) {
+  const newer = Object.values(accounts).filter((account) => wasReadSince(briefing, account))
+  const meetings = briefing.meetings.flatMap((meeting) => {
+    const calendars = newer.filter(
+      ({ accountId }) => accountId === meeting.calendarSource?.accountId,
+    )
+    return calendars.length ? (asInCalendar(meeting, briefing, calendars) ?? []) : meeting
+  })
+  const isSame = briefing.meetings.every((meeting, index) => meeting === meetings[index])
+  return isSame ? briefing : keepMeetings(briefing, meetings)
+}
+
+function wasReadSince(
+  { localDate, timezone, generatedAt }: BriefingSnapshot,
+  { coverage }: CalendarAccountState,
+) {
+  return coverage.some(
+    ({ complete, range, refreshedAt, timezone: zone }) =>
+      complete &&
+      zone === timezone &&
+      range.from <= localDate &&
+      range.to > localDate &&
+      Date.parse(refreshedAt) > Date.parse(generatedAt),
+  )
+}
+
+/** Nothing when it doesn't begin on this day any more. */
+function asInCalendar(
+  meeting: BriefingMeeting,
+  { localDate, timezone }: BriefingSnapshot,
+  calendars: CalendarAccountState[],
+): BriefingMeeting | undefined {
+  const events = calendars
+    .flatMap(({ events }) => events.filter(overlapsRange(dayRange(localDate), timezone)))
+    .filter(({ allDay, start }) => !allDay && localDateOfInstant(start, timezone) === localDate)
+  const isAtItsTime = ({ start }: { start: string }) =>
+    Date.parse(start) === Date.parse(meeting.startsAt)
+  const own = events.filter(({ providerEventId }) => providerEventId === meeting.providerEventId)
+  // Another AI may know the same meeting by another id.
+  const isThere =
+    own.some(isAtItsTime) ||
+    events.some((event) => isAtItsTime(event) && event.title.trim() === meeting.title)
+  if (isThere) return meeting
+  const [moved] = own
+  return moved && { ...meeting, startsAt: moved.start, endsAt: moved.end }
+}
