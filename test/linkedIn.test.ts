@@ -181,7 +181,7 @@ test('the posts are followed, and their history can be taken along', async () =>
   while (full.panels.length < 24) full = addDashboardPanel(full, 'value-metric')
   await request('dashboard.save', { dashboard: full })
   const refused = request('linkedin.content.configure', switchOn)
-  await expect(refused).rejects.toThrow('The dashboard is full.')
+  await expect(refused).rejects.toThrow('Today is full.')
   expect(await request('linkedin.content.get', {})).toMatchObject({ settings, revision })
   await request('dashboard.save', { dashboard })
   await request('linkedin.content.configure', switchOn)

@@ -115,7 +115,7 @@ export function addDashboardPanel(
   const isThere = dashboard.panels.some((panel) => panel.panelType === panelType)
   if (isThere && panelType !== 'value-metric') return copyDashboard(dashboard)
   if (dashboard.panels.length >= mostDashboardPanels) {
-    const message = 'The dashboard is full. Remove a panel to make room for another one.'
+    const message = 'Today is full. Remove a panel there to make room for this one.'
     throw new ProductError('validation-failed', message)
   }
   const instanceId = newPanelInstanceId(dashboard, panelType, configuration)
