@@ -122,7 +122,7 @@ test('without a readable file nothing is allowed, and nothing is written', async
   await expect(policy.readPolicy()).rejects.toThrow('temporarily unavailable')
   await write({ communicationDailyLimit: -1 })
   const damaged = await readFile(join(folder, '.tav/policy.json'), 'utf8')
-  await expect(policy.readPolicy()).rejects.toThrow()
+  await expect(policy.readPolicy()).rejects.toThrow('policy.json is damaged')
   await expect(policy.updateConnectorAuthority(mail('gmail', true))).rejects.toThrow()
   expect(await readFile(join(folder, '.tav/policy.json'), 'utf8')).toBe(damaged)
   expect(policy.policySnapshot()).toBeNull()

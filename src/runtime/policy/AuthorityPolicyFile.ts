@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { ProductError } from '../../shared/errors/ProductError.ts'
 import { EvidenceUnavailableError } from '../../shared/errors/storageErrors.ts'
 import { policyFile, productFolder } from '../../shared/memory/workspaceLayout.ts'
 import {
@@ -6,7 +7,7 @@ import {
   DefaultConnectorAuthorities,
   DefaultEnabledCapabilities,
 } from '../../shared/node/accounts/defaultAuthorities.ts'
-import { RecordFile } from '../../shared/node/storage/RecordFile.ts'
+import { isDamage, RecordFile } from '../../shared/node/storage/RecordFile.ts'
 import { watchStorageOperation } from '../../shared/node/storage/watchStorageOperation.ts'
 import {
   type ConnectorAuthority,
@@ -59,7 +60,7 @@ export class AuthorityPolicyFile {
   }
 
   async readPolicy() {
-    const stored = await watchStorageOperation('policy-read', () => this.#file.read())
+    const stored = await watchStorageOperation('policy-read', () => this.#read())
     return this.#adopt(stored)
   }
 
@@ -107,6 +108,17 @@ export class AuthorityPolicyFile {
       return changed
     })
     return this.#adopt(stored)
+  }
+
+  /** Mail, routines and settings all show why this fails, and nobody can act on what a parser says. */
+  async #read() {
+    try {
+      return await this.#file.read()
+    } catch (cause) {
+      if (!isDamage(cause)) throw cause
+      const message = `The workspace’s file ${productFolder}/${policyFile} is damaged. Restore it from a backup.`
+      throw new ProductError('internal', message, {}, { cause })
+    }
   }
 
   #adopt(stored: WorkspacePolicy | undefined) {
