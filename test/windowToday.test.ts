@@ -146,18 +146,21 @@ test('after a night’s sleep the page shows the new day', async () => {
 
   const tomorrow = new Date(today.getTime() + 86_400_000)
   const date = tomorrow.toISOString().slice(0, 10)
+  const week = table.answers['obligations.week'] as () => object
+  table.answers['obligations.week'] = () => ({ ...week(), localDate: date }) as never
+  table.send('workspace.event', { type: 'changed', path: null, documentId: null })
+  // What was planned for yesterday is late now, also while the page still has yesterday's date.
+  const late = panel('Tasks').getByRole('region', { name: 'Past due' })
+  await late.getByText('Write the sentence on the margin').waitFor()
+  await shown.getByText(label(today)).waitFor()
   table.answers['dashboard.context.get'] = {
     localDate: date,
     weekStart: date,
     weekEnd: date,
     nextDateBoundaryAt: new Date(tomorrow.getTime() + 43_200_000).toISOString(),
   }
-  const week = table.answers['obligations.week'] as () => object
-  table.answers['obligations.week'] = () => ({ ...week(), localDate: date }) as never
   await page.evaluate(() => dispatchEvent(new Event('focus')))
   await shown.getByText(label(tomorrow)).waitFor()
-  // What was planned for yesterday is late now.
-  const late = panel('Tasks').getByRole('region', { name: 'Past due' })
   await late.getByText('Write the sentence on the margin').waitFor()
   await page.getByRole('tab', { name: 'Calendar' }).click()
   await expect.poll(() => page.getByLabel('Calendar date').inputValue()).toBe(date)

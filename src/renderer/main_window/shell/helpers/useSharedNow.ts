@@ -6,9 +6,11 @@ let now = Date.now()
 
 const clock = shareSource(() => {
   advance()
-  // Looks more often than it tells: after a sleep nobody should read what is long over.
+  // Looks more often than it tells: after a sleep nobody should read what is long over, nor
+  // yesterday's date after midnight.
   const timer = setInterval(() => {
-    if (Math.abs(Date.now() - now) >= tick) advance()
+    const isNewDay = new Date().getDate() !== new Date(now).getDate()
+    if (isNewDay || Math.abs(Date.now() - now) >= tick) advance()
   }, 5000)
   window.addEventListener('focus', advance)
   return () => {

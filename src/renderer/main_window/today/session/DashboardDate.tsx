@@ -1,6 +1,7 @@
 import { createContext, type ReactNode, use, useEffect, useMemo } from 'react'
 import type { DashboardDateContext } from '../../../../shared/records/dashboardDate.ts'
 import { BridgeClient } from '../../shell/client/BridgeClient.ts'
+import { useSharedNow } from '../../shell/helpers/useSharedNow.ts'
 import { useRefreshed } from '../../shell/state/useRefreshed.ts'
 import { useWorkspaceTimezone } from '../../shell/state/workspaceTimezone.ts'
 import { useTodaySession } from './TodaySession.tsx'
@@ -67,15 +68,10 @@ function isInWeek(date: string | null, week: DashboardDateContext | null) {
   return date !== null && week !== null && week.weekStart <= date && date <= week.weekEnd
 }
 
-/** Looks at the clock often: one long timer stands still while the computer sleeps. */
+/** With the clock of all that is shown, so that nothing of yesterday is called the next meeting. */
 function useRefreshAtMidnight(midnight: string | undefined, refresh: () => void) {
+  const now = useSharedNow()
   useEffect(() => {
-    if (!midnight) return
-    const timer = setInterval(() => {
-      if (Date.now() <= Date.parse(midnight)) return
-      clearInterval(timer)
-      refresh()
-    }, 5000)
-    return () => clearInterval(timer)
-  }, [midnight, refresh])
+    if (midnight !== undefined && now >= Date.parse(midnight)) refresh()
+  }, [now, midnight, refresh])
 }

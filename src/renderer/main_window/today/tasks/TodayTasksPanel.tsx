@@ -21,15 +21,16 @@ export const tasksReading = ['tasks of the week', readWeek] as const
 
 /** The tasks of the day that the overview shows, and those that were found for today. */
 export function TodayTasksPanel() {
-  const { selectedDate } = useDashboardDate()
+  const { context, selectedDate } = useDashboardDate()
   const { value, failure: readFailure, refresh } = useTaskReading(...tasksReading)
   const changes = useTaskChanges(refresh)
   const page = value?.page ? changes.over(value.page) : null
   const failure = readFailure ?? value?.failure ?? null
 
   const today = page?.localDate ?? null
-  const localDate = selectedDate ?? today
-  const isToday = localDate === today || today === null
+  // In the morning the tasks know of the new day before the overview does.
+  const isToday = selectedDate === (context?.localDate ?? null) || selectedDate === today
+  const localDate = isToday ? today : selectedDate
   const suggestions = useTaskSuggestions(useSuggestionLimit(isToday))
   usePublishedTasks(page, localDate, isToday ? suggestions : null, failure, refresh)
 
