@@ -3,6 +3,7 @@ import { sha256Hex } from '../shared/node/sha256Hex.ts'
 import { restoreOutsideText } from '../shared/outsideText.ts'
 import { parseJson } from '../shared/parseJson.ts'
 import type { CaptureEvidence, CaptureSegment } from '../shared/records/captureEvidence.ts'
+import { stringsOf } from './capture/observations.ts'
 
 /** What somebody said, and where it was said first: together they tell a promise from all others. */
 export interface Statement {
@@ -69,12 +70,7 @@ const allLines = (text: string) => text.replace(/^(?:[ \t]*>)+/gm, '')
 /** An event is a record; were it one text, each change of it would change its sentences. */
 function eventTexts(text: string): string[] {
   const record = text.startsWith('{') ? parseJson(text) : undefined
-  return record === undefined ? [text] : [...textsOf(record), text]
-}
-
-function textsOf(value: unknown): string[] {
-  if (typeof value === 'string') return [value]
-  return typeof value === 'object' && value ? Object.values(value).flatMap(textsOf) : []
+  return record === undefined ? [text] : [...stringsOf(record), text]
 }
 
 // One language for all, so that every computer finds the same sentences.

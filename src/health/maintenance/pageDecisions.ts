@@ -1,3 +1,4 @@
+import { pageOf } from '../../shared/pageOf.ts'
 import type {
   MaintenanceDecision,
   MaintenanceDecisionPage,
@@ -13,16 +14,5 @@ export function pageDecisions(
   const found = decisions.filter(({ title, recommendation, ruleId }) =>
     [title, recommendation, ruleId].join(' ').toLowerCase().includes(wanted),
   )
-  const start = parseListCursor(cursor)
-  const end = start + limit
-  return {
-    items: found.slice(start, end),
-    nextCursor: end < found.length ? String(end) : null,
-  }
-}
-
-/** How many items to skip. What can't be a cursor begins anew. */
-function parseListCursor(cursor: string | null) {
-  const offset = Number(cursor)
-  return Number.isSafeInteger(offset) && offset >= 0 ? offset : 0
+  return pageOf(found, cursor, limit)
 }

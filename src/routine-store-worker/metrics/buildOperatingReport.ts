@@ -1,3 +1,4 @@
+import { coveredMs, type Interval } from '../../shared/coveredMs.ts'
 import {
   maximumIntervalMs,
   type OperatingMetricSample,
@@ -10,7 +11,6 @@ import {
 import type { WorkRecord } from '../../shared/node/supervision/workRecord.ts'
 import { type FreshnessRoutineId, freshnessTargets } from '../../shared/records/routineProgress.ts'
 import { type RoutineId, routineIdSchema } from '../../shared/records/routines.ts'
-import { coveredMs, type Interval } from './coveredMs.ts'
 import { measureDelivery } from './measureDelivery.ts'
 
 type Sample<Kind> = Extract<OperatingMetricSample, { kind: Kind }>

@@ -1,7 +1,7 @@
+import type { Interval } from '../../shared/coveredMs.ts'
 import type { OperatingReport } from '../../shared/node/routineStore/reliabilityReport.ts'
 import { stageOriginSchema } from '../../shared/node/supervision/workIdentity.ts'
 import type { WorkRecord } from '../../shared/node/supervision/workRecord.ts'
-import type { Interval } from './coveredMs.ts'
 import { operatingIdentityOf } from './operatingIdentity.ts'
 
 /** What came of the work that was admitted, or still open, in a time. */

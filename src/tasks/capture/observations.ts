@@ -133,7 +133,8 @@ function textsOf({ segments, output }: CaptureObservation) {
   return segments ? segments.map(({ content }) => content) : stringsOf(output)
 }
 
-function stringsOf(value: unknown): string[] {
+/** All texts in a value, however deep they lie. */
+export function stringsOf(value: unknown): string[] {
   if (typeof value === 'string') return [value]
   return typeof value === 'object' && value ? Object.values(value).flatMap(stringsOf) : []
 }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { inParallel } from '../../shared/inParallel.ts'
+import { pageOf } from '../../shared/pageOf.ts'
 import type { CapturePlacement } from '../../shared/records/taskCapture.ts'
 import {
   type Obligation,
@@ -14,7 +15,6 @@ import {
 } from '../../shared/records/tasks.ts'
 import type { TaskDocumentRepository } from '../documents/TaskDocumentRepository.ts'
 import { normalizeCounterparty } from '../identityKeys.ts'
-import { pageOf } from '../lists/pageOf.ts'
 import type { TaskDays } from '../lists/TaskDays.ts'
 import { newTask, type TaskService } from '../TaskService.ts'
 import { PlacementBatch, type PlacementGuard, type PriorPlacement } from './PlacementBatch.ts'

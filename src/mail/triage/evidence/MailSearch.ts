@@ -24,7 +24,7 @@ export interface SearchOptions {
   runProfile: RunProfile
 }
 
-interface Needs {
+export interface EvidenceNeeds {
   store: EmailTriageStore
   source: Pick<MailSourceRouter, 'access' | 'scan'>
   clock: Pick<SystemClock, 'now'>
@@ -43,10 +43,10 @@ const lifetimeMs = 15 * 60_000
 
 /** Looks for single mails in the whole mailbox; the user may keep what is found. */
 export class MailSearch {
-  #needs: Needs
+  #needs: EvidenceNeeds
   #found = new Map<string, Found>()
 
-  constructor(needs: Needs) {
+  constructor(needs: EvidenceNeeds) {
     this.#needs = needs
   }
 

@@ -9,17 +9,8 @@ import type {
 } from '../../../shared/records/emailTriage.ts'
 import type { RunProfile } from '../../../shared/records/runProfiles.ts'
 import type { PictureEvidence } from '../../../shared/records/workingPicture.ts'
-import type { SystemClock } from '../../../shared/SystemClock.ts'
-import type { MailSourceRouter } from '../../MailSourceRouter.ts'
-import type { EmailTriageStore } from '../state/EmailTriageStore.ts'
-import { MailSearch, type SearchOptions } from './MailSearch.ts'
+import { type EvidenceNeeds, MailSearch, type SearchOptions } from './MailSearch.ts'
 import { captureEvidence, evidenceText } from './mailEvidence.ts'
-
-interface Needs {
-  store: EmailTriageStore
-  source: Pick<MailSourceRouter, 'access' | 'scan'>
-  clock: Pick<SystemClock, 'now'>
-}
 
 /** From the first moment until just before the second one. */
 interface EvidenceWindow {
@@ -46,12 +37,12 @@ const longestPage = 100
  * may be read now.
  */
 export class TaskEmailEvidence {
-  #needs: Needs
+  #needs: EvidenceNeeds
   #search: MailSearch
   /** The last answer of `taskEvidenceRevision`. */
   #known: { key: string; revision: string } | undefined
 
-  constructor(needs: Needs) {
+  constructor(needs: EvidenceNeeds) {
     this.#needs = needs
     this.#search = new MailSearch(needs)
   }

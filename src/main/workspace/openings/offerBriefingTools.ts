@@ -18,10 +18,5 @@ export function offerBriefingTools(opening: WorkspaceOpening, briefings: Briefin
     checker: createTaskChecker(opening),
     activeRuns: conversations.activeRuns,
   })
-  opening.onEnd(
-    runtime.tools.add({
-      names: executor.names,
-      execute: (name, input, context) => executor.execute(name, input, context),
-    }),
-  )
+  opening.onEnd(runtime.tools.add(executor))
 }

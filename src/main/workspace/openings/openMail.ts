@@ -96,12 +96,7 @@ function offerTools(opening: WorkspaceOpening, views: TriageViews) {
     profileOf: (runId) => runtime.registry.requestForRun(runId)?.runConfiguration?.effective,
     requestRefresh: () => opening.services.routines?.scheduler.requestRefresh('email-triage'),
   })
-  opening.onEnd(
-    runtime.tools.add({
-      names: tools.names,
-      execute: (name, input, context) => tools.execute(name, input, context),
-    }),
-  )
+  opening.onEnd(runtime.tools.add(tools))
   conversations.ports.readMailThread = async (threadId, runProfile) =>
     (await views.detail(threadId, runProfile)).record.thread
   opening.onEnd(() => {

@@ -1,5 +1,5 @@
 import { Undo2, Wrench, X } from 'lucide-react'
-import { Fragment, type KeyboardEvent, type RefObject, useLayoutEffect, useRef } from 'react'
+import { Fragment, type RefObject, useLayoutEffect, useRef } from 'react'
 import { findingMeaning } from '../../../shared/health/findingMeaning.ts'
 import type { HealthFinding } from '../../../shared/records/memoryHealth.ts'
 import { BridgeClient } from '../shell/client/BridgeClient.ts'
@@ -7,6 +7,7 @@ import { Button } from '../shell/elements/Button.tsx'
 import { Disclosure } from '../shell/elements/Disclosure.tsx'
 import { IconButton } from '../shell/elements/IconButton.tsx'
 import { Notice } from '../shell/elements/Notice.tsx'
+import { onEscape } from '../shell/elements/onEscape.ts'
 import { useFocusReturn } from '../shell/elements/useFocusReturn.ts'
 import { MemoryDocumentViewer } from '../shell/memory/MemoryDocumentViewer.tsx'
 import { useAppStore } from '../shell/state/AppStore.ts'
@@ -50,14 +51,9 @@ export function FindingDetail({
   const panel = useRef<HTMLDivElement>(null)
   useFocusReturn(panel)
   useFocus(panel)
-  const closeByKey = (event: KeyboardEvent) => {
-    if (event.key !== 'Escape' || event.defaultPrevented) return
-    event.preventDefault()
-    onClose()
-  }
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: Escape closes the details from anywhere in them.
-    <div ref={panel} tabIndex={-1} className={styles.panel} onKeyDown={closeByKey}>
+    <div ref={panel} tabIndex={-1} className={styles.panel} onKeyDown={onEscape(onClose)}>
       <header className={styles.head}>
         <div>
           <p className="eyebrow">

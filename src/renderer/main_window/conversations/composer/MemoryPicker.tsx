@@ -1,7 +1,8 @@
-import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { MemorySearchResult } from '../../../../shared/memory/memoryDocument.ts'
 import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { describeBridgeError } from '../../shell/client/bridgeErrors.ts'
+import { onEscape } from '../../shell/elements/onEscape.ts'
 import { SearchField } from '../../shell/elements/SearchField.tsx'
 import { KindIcon } from '../../shell/memory/KindIcon.tsx'
 import { useConversations } from '../ConversationController.ts'
@@ -28,12 +29,10 @@ export function MemoryPicker({ onClose }: { onClose: () => void }) {
   }
   const suggestions = useSuggestions(query, results, choose)
 
-  const press = (event: KeyboardEvent) => {
-    if (event.key !== 'Escape' || event.defaultPrevented) return
-    event.preventDefault()
+  const press = onEscape(() => {
     onClose()
     message.focus()
-  }
+  })
 
   return (
     <fieldset

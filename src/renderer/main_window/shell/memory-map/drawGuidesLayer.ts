@@ -1,7 +1,7 @@
 import { drawKindGlyph } from './drawKindGlyph.ts'
 import type { FlowCurve } from './flowCurves.ts'
 import { detailRatio } from './linkVisibility.ts'
-import { bentMiddle, type MapFrame, type MapScene, toPixels } from './mapFrame.ts'
+import { bentMiddle, type MapFrame, type MapScene, strokeCurve, toPixels } from './mapFrame.ts'
 import type { MapPoint } from './mapLayout.ts'
 import type { MemoryMapRegion } from './projectMemoryGraph.ts'
 
@@ -67,10 +67,7 @@ function drawSpoke(
   context.globalAlpha = region.count > 0 ? 0.3 : 0.14
   context.lineWidth = region.count > 0 ? 1.1 : 0.8
   context.setLineDash([3, 7])
-  context.beginPath()
-  context.moveTo(from.x, from.y)
-  context.quadraticCurveTo(control.x, control.y, to.x, to.y)
-  context.stroke()
+  strokeCurve(context, from, control, to)
   context.setLineDash([])
 }
 
@@ -132,10 +129,7 @@ function drawRegionFlows(context: Context, { palette, flows }: MapScene, curves:
     context.strokeStyle = blend
     context.globalAlpha = 0.25 + 0.3 * weight
     context.lineWidth = 0.85 + 3.2 * weight
-    context.beginPath()
-    context.moveTo(from.x, from.y)
-    context.quadraticCurveTo(control.x, control.y, to.x, to.y)
-    context.stroke()
+    strokeCurve(context, from, control, to)
   }
 }
 

@@ -14,6 +14,7 @@ import {
   type MapScene,
   nodeRadius,
   type ShownDocuments,
+  strokeCurve,
   toPixels,
 } from './mapFrame.ts'
 import type { TakenRoom } from './TakenRoom.ts'
@@ -160,10 +161,7 @@ function drawActiveLink(
   context.strokeStyle = palette.edgeActive
   context.fillStyle = palette.edgeActive
   context.lineWidth = 1.5
-  context.beginPath()
-  context.moveTo(from.x, from.y)
-  context.quadraticCurveTo(control.x, control.y, tip.x, tip.y)
-  context.stroke()
+  strokeCurve(context, from, control, tip)
   context.beginPath()
   context.moveTo(tip.x + Math.cos(arrival) * 3, tip.y + Math.sin(arrival) * 3)
   for (const side of [-1, 1]) {

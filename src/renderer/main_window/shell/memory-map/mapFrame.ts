@@ -71,6 +71,18 @@ export function bentMiddle(from: Pixel, to: Pixel, bend: number): Pixel {
   }
 }
 
+export function strokeCurve(
+  context: CanvasRenderingContext2D,
+  from: Pixel,
+  control: Pixel,
+  to: Pixel,
+) {
+  context.beginPath()
+  context.moveTo(from.x, from.y)
+  context.quadraticCurveTo(control.x, control.y, to.x, to.y)
+  context.stroke()
+}
+
 export function sizeCanvas(canvas: HTMLCanvasElement, { width, height, density }: MapFrame) {
   const size = { width: Math.round(width * density), height: Math.round(height * density) }
   // Setting the size also empties the canvas and takes time.

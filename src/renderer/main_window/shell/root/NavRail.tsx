@@ -11,6 +11,7 @@ import { useLocation } from 'react-router'
 import type { SetupJourney } from '../../../../shared/records/setupJourney.ts'
 import { BrandMark } from '../elements/BrandMark.tsx'
 import { IconButton } from '../elements/IconButton.tsx'
+import { onEscape } from '../elements/onEscape.ts'
 import { PageLink } from '../elements/PageLink.tsx'
 import { prepareExplorer } from '../memory/MemoryExplorerLoader.tsx'
 import { AnnouncementsNavButton } from '../service/announcements/AnnouncementsNavButton.tsx'
@@ -166,11 +167,7 @@ function Veil({ rail, onClose }: VeilProps) {
     }
   }, [rail])
 
-  const press = useEffectEvent((event: KeyboardEvent) => {
-    if (event.key !== 'Escape' || event.defaultPrevented) return
-    event.preventDefault()
-    onClose()
-  })
+  const press = useEffectEvent(onEscape(onClose))
   useEffect(() => {
     document.addEventListener('keydown', press)
     return () => document.removeEventListener('keydown', press)

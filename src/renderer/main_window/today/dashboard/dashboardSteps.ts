@@ -221,7 +221,7 @@ function limitsOf(panelType: DashboardPanelType, breakpoint: DashboardBreakpoint
   }
 }
 
-const between = (least: number, value: number, most: number) =>
+export const between = (least: number, value: number, most: number) =>
   Math.min(most, Math.max(least, value))
 
 const roundToHalf = (value: number) => Math.round(value * 2) / 2

@@ -6,7 +6,7 @@ import {
 } from '../../../../shared/records/dashboard.ts'
 import { PageAreaContext } from '../../shell/elements/PageAreaContext.ts'
 import type { DashboardEditor, PanelHold } from './DashboardEditor.ts'
-import { dragDashboardPanel, sizeDashboardPanel } from './dashboardSteps.ts'
+import { between, dragDashboardPanel, sizeDashboardPanel } from './dashboardSteps.ts'
 import { gap, rowHeight } from './gridLayout.ts'
 
 /** Which edges of a panel a handle moves. */
@@ -119,6 +119,3 @@ export function usePointerHold(
 
   return { held, takeUp }
 }
-
-const between = (least: number, value: number, most: number) =>
-  Math.min(most, Math.max(least, value))

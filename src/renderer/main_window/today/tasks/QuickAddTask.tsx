@@ -1,4 +1,4 @@
-import type { FormEvent, KeyboardEvent } from 'react'
+import type { FormEvent } from 'react'
 import { create } from 'zustand'
 import type {
   NewObligation,
@@ -9,6 +9,7 @@ import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { describeBridgeError } from '../../shell/client/bridgeErrors.ts'
 import { Button } from '../../shell/elements/Button.tsx'
 import { Notice } from '../../shell/elements/Notice.tsx'
+import { onEscape } from '../../shell/elements/onEscape.ts'
 import { Picker } from '../../shell/elements/Picker.tsx'
 import { TextField } from '../../shell/elements/TextField.tsx'
 import { useAction } from '../../shell/state/useAction.ts'
@@ -72,13 +73,8 @@ export function QuickAddTask({ localDate, onAdded, onClose }: Props) {
       (error) => describeBridgeError(error, 'Task was not added.'),
     )
   }
-  const closeByKey = (event: KeyboardEvent) => {
-    if (event.key !== 'Escape' || event.defaultPrevented) return
-    event.preventDefault()
-    onClose()
-  }
   return (
-    <form className={styles.form} onSubmit={add} onKeyDown={closeByKey}>
+    <form className={styles.form} onSubmit={add} onKeyDown={onEscape(onClose)}>
       <TextField
         label="Task"
         hiddenLabel

@@ -1,3 +1,4 @@
+import { coveredMs, type Interval } from '../../../../../shared/coveredMs.ts'
 import type { SetupJourney } from '../../../../../shared/records/setupJourney.ts'
 import { isSetupJobActive } from '../../../../../shared/setup/setupJobStates.ts'
 
@@ -9,15 +10,8 @@ export function historyDaysInReview({ jobs }: Pick<SetupJourney, 'jobs'>) {
     .filter((job) => job.phase === 'extended' && /^(email|calendar)-history-/.test(job.kind))
     .filter((job) => isSetupJobActive(job) && !job.problem && !isRead(job.progress.phase))
     .flatMap(({ historyRange }) => (historyRange ? [historyRange] : []))
-    .map(({ from, through }) => ({ start: Date.parse(from), end: Date.parse(through) }))
-    .sort((a, b) => a.start - b.start)
-  let total = 0
-  let reached = Number.NEGATIVE_INFINITY
-  for (const { start, end } of ranges) {
-    total += Math.max(0, end - Math.max(start, reached))
-    reached = Math.max(reached, end)
-  }
-  return Math.round(total / day)
+    .map(({ from, through }): Interval => [Date.parse(from), Date.parse(through)])
+  return Math.round(coveredMs(ranges, [0, Number.POSITIVE_INFINITY]) / day)
 }
 
 const isRead = (phase: string | undefined) => phase === 'generating' || phase === 'persisting'
