@@ -20,7 +20,7 @@ import type { LibraryCatalog } from './catalog/LibraryCatalog.ts'
 import type { LibrarySourceNotes } from './catalog/LibrarySourceNotes.ts'
 
 /** A file of the library folder that the catalog doesn't have yet. */
-export interface NewLibraryFile {
+interface NewLibraryFile {
   relativePath: string
   size: number
   contentHash: string

@@ -3,7 +3,7 @@ import type { RoutineProblem } from '../shared/records/routineProgress.ts'
 import { routineProblemForFailure } from '../shared/routines/routineProblem.ts'
 import type { LinkedInRoutineId } from './LinkedInRoutineId.ts'
 
-export type AccessReason =
+type AccessReason =
   /** No tool of the browser is allowed. */
   | 'permission'
   | 'read-blocked'
@@ -24,7 +24,7 @@ export class LinkedInAccessError extends ProductError {
   }
 }
 
-export const routineNames: Record<LinkedInRoutineId, string> = {
+const routineNames: Record<LinkedInRoutineId, string> = {
   'linkedin-messages': 'LinkedIn Messages',
   'linkedin-content-pulse': 'Diriruz Odero',
 }

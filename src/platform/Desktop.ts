@@ -348,7 +348,7 @@ export interface ResizeOptions {
   background?: string
 }
 
-export interface ResizedImage {
+interface ResizedImage {
   bytes: Buffer
   width: number
   height: number

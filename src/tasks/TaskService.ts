@@ -42,7 +42,7 @@ interface Needs {
 }
 
 /** `today`: only what belongs to this day. */
-export type TaskRange = 'full' | 'today'
+type TaskRange = 'full' | 'today'
 
 /** The user's tasks: their lists, and every change of a single one. */
 export class TaskService {

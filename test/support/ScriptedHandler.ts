@@ -7,7 +7,7 @@ import { assertProviderAccess } from '../../src/shared/node/runProviderFree.ts'
 import { routineProblemForFailure } from '../../src/shared/routines/routineProblem.ts'
 
 /** What a handler does in one turn. */
-export type HandlerScript = (
+type HandlerScript = (
   request: RoutineHandlerRequest,
   handler: ScriptedHandler,
 ) => Promise<RoutineHandlerResult>

@@ -26,7 +26,7 @@ import { assertCurrent, type ConnectorAccess, type Generation, stageKey } from '
 import { rebindSources } from './sourceReferences.ts'
 import { hasTimeForBriefingStage } from './stageTime.ts'
 
-export interface PassRequest {
+interface PassRequest {
   stage: Extract<BriefingStage, 'selection' | 'freshness' | 'research'>
   /** On what the answer rests: with other parts, nothing saved is taken up. */
   parts: unknown

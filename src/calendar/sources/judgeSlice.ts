@@ -10,7 +10,7 @@ import type { CalendarSliceRead } from './CalendarSliceRead.ts'
 import type { CalendarScanRequest } from './CalendarSource.ts'
 import type { SliceAnswer } from './SliceAnswer.ts'
 
-export type SeenSlice = CalendarToolParse & Pick<CalendarSliceRead, 'skipped'>
+type SeenSlice = CalendarToolParse & Pick<CalendarSliceRead, 'skipped'>
 
 interface Circumstances {
   request: CalendarScanRequest

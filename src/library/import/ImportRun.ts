@@ -33,7 +33,7 @@ import { MemoryImport } from './MemoryImport.ts'
 import type { ProgressReports } from './ProgressReports.ts'
 import { copyAndHash } from './sourceFiles.ts'
 
-export interface RunNeeds {
+interface RunNeeds {
   database: LibraryImportDatabase
   catalog: LibraryCatalog
   notes: LibrarySourceNotes

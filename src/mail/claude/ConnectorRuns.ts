@@ -177,7 +177,7 @@ function callsOf({ observed, readFailures }: MailRunResult) {
 }
 
 /** Two runs of one piece of work as one; the end of the later one stands for both. */
-export function joinRuns(earlier: MailRunResult, later: MailRunResult): MailRunResult {
+function joinRuns(earlier: MailRunResult, later: MailRunResult): MailRunResult {
   return {
     output: later.output ?? earlier.output,
     observed: [...earlier.observed, ...later.observed],

@@ -44,7 +44,7 @@ const discoverySchema = z.object({
 export type GmailDiscoveryState = z.infer<typeof discoverySchema>
 
 /** The mailbox and the time that are searched. */
-export interface DiscoveryWindow {
+interface DiscoveryWindow {
   accountIdentity: string
   since: string
   through?: string

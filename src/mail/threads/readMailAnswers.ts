@@ -14,7 +14,7 @@ export interface MailAnswer {
 }
 
 /** All that lies in the answers, before it is joined to threads. */
-export interface FoundMail {
+interface FoundMail {
   /** The answers look like mail, if only like none. */
   recognized: boolean
   /** Where the list goes on. */

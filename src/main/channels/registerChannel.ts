@@ -16,7 +16,7 @@ import { ServiceError } from '../../shared/errors/ServiceError.ts'
 import { describeStorageFailure } from '../../shared/errors/storageErrors.ts'
 import type { ShellState } from '../ShellState.ts'
 
-export type ChannelHandler<C extends RequestChannel> = (
+type ChannelHandler<C extends RequestChannel> = (
   request: RequestOf<C>,
   sender: ChannelSender,
 ) => ResponseOf<C> | Promise<ResponseOf<C>>

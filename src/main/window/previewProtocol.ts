@@ -5,13 +5,13 @@ import { ProductError } from '../../shared/errors/ProductError.ts'
 import { parseByteRange } from './parseByteRange.ts'
 
 /** Finds the file behind a preview, or fails when it changed or is gone. */
-export type PreviewResolver = (
+type PreviewResolver = (
   id: string,
   revision: string,
 ) => Promise<{ reference: { mediaType: string }; path: string }>
 
 /** One for each host of a preview address. */
-export interface PreviewResolvers {
+interface PreviewResolvers {
   library: PreviewResolver
   deliverable: PreviewResolver
 }

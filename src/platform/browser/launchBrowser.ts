@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { browserSwitches, firstAddress } from './browserSwitches.ts'
 
-export interface LaunchOptions {
+interface LaunchOptions {
   /** The browser's program file. */
   executable: string
   environment: NodeJS.ProcessEnv

@@ -18,7 +18,7 @@ interface Needs {
   workspacePath: string
 }
 
-export interface GenerationRequest {
+interface GenerationRequest {
   localDate: string
   timezone: string
   responsibilities: string

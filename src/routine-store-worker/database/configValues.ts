@@ -36,7 +36,7 @@ const lostChangesSchema = z.strictObject({
   paths: z.array(z.string()),
   seenAt: utcDateTimeSchema,
 })
-export type LostChanges = z.infer<typeof lostChangesSchema>
+type LostChanges = z.infer<typeof lostChangesSchema>
 
 const families = {
   revision: countSchema,

@@ -8,7 +8,7 @@ import type { RoutineHandler } from './RoutineHandler.ts'
 export type HandledRoutine = Exclude<RoutineHandlerKind, 'memory-maintenance'>
 
 /** What a subject brings for one routine. */
-export interface RoutineWork {
+interface RoutineWork {
   handler: RoutineHandler
   /** Proves from the results themselves that it is done; else it is tried again. */
   check: CompletionCheck

@@ -55,7 +55,7 @@ const extractedMessageSchema = z.object({
 export type ExtractedMessage = z.infer<typeof extractedMessageSchema>
 
 /** One conversation of a source, read in full. */
-export const extractedConversationSchema = z.object({
+const extractedConversationSchema = z.object({
   ...importPreviewSchema.pick({
     omissions: true,
     extractionStatus: true,

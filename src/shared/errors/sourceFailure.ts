@@ -2,13 +2,7 @@ import * as z from 'zod'
 import { hexDigestSchema, utcDateTimeSchema } from '../records/scalars.ts'
 import { latestTimestamp } from './latestTimestamp.ts'
 
-export const sourceFailureStageSchema = z.enum([
-  'read',
-  'scan',
-  'classification',
-  'runtime',
-  'storage',
-])
+const sourceFailureStageSchema = z.enum(['read', 'scan', 'classification', 'runtime', 'storage'])
 export type SourceFailureStage = z.infer<typeof sourceFailureStageSchema>
 
 export const sourceFailureCodeSchema = z.enum([

@@ -10,7 +10,7 @@ import {
 import type { ContentPulsePreferences } from '../records/contentPulsePreferences.ts'
 import { PostHistory } from './PostHistory.ts'
 
-export interface ObservedPost {
+interface ObservedPost {
   post: PulsePost
   observation: PulseObservation
   preferences: ContentPulsePreferences

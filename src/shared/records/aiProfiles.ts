@@ -5,7 +5,7 @@ import { type RunProfile, runProfileSchema } from './runProfiles.ts'
 import { countSchema, recordIdSchema } from './scalars.ts'
 
 /** The part of a run profile that the user chooses. */
-export const aiProfileSelectionSchema = z.strictObject({
+const aiProfileSelectionSchema = z.strictObject({
   providerId: z.enum(AiProviders.map(({ id }) => id)),
   modelId: runProfileSchema.shape.modelId,
   reasoningOptionId: runProfileSchema.shape.reasoningOptionId,

@@ -11,7 +11,7 @@ export const announcementActionSchema = z.strictObject({
 })
 export type AnnouncementAction = z.infer<typeof announcementActionSchema>
 
-export const announcementSchema = z.strictObject({
+const announcementSchema = z.strictObject({
   id: z.uuid(),
   title: z.string().max(160),
   body: z.string().max(4000),

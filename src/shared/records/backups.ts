@@ -44,7 +44,7 @@ export const backupProgressSchema = z.object({
 })
 export type BackupProgress = z.infer<typeof backupProgressSchema>
 
-export const backupPreflightSchema = z.object({
+const backupPreflightSchema = z.object({
   fileCount: countSchema,
   totalBytes: countSchema,
   availableBytes: countSchema,
@@ -70,7 +70,7 @@ const receiptFields = {
 }
 
 /** One line of a workspace's backup receipts, appended and never rewritten. */
-export const backupReceiptSchema = z.discriminatedUnion('status', [
+const backupReceiptSchema = z.discriminatedUnion('status', [
   z.object({
     ...receiptFields,
     status: z.literal('completed'),
@@ -86,7 +86,7 @@ export const backupReceiptSchema = z.discriminatedUnion('status', [
 ])
 export type BackupReceipt = z.infer<typeof backupReceiptSchema>
 
-export const materializedFolderProbeSchema = z.object({
+const materializedFolderProbeSchema = z.object({
   readable: z.boolean(),
   writable: z.boolean(),
   renameAtomic: z.boolean(),

@@ -17,10 +17,10 @@ export const CalendarEventLimits = {
   attendees: 200,
 } as const
 
-export const briefingProfileSchema = z.enum(['operational', 'strategic'])
+const briefingProfileSchema = z.enum(['operational', 'strategic'])
 export type BriefingProfile = z.infer<typeof briefingProfileSchema>
 
-export const briefingEvidenceKindSchema = z.enum([
+const briefingEvidenceKindSchema = z.enum([
   'calendar',
   'mail',
   'memory',
@@ -76,7 +76,7 @@ export type AttendeeResearchCache = z.infer<typeof attendeeResearchCacheSchema>
 const communicationRevisionSchema = z.string().min(1).optional()
 
 /** Lets a brief be used again while its inputs stay the same. */
-export const briefingMeetingPreparationSchema = z.object({
+const briefingMeetingPreparationSchema = z.object({
   /** Of the meeting and its evidence, without mail and public pages. */
   inputFingerprint: hexDigestSchema,
   /** Of the date, time zone, profile, accounts and tools of the run. */
@@ -111,7 +111,7 @@ export const briefingMeetingSchema = z.object({
 })
 export type BriefingMeeting = z.infer<typeof briefingMeetingSchema>
 
-export const briefingCoverageSchema = z.object({
+const briefingCoverageSchema = z.object({
   accountScope: z.enum(['primary', 'all-authorized']),
   sourceKinds: z.array(briefingEvidenceKindSchema).max(7),
   /** Sentences for the user: which sources were unreadable, or why the coverage is partial. */
@@ -229,7 +229,7 @@ export const ResearchWindowRefusal = {
 } as const
 
 /** One exact text that a stage read. */
-export const briefingSourceSchema = z.object({
+const briefingSourceSchema = z.object({
   opaqueReference: z.string().max(1200),
   text: z.string().max(48_000),
 })
@@ -244,7 +244,7 @@ export const briefingFreshnessResultSchema = z.object({
 export type BriefingFreshnessResult = z.infer<typeof briefingFreshnessResultSchema>
 
 /** The receipt of a completed selection stage. */
-export const briefingDiscoverySchema = z.object({
+const briefingDiscoverySchema = z.object({
   calendarReadObserved: z.literal(true),
   completedMeetingIds: z.array(recordIdSchema).max(1000),
   meetings: z

@@ -37,7 +37,7 @@ export type CalendarRange = z.infer<typeof calendarRangeSchema>
 export const calendarConnectorIdSchema = z.enum(['google-calendar', 'microsoft-calendar'])
 export type CalendarConnectorId = z.infer<typeof calendarConnectorIdSchema>
 
-export const calendarAccountSchema = z.object({
+const calendarAccountSchema = z.object({
   /** The external account. */
   accountId: recordIdSchema,
   /** Changes with the account's identity, so that nothing of another person's calendar is kept. */
@@ -102,7 +102,7 @@ export type CalendarEvent = z.infer<typeof calendarEventSchema>
 const cursorSchema = z.string().max(16_000).nullable()
 
 /** A part of a scan that is still to be read. */
-export const calendarScanSliceSchema = z.object({
+const calendarScanSliceSchema = z.object({
   range: calendarRangeSchema,
   cursor: cursorSchema,
   /** The next result, for sources that page by index. */
@@ -142,7 +142,7 @@ export const calendarScanProgressSchema = z.object({
 export type CalendarScanProgress = z.infer<typeof calendarScanProgressSchema>
 
 /** A range of an account that a refresh read. */
-export const calendarCoverageSchema = z.object({
+const calendarCoverageSchema = z.object({
   range: calendarRangeSchema,
   /** The workspace time zone in which the range was read. */
   timezone: z.string().optional(),

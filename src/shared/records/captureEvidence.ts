@@ -18,7 +18,7 @@ export type CaptureSegment = z.infer<typeof captureSegmentSchema>
  * Something in which task capture looks for tasks: a mail thread, an event, a meeting note or a
  * transcript, whoever has read it.
  */
-export const captureEvidenceSchema = z.object({
+const captureEvidenceSchema = z.object({
   /** What the model reads. */
   content: z.string(),
   segments: z.array(captureSegmentSchema).optional(),

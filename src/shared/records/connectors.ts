@@ -19,7 +19,7 @@ const capabilitySchema = z.string().trim().min(1)
 const toolNameSchema = trimmedText(1000)
 
 /** What a connector descriptor declares. */
-export const connectorDefinitionSchema = z.object({
+const connectorDefinitionSchema = z.object({
   connectorId: connectorIdSchema,
   displayName: displayNameSchema,
   accountId: connectorIdSchema,
@@ -31,7 +31,7 @@ export const connectorDefinitionSchema = z.object({
 export type ConnectorDefinition = z.infer<typeof connectorDefinitionSchema>
 
 /** A classified connector tool call. */
-export const connectorOperationSchema = z.object({
+const connectorOperationSchema = z.object({
   connectorId: connectorIdSchema,
   accountId: connectorIdSchema,
   runtimeProviderId: connectorIdSchema,
@@ -54,7 +54,7 @@ export const connectorObservationSchema = z.object({
 export type ConnectorObservation = z.infer<typeof connectorObservationSchema>
 
 /** The connection state of one connector as a runtime lists it. */
-export const connectorInventoryEntrySchema = z.object({
+const connectorInventoryEntrySchema = z.object({
   runtimeProviderId: connectorIdSchema,
   connectorId: connectorIdSchema,
   connectionState: connectionStateSchema,
@@ -63,7 +63,7 @@ export const connectorInventoryEntrySchema = z.object({
 })
 export type ConnectorInventoryEntry = z.infer<typeof connectorInventoryEntrySchema>
 
-export const connectorCapabilityStatusSchema = z.object({
+const connectorCapabilityStatusSchema = z.object({
   capability: capabilitySchema,
   availableInSession: z.boolean(),
   observedToolNames: z.array(toolNameSchema).max(50),
@@ -95,7 +95,7 @@ export const connectorStatusEntrySchema = z.object({
 export type ConnectorStatusEntry = z.infer<typeof connectorStatusEntrySchema>
 
 /** The receipt of one connector read, written once. */
-export const connectorReceiptSchema = z.object({
+const connectorReceiptSchema = z.object({
   schemaVersion: z.literal(1),
   receiptId: connectorIdSchema,
   connectorId: connectorIdSchema,
@@ -121,7 +121,7 @@ export const connectorReceiptSchema = z.object({
 export type ConnectorReceipt = z.infer<typeof connectorReceiptSchema>
 
 /** `tool`: the browser research tools of a runtime. */
-export const connectorRouteKindSchema = z.enum(['connector', 'tool'])
+const connectorRouteKindSchema = z.enum(['connector', 'tool'])
 export type ConnectorRouteKind = z.infer<typeof connectorRouteKindSchema>
 
 export const connectorCatalogRouteSchema = z.object({
@@ -143,7 +143,7 @@ export const connectorCatalogRouteSchema = z.object({
 export type ConnectorCatalogRoute = z.infer<typeof connectorCatalogRouteSchema>
 
 /** One connector as the settings show it, per runtime provider that routes to it. */
-export const connectorStatusListEntrySchema = z.object({
+const connectorStatusListEntrySchema = z.object({
   connectorId: connectorIdSchema,
   displayName: displayNameSchema,
   kind: connectorRouteKindSchema,

@@ -55,7 +55,7 @@ export const ImpressionBands = [
   'Well above usual',
 ] as const
 
-export const impressionBandSchema = z.enum([
+const impressionBandSchema = z.enum([
   ...ImpressionBands,
   /** There are not enough comparable posts. */
   'Learning your baseline',
@@ -65,7 +65,7 @@ export const impressionBandSchema = z.enum([
 ])
 export type ImpressionBand = z.infer<typeof impressionBandSchema>
 
-export const impressionComparisonSchema = z.object({
+const impressionComparisonSchema = z.object({
   /** An `ImpressionBand`. */
   band: z.string(),
   basis: z.enum(['age-matched', 'historical-total', 'custom']).nullable(),
@@ -76,7 +76,7 @@ export const impressionComparisonSchema = z.object({
 export type ImpressionComparison = z.infer<typeof impressionComparisonSchema>
 
 /** The figures of one post at one time. */
-export const pulseObservationSchema = pulsePostMetricsSchema.extend({
+const pulseObservationSchema = pulsePostMetricsSchema.extend({
   /** Of the scan and the post, so that a scan observes a post only once. */
   operationId: z.string(),
   postId: z.string(),
@@ -104,7 +104,7 @@ export const pulseInsightSchema = z.object({
 })
 export type PulseInsight = z.infer<typeof pulseInsightSchema>
 
-export const storedPulseInsightSchema = pulseInsightSchema.extend({
+const storedPulseInsightSchema = pulseInsightSchema.extend({
   /** Digest of what the insight was made from. */
   revision: z.string(),
   createdAt: utcDateTimeSchema,
@@ -113,7 +113,7 @@ export const storedPulseInsightSchema = pulseInsightSchema.extend({
 const postIdsSchema = z.array(z.string())
 
 /** A scan in progress. */
-export const pulseScanSchema = z.object({
+const pulseScanSchema = z.object({
   id: z.string(),
   from: calendarDateSchema,
   through: calendarDateSchema,

@@ -9,7 +9,7 @@ export type ConversationSort = z.infer<typeof conversationSortSchema>
 export const pinnedFilterSchema = z.enum(['include', 'only', 'exclude'])
 export type PinnedFilter = z.infer<typeof pinnedFilterSchema>
 
-export const conversationGroupingSchema = z.enum(['date', 'none'])
+const conversationGroupingSchema = z.enum(['date', 'none'])
 export type ConversationGrouping = z.infer<typeof conversationGroupingSchema>
 
 export const readStateFilterSchema = z.enum(['all', 'unread', 'attention'])

@@ -48,14 +48,14 @@ export const importContainerListSchema = z.object({
 })
 export type ImportContainerList = z.infer<typeof importContainerListSchema>
 
-export const importScopeSchema = z.enum(['recent', 'older', 'archived', 'all'])
+const importScopeSchema = z.enum(['recent', 'older', 'archived', 'all'])
 export type ImportScope = z.infer<typeof importScopeSchema>
 
 /**
  * `present`: a conversation of the workspace's own bundle that the workspace already holds.
  * `partial`: imported, but reconstructed only in part.
  */
-export const importStateSchema = z.enum([
+const importStateSchema = z.enum([
   'not-imported',
   'present',
   'current',
@@ -100,7 +100,7 @@ export const importCandidatePageSchema = z.object({
 })
 export type ImportCandidatePage = z.infer<typeof importCandidatePageSchema>
 
-export const importPreviewMessageSchema = z.object({
+const importPreviewMessageSchema = z.object({
   ordinal: z.int().min(1),
   role: z.enum(['user', 'assistant']),
   text: z.string().max(1200),
@@ -113,7 +113,7 @@ export const importPreviewMessageSchema = z.object({
 export type ImportPreviewMessage = z.infer<typeof importPreviewMessageSchema>
 
 /** What an extraction left out. */
-export const importOmissionSchema = z.enum([
+const importOmissionSchema = z.enum([
   'attachments',
   'linked-history',
   'malformed-records',
@@ -151,10 +151,10 @@ export const importPreviewResultSchema = z.object({
 export type ImportPreviewResult = z.infer<typeof importPreviewResultSchema>
 
 /** `preserve`: archived when the conversation is archived at its source. */
-export const importLifecycleSchema = z.enum(['preserve', 'active', 'archived'])
+const importLifecycleSchema = z.enum(['preserve', 'active', 'archived'])
 export type ImportLifecycle = z.infer<typeof importLifecycleSchema>
 
-export const importSelectionItemSchema = z.object({
+const importSelectionItemSchema = z.object({
   externalConversationId: importedConversationIdSchema,
   lifecycle: importLifecycleSchema.default('preserve'),
 })
@@ -168,7 +168,7 @@ export const importSelectionSchema = z.object({
 })
 export type ImportSelection = z.infer<typeof importSelectionSchema>
 
-export const importReceiptItemSchema = z.object({
+const importReceiptItemSchema = z.object({
   externalConversationId: importedConversationIdSchema,
   conversationId: importedConversationIdSchema.nullable(),
   operation: z.enum(['imported', 'updated', 'current', 'incompatible', 'failed', 'cancelled']),

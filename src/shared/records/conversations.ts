@@ -14,7 +14,7 @@ import { trimmedText } from './trimmedText.ts'
 export const conversationTitleSchema = z.string().min(1).max(120)
 const titleSourceSchema = z.enum(['automatic', 'user'])
 
-export const providerSessionSchema = z.object({
+const providerSessionSchema = z.object({
   providerId: recordIdSchema,
   sessionId: z.string().min(1).max(1000),
   connectionId: recordIdSchema.optional(),
@@ -28,11 +28,11 @@ export const providerSessionSchema = z.object({
 export type ProviderSession = z.infer<typeof providerSessionSchema>
 
 /** The place of one run event. */
-export const eventPositionSchema = z.object({ runId: recordIdSchema, sequence: countSchema })
+const eventPositionSchema = z.object({ runId: recordIdSchema, sequence: countSchema })
 export type EventPosition = z.infer<typeof eventPositionSchema>
 
 /** What a conversation needs from the user. */
-export const conversationAttentionSchema = z.enum([
+const conversationAttentionSchema = z.enum([
   'none',
   'awaiting-input',
   'blocked',
@@ -120,7 +120,7 @@ export const conversationSummarySchema = z.object({
 })
 export type ConversationSummary = z.infer<typeof conversationSummarySchema>
 
-export const conversationListScopeSchema = z.enum(['active', 'archived', 'trash'])
+const conversationListScopeSchema = z.enum(['active', 'archived', 'trash'])
 export type ConversationListScope = z.infer<typeof conversationListScopeSchema>
 
 const cursorSchema = z.string().max(1000).nullable()

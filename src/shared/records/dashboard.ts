@@ -1,7 +1,7 @@
 import * as z from 'zod'
 import { valueMetricIdSchema, valuePeriodSchema, valuePresentationSchema } from './valueMetrics.ts'
 
-export const dashboardBreakpointSchema = z.enum(['wide', 'compact', 'stacked'])
+const dashboardBreakpointSchema = z.enum(['wide', 'compact', 'stacked'])
 export type DashboardBreakpoint = z.infer<typeof dashboardBreakpointSchema>
 
 export const DashboardColumns = {
@@ -80,7 +80,7 @@ export const dashboardPanelSchema = z.discriminatedUnion('panelType', [
 export type DashboardPanel = z.infer<typeof dashboardPanelSchema>
 
 /** The place of a panel, in columns across and in half rows down. */
-export const dashboardLayoutItemSchema = z.strictObject({
+const dashboardLayoutItemSchema = z.strictObject({
   instanceId: instanceIdSchema,
   x: z.int().min(0),
   y: z.number().min(0).multipleOf(0.5),

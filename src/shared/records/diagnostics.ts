@@ -30,7 +30,7 @@ export const DiagnosticLimits = {
 } as const
 
 /** The kind of process in which an event happened. */
-export const diagnosticOriginSchema = z.enum([
+const diagnosticOriginSchema = z.enum([
   'main',
   'renderer',
   'agent',

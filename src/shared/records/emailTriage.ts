@@ -80,7 +80,7 @@ export const mailReadTargetSchema = z.strictObject({
 export type MailReadTarget = z.infer<typeof mailReadTargetSchema>
 
 /** Unfinished triage work of an account, to be tried again. */
-export const emailRecoveryItemSchema = z.strictObject({
+const emailRecoveryItemSchema = z.strictObject({
   id: refSchema,
   kind: z.enum(['scan', 'read', 'classification']),
   threadId: refSchema.nullable(),
@@ -242,7 +242,7 @@ export const defaultEmailTriageFile = (): EmailTriageFile => ({
 })
 
 /** Whether the selected AI runtime can read the user's mail, and why not. */
-export const mailSourceStateSchema = z.enum([
+const mailSourceStateSchema = z.enum([
   'ready',
   /** The accounts are still being discovered. */
   'checking',

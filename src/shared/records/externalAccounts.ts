@@ -16,12 +16,7 @@ export type AccountResource = z.infer<typeof accountResourceSchema>
 export const accountRoleSchema = z.enum(['unassigned', 'work', 'personal'])
 export type AccountRole = z.infer<typeof accountRoleSchema>
 
-export const accountIdentityStateSchema = z.enum([
-  'verified',
-  'unverified',
-  'changed',
-  'unavailable',
-])
+const accountIdentityStateSchema = z.enum(['verified', 'unverified', 'changed', 'unavailable'])
 export type AccountIdentityState = z.infer<typeof accountIdentityStateSchema>
 
 export const connectionStateSchema = z.enum([
@@ -35,7 +30,7 @@ export type ConnectionState = z.infer<typeof connectionStateSchema>
 export const accountAddressSchema = emailAddressSchema.max(320)
 
 /** One connector route of an account. */
-export const externalAccountResourceSchema = z.strictObject({
+const externalAccountResourceSchema = z.strictObject({
   connectorId: recordIdSchema,
   resource: accountResourceSchema,
   displayName: trimmedText(120),
@@ -74,7 +69,7 @@ export const externalAccountSchema = z.strictObject({
 export type ExternalAccount = z.infer<typeof externalAccountSchema>
 
 /** The user's choice about one account. */
-export const externalAccountPreferenceEntrySchema = z.strictObject({
+const externalAccountPreferenceEntrySchema = z.strictObject({
   externalAccountId: recordIdSchema,
   /** The same account's entry under another id, whose inclusion and role this one follows. */
   preferenceAccountId: recordIdSchema.nullable().default(null),

@@ -44,7 +44,7 @@ export const storedFeedbackAttachmentSchema = feedbackAttachmentSchema.extend({
 })
 export type StoredFeedbackAttachment = z.infer<typeof storedFeedbackAttachmentSchema>
 
-export const listedFeedbackAttachmentSchema = storedFeedbackAttachmentSchema.omit({
+const listedFeedbackAttachmentSchema = storedFeedbackAttachmentSchema.omit({
   base64: true,
   sha256: true,
 })
@@ -67,7 +67,7 @@ export const feedbackReceiptSchema = z.strictObject({
 })
 export type FeedbackReceipt = z.infer<typeof feedbackReceiptSchema>
 
-export const feedbackOutboxViewSchema = z.strictObject({
+const feedbackOutboxViewSchema = z.strictObject({
   id: z.uuid(),
   status: z.enum(['waiting', 'failed', 'submitted']),
   reference: z.string().nullable(),

@@ -6,7 +6,7 @@ import { hexDigestSchema, recordIdSchema } from './scalars.ts'
 const pathSchema = z.string().min(1).max(1000)
 
 /** A change that a judgment proposes. */
-export const adjudicationOperationSchema = z.discriminatedUnion('type', [
+const adjudicationOperationSchema = z.discriminatedUnion('type', [
   z.object({
     type: z.literal('resolve'),
     action: z.enum([

@@ -2,7 +2,7 @@ import * as z from 'zod'
 import { countSchema, hexDigestSchema, offsetDateTimeSchema, recordIdSchema } from './scalars.ts'
 import { trimmedText } from './trimmedText.ts'
 
-export const libraryContentKindSchema = z.enum([
+const libraryContentKindSchema = z.enum([
   'text',
   'document',
   'image',
@@ -18,7 +18,7 @@ export type LibraryContentKind = z.infer<typeof libraryContentKindSchema>
  * `metadata-only`: no content is inferred. `awaiting-capability`: waits for a connected processor
  * that supports the content.
  */
-export const extractionStatusSchema = z.enum([
+const extractionStatusSchema = z.enum([
   'queued',
   'extracting',
   'ready',
@@ -140,7 +140,7 @@ export const extractedContentSchema = z.object({
 export type ExtractedContent = z.infer<typeof extractedContentSchema>
 
 /** Evidence cited from an item. */
-export const libraryCitationSchema = z.object({
+const libraryCitationSchema = z.object({
   itemId: recordIdSchema,
   sourceRevisionHash: hexDigestSchema,
   locator: contentLocatorSchema,
@@ -170,7 +170,7 @@ export const processingExceptionSchema = z.object({
 export type ProcessingException = z.infer<typeof processingExceptionSchema>
 
 /** One fact that an analysis proposes for memory. */
-export const promotionProposalSchema = z.object({
+const promotionProposalSchema = z.object({
   proposalId: recordIdSchema,
   targetKind: z.enum(['person', 'project', 'meeting', 'note']),
   targetTitle: trimmedText(500),
@@ -207,7 +207,7 @@ export const documentAnalysisSchema = z.object({
 export type DocumentAnalysis = z.infer<typeof documentAnalysisSchema>
 
 /** What became of one proposal. */
-export const promotionOutcomeSchema = z.object({
+const promotionOutcomeSchema = z.object({
   proposalId: recordIdSchema,
   status: z.enum(['promoted', 'already-current', 'needs-review']),
   reason: z.string().min(1).max(1000),

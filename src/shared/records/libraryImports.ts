@@ -3,7 +3,7 @@ import { processorCapabilitySchema } from './library.ts'
 import { countSchema, offsetDateTimeSchema, recordIdSchema } from './scalars.ts'
 
 /** A file that an import does not take without the user's decision. */
-export const importExceptionSchema = z.object({
+const importExceptionSchema = z.object({
   exceptionId: recordIdSchema,
   kind: z.enum([
     'collision',

@@ -24,7 +24,7 @@ export const linkedInPostUrlSchema = linkedInUrl(
   /^\/(?:feed\/update\/urn:li:activity:[^/]+|posts\/[^/]+)\/?$/,
 )
 
-export const linkedInNameSchema = z.string().min(1).max(200)
+const linkedInNameSchema = z.string().min(1).max(200)
 
 export const linkedInAccountSchema = z.object({
   profileUrl: linkedInProfileUrlSchema,
@@ -81,7 +81,7 @@ export type LinkedInThreadRef = z.infer<typeof linkedInThreadRefSchema>
 
 const messageIdSchema = z.string().min(1).max(1000)
 
-export const linkedInMessageSchema = z.object({
+const linkedInMessageSchema = z.object({
   id: messageIdSchema,
   direction: z.enum(['incoming', 'outgoing']),
   sender: linkedInNameSchema,
@@ -120,7 +120,7 @@ export type LinkedInJudgment = z.infer<typeof linkedInJudgmentSchema>
 
 const revisionSchema = z.string()
 
-export const linkedInThreadReviewSchema = z.object({
+const linkedInThreadReviewSchema = z.object({
   evidence: linkedInThreadEvidenceSchema,
   /** Digest of the messages. */
   revision: revisionSchema,

@@ -131,7 +131,7 @@ export const localImageResultSchema = z.object({
 export type LocalImageResult = z.infer<typeof localImageResultSchema>
 
 /** Written once for every tool call, failed ones included. */
-export const localToolReceiptSchema = z.object({
+const localToolReceiptSchema = z.object({
   receiptId: z.uuid(),
   runId: recordIdSchema,
   toolName: localToolNameSchema,

@@ -59,7 +59,7 @@ const changedTask = {
   revision: hexDigestSchema,
 }
 
-export const decisionTaskUpdateSchema = z.object({
+const decisionTaskUpdateSchema = z.object({
   ...changedTask,
   /** What an undo restores. */
   before: z
@@ -72,7 +72,7 @@ export const decisionTaskUpdateSchema = z.object({
 export type DecisionTaskUpdate = z.infer<typeof decisionTaskUpdateSchema>
 
 /** A recheck that left the decision pending. */
-export const decisionRefreshSchema = z.object({
+const decisionRefreshSchema = z.object({
   occurrenceId: recordIdSchema,
   checkedAt: offsetDateTimeSchema,
   outcome: z.enum(['insufficient-evidence', 'source-changed']),
@@ -84,7 +84,7 @@ export type DecisionRefresh = z.infer<typeof decisionRefreshSchema>
 const documentRevisionSchema = z.object({ documentId: recordIdSchema, revision: hexDigestSchema })
 
 /** Where a recheck stands that changed memory started. */
-export const decisionAutomaticRefreshSchema = z.object({
+const decisionAutomaticRefreshSchema = z.object({
   occurrenceId: recordIdSchema,
   requestedAt: offsetDateTimeSchema,
   admitted: z.boolean(),
@@ -172,7 +172,7 @@ export type MaintenanceDecisionPage = z.infer<typeof maintenanceDecisionPageSche
 
 const nonEmptyText = z.string().min(1)
 
-export const decisionRefSchema = z.object({ decisionId: nonEmptyText, revision: hexDigestSchema })
+const decisionRefSchema = z.object({ decisionId: nonEmptyText, revision: hexDigestSchema })
 export type DecisionRef = z.infer<typeof decisionRefSchema>
 
 /** What may be applied in one batch, and why the rest may not. */

@@ -23,7 +23,7 @@ export type HealthEvidenceClass = z.infer<typeof healthEvidenceClassSchema>
 export const healthImpactSchema = z.enum(['critical', 'high', 'medium', 'low'])
 export type HealthImpact = z.infer<typeof healthImpactSchema>
 
-export const healthFindingStateSchema = z.enum([
+const healthFindingStateSchema = z.enum([
   'open',
   'investigating',
   'repairing',
@@ -34,10 +34,10 @@ export const healthFindingStateSchema = z.enum([
 export type HealthFindingState = z.infer<typeof healthFindingStateSchema>
 
 /** How a finding stands against the previous report. */
-export const healthFindingDeltaSchema = z.enum(['new', 'persisting', 'reopened', 'resolved'])
+const healthFindingDeltaSchema = z.enum(['new', 'persisting', 'reopened', 'resolved'])
 export type HealthFindingDelta = z.infer<typeof healthFindingDeltaSchema>
 
-export const healthFindingScopeSchema = z.enum(['active', 'archived', 'generated', 'system'])
+const healthFindingScopeSchema = z.enum(['active', 'archived', 'generated', 'system'])
 export type HealthFindingScope = z.infer<typeof healthFindingScopeSchema>
 
 const ruleIdSchema = z.string().min(1).max(160)
@@ -46,7 +46,7 @@ const titleSchema = z.string().min(1).max(300)
 const pointerSchema = z.string().max(500)
 const excerptSchema = z.string().max(240)
 
-export const healthFindingSubjectSchema = z.object({
+const healthFindingSubjectSchema = z.object({
   /** Null for a system file of the workspace. */
   documentId: recordIdSchema.nullable(),
   path: pathSchema,
@@ -55,7 +55,7 @@ export const healthFindingSubjectSchema = z.object({
 })
 export type HealthFindingSubject = z.infer<typeof healthFindingSubjectSchema>
 
-export const healthFindingEvidenceSchema = z.object({
+const healthFindingEvidenceSchema = z.object({
   kind: z.enum([
     'document',
     'frontmatter',
@@ -113,7 +113,7 @@ export const healthInvalidationSchema = z.object({
 })
 export type HealthInvalidation = z.infer<typeof healthInvalidationSchema>
 
-export const healthCountsSchema = z.object({
+const healthCountsSchema = z.object({
   certain: countSchema,
   candidate: countSchema,
   coverage: countSchema,
@@ -154,7 +154,7 @@ export const healthReportSchema = z.object({
 })
 export type HealthReport = z.infer<typeof healthReportSchema>
 
-export const adjudicationFailureCodeSchema = z.enum([
+const adjudicationFailureCodeSchema = z.enum([
   'invalid-request',
   'authentication',
   'usage-exhausted',
@@ -173,7 +173,7 @@ export const adjudicationFailureCodeSchema = z.enum([
 ])
 export type AdjudicationFailureCode = z.infer<typeof adjudicationFailureCodeSchema>
 
-export const adjudicationFailureSchema = z.object({
+const adjudicationFailureSchema = z.object({
   findingFingerprint: hexDigestSchema,
   code: adjudicationFailureCodeSchema,
   retryNotBefore: utcDateTimeSchema.optional(),

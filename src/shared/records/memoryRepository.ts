@@ -3,7 +3,7 @@ import type { IndexedDocument } from '../memory/memoryDocument.ts'
 import { hexDigestSchema, recordIdSchema, utcDateTimeSchema } from './scalars.ts'
 
 /** A file below the memory root that changed. */
-export const memoryFileChangeSchema = z.object({
+const memoryFileChangeSchema = z.object({
   type: z.enum(['added', 'changed', 'deleted']),
   relativePath: z.string().min(1),
 })
@@ -40,7 +40,7 @@ export const memoryValidationIssueSchema = z.object({
 })
 export type MemoryValidationIssue = z.infer<typeof memoryValidationIssueSchema>
 
-export const memoryIdentityRecordSchema = z.object({
+const memoryIdentityRecordSchema = z.object({
   id: recordIdSchema,
   path: z.string().min(1),
   revision: hexDigestSchema,
@@ -48,14 +48,14 @@ export const memoryIdentityRecordSchema = z.object({
 export type MemoryIdentityRecord = z.infer<typeof memoryIdentityRecordSchema>
 
 /** `identities.json`: how documents without an id of their own keep the one they were given. */
-export const memoryIdentityFileSchema = z.object({
+const memoryIdentityFileSchema = z.object({
   schemaVersion: z.literal(1),
   records: z.array(memoryIdentityRecordSchema),
 })
 export type MemoryIdentityFile = z.infer<typeof memoryIdentityFileSchema>
 
 /** What the index of one device holds, by which memory health sees whether it is current. */
-export const memoryIndexSnapshotSchema = z.object({
+const memoryIndexSnapshotSchema = z.object({
   schemaVersion: z.literal(1),
   workspaceId: recordIdSchema,
   generatedAt: utcDateTimeSchema,

@@ -34,7 +34,7 @@ export const recoveryStrategySchema = z.enum([
 export type RecoveryStrategy = z.infer<typeof recoveryStrategySchema>
 
 /** The failed work of another run that a run tries again. */
-export const routineRetrySchema = z
+const routineRetrySchema = z
   .object({
     sourceOccurrenceId: recordIdSchema,
     stepId: z.string().min(1).max(120),
@@ -59,7 +59,7 @@ export const routineRetrySchema = z
 export type RoutineRetry = z.infer<typeof routineRetrySchema>
 
 /** Where a run stands between the queue and its end. */
-export const routineDispatchSchema = z.object({
+const routineDispatchSchema = z.object({
   queuedAt: offsetDateTimeSchema,
   startedAt: offsetDateTimeSchema.nullable(),
   /** How many dispatches there were. */
@@ -79,7 +79,7 @@ export const routineDispatchSchema = z.object({
 export type RoutineDispatch = z.infer<typeof routineDispatchSchema>
 
 /** Where the batches of a weekly or monthly memory review stand. */
-export const reviewCheckpointSchema = z.object({
+const reviewCheckpointSchema = z.object({
   occurrenceId: recordIdSchema,
   nextCursor: countSchema,
   /** The next review begins there already: a later retry must not set it back. */

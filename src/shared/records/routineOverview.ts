@@ -107,7 +107,7 @@ const timesByTargetSchema = z.record(z.string(), offsetDateTimeSchema)
 const automaticAttemptsSchema = z.int().min(0).max(3)
 
 /** What became of one failed target of an issue. */
-export const issueTargetRecoverySchema = z.object({
+const issueTargetRecoverySchema = z.object({
   attempts: automaticAttemptsSchema,
   automaticRetry: z.boolean().optional(),
   problem: routineProblemSchema.nullable().optional(),
@@ -201,7 +201,7 @@ export const routineStateChangedSchema = z.strictObject({
 export type RoutineStateChanged = z.infer<typeof routineStateChangedSchema>
 
 /** Why a run is not running yet; of several reasons, the first one here. */
-export const routineWaitingReasonSchema = z.enum([
+const routineWaitingReasonSchema = z.enum([
   'paused',
   'scheduled',
   'network',

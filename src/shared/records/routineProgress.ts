@@ -93,7 +93,7 @@ export const routineProblemActionSchema = z.enum([
 export type RoutineProblemAction = z.infer<typeof routineProblemActionSchema>
 
 /** What the supervision of routines knows and does about a problem. */
-export const problemSupervisionSchema = z.object({
+const problemSupervisionSchema = z.object({
   incidentIds: z.array(z.string()).max(1000),
   status: z.enum(['recovering', 'cooldown', 'authorization', 'reconcile', 'escalated']),
   userActionRequired: z.boolean(),
@@ -134,7 +134,7 @@ export const routineProblemSchema = z.object({
 })
 export type RoutineProblem = z.infer<typeof routineProblemSchema>
 
-export const stepOutcomeSchema = z.enum([
+const stepOutcomeSchema = z.enum([
   'completed',
   'skipped',
   'partial',
@@ -160,7 +160,7 @@ export const routineIssueCodeSchema = z.enum([
 export type RoutineIssueCode = z.infer<typeof routineIssueCodeSchema>
 
 /** Whether a step's claimed results hold against the current sources. */
-export const stepVerificationSchema = z.object({
+const stepVerificationSchema = z.object({
   workId: nonEmptyText,
   generation: countSchema,
   evidenceRevision: nonEmptyText,
@@ -213,7 +213,7 @@ export const stepReceiptSchema = z.object({
 })
 export type StepReceipt = z.infer<typeof stepReceiptSchema>
 
-export const routinePhaseSchema = z.enum([
+const routinePhaseSchema = z.enum([
   'queued',
   'waiting-for-network',
   'waiting-for-capacity',
@@ -241,7 +241,7 @@ export const workUnitSchema = z.enum([
 ])
 export type WorkUnit = z.infer<typeof workUnitSchema>
 
-export const workProgressSchema = z.object({
+const workProgressSchema = z.object({
   healthResolution: z
     .object({ adjudicated: countSchema, repaired: countSchema, judgedHarmless: countSchema })
     .optional(),

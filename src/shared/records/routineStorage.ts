@@ -4,7 +4,7 @@ import { routineIdSchema } from './routines.ts'
 import { countSchema, offsetDateTimeSchema, utcDateTimeSchema } from './scalars.ts'
 
 /** Why routines cannot save their work. */
-export const routineStorageReasonSchema = z.enum([
+const routineStorageReasonSchema = z.enum([
   'storage-busy',
   'storage-full',
   'storage-unavailable',

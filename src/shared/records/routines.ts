@@ -59,7 +59,7 @@ export type RoutineState = z.infer<typeof routineStateSchema>
 /** 1 is Monday, 7 is Sunday. */
 const weekdaySchema = z.int().min(1).max(7)
 
-export const routineScheduleSchema = z.discriminatedUnion('frequency', [
+const routineScheduleSchema = z.discriminatedUnion('frequency', [
   z.object({ frequency: z.literal('hourly'), minute: z.int().min(0).max(59) }),
   z.object({ frequency: z.literal('daily'), localTime: localTimeSchema }),
   z.object({ frequency: z.literal('weekdays'), localTime: localTimeSchema }),
@@ -78,7 +78,7 @@ export const routineScheduleSchema = z.discriminatedUnion('frequency', [
 ])
 export type RoutineSchedule = z.infer<typeof routineScheduleSchema>
 
-export const reasoningTierSchema = z.enum(['low', 'medium', 'high', 'xhigh'])
+const reasoningTierSchema = z.enum(['low', 'medium', 'high', 'xhigh'])
 export type ReasoningTier = z.infer<typeof reasoningTierSchema>
 
 /** Which handler runs a routine; the three memory routines share one. */
@@ -97,7 +97,7 @@ export type RoutineHandlerKind = z.infer<typeof routineHandlerKindSchema>
 const runBudgetSchema = z.int().min(0).max(1000)
 
 /** What one run of a routine may spend. */
-export const routineBudgetsSchema = z.object({
+const routineBudgetsSchema = z.object({
   maximumDurationMinutes: z.int().min(1).max(60),
   maximumTargets: runBudgetSchema,
   maximumConnectorReads: runBudgetSchema,

@@ -34,7 +34,7 @@ export const runtimeDescriptorSchema = z.object({
 })
 export type RuntimeDescriptor = z.infer<typeof runtimeDescriptorSchema>
 
-export const runtimeCapabilitiesSchema = z.object({
+const runtimeCapabilitiesSchema = z.object({
   streaming: z.boolean(),
   cancellation: z.boolean(),
   resume: z.boolean(),
@@ -48,7 +48,7 @@ export const runtimeCapabilitiesSchema = z.object({
 })
 export type RuntimeCapabilities = z.infer<typeof runtimeCapabilitiesSchema>
 
-export const reasoningOptionSchema = z.object({
+const reasoningOptionSchema = z.object({
   id: trimmedText(100),
   displayName: trimmedText(100),
   description: trimmedText(240),
@@ -102,7 +102,7 @@ const percentageSchema = z.number().min(0).max(100)
 const amountSchema = z.number().min(0).nullable()
 
 /** One allowance window of the provider's plan. */
-export const usageWindowSchema = z.object({
+const usageWindowSchema = z.object({
   id: trimmedText(120),
   label: trimmedText(120),
   scope: z.enum(['account', 'model', 'application']),
@@ -115,7 +115,7 @@ export const usageWindowSchema = z.object({
 export type UsageWindow = z.infer<typeof usageWindowSchema>
 
 /** Paid usage beyond the plan. */
-export const extraUsageSchema = z.object({
+const extraUsageSchema = z.object({
   enabled: z.boolean(),
   currency: trimmedText(12).nullable(),
   used: amountSchema,
@@ -124,7 +124,7 @@ export const extraUsageSchema = z.object({
 })
 export type ExtraUsage = z.infer<typeof extraUsageSchema>
 
-export const usageAttributionItemSchema = z.object({
+const usageAttributionItemSchema = z.object({
   kind: z.enum(['behavior', 'agent', 'skill', 'plugin', 'connector']),
   label: trimmedText(160),
   /** Its share of the period's use. */

@@ -17,13 +17,7 @@ import { mostSetupSources } from './setupSources.ts'
 import { obligationSourceSchema } from './tasks.ts'
 import { timezonePreferenceSchema } from './timezones.ts'
 
-export const setupLifecycleSchema = z.enum([
-  'not-started',
-  'active',
-  'paused',
-  'ready',
-  'completed',
-])
+const setupLifecycleSchema = z.enum(['not-started', 'active', 'paused', 'ready', 'completed'])
 export type SetupLifecycle = z.infer<typeof setupLifecycleSchema>
 
 /** The setup screens, in order. */
@@ -35,7 +29,7 @@ export const setupHistoryWindowSchema = z.literal([0, 30, 90])
 export type SetupHistoryWindow = z.infer<typeof setupHistoryWindowSchema>
 
 /** Sums up a set of jobs. */
-export const setupCollectionStatusSchema = z.enum([
+const setupCollectionStatusSchema = z.enum([
   'not-started',
   'queued',
   'running',
@@ -45,7 +39,7 @@ export const setupCollectionStatusSchema = z.enum([
 ])
 export type SetupCollectionStatus = z.infer<typeof setupCollectionStatusSchema>
 
-export const setupJobStateSchema = z.enum([
+const setupJobStateSchema = z.enum([
   'pending',
   'queued',
   'running',
@@ -56,7 +50,7 @@ export const setupJobStateSchema = z.enum([
 ])
 export type SetupJobState = z.infer<typeof setupJobStateSchema>
 
-export const setupStartPhaseSchema = z.enum([
+const setupStartPhaseSchema = z.enum([
   'queued',
   'checking-runtime',
   'preparing-picture',
@@ -67,9 +61,7 @@ export const setupStartPhaseSchema = z.enum([
 export type SetupStartPhase = z.infer<typeof setupStartPhaseSchema>
 
 /** The past that a job reads. */
-export const setupHistoryRangeSchema = historyRangeSchema(
-  'Setup history range must move forward in time',
-)
+const setupHistoryRangeSchema = historyRangeSchema('Setup history range must move forward in time')
 export type SetupHistoryRange = z.infer<typeof setupHistoryRangeSchema>
 
 export const setupJobKindSchema = z.enum([
@@ -95,7 +87,7 @@ export type SetupJobKind = z.infer<typeof setupJobKindSchema>
 
 const jobCountSchema = z.int().min(0).max(1_000_000)
 
-export const setupJobProgressSchema = z.strictObject({
+const setupJobProgressSchema = z.strictObject({
   reviewedTotal: countSchema.optional(),
   reviewTargetTotal: countSchema.optional(),
   completed: jobCountSchema,
@@ -111,7 +103,7 @@ export const setupJobProgressSchema = z.strictObject({
 })
 export type SetupJobProgress = z.infer<typeof setupJobProgressSchema>
 
-export const setupJobSchema = z.strictObject({
+const setupJobSchema = z.strictObject({
   jobId: recordIdSchema,
   kind: setupJobKindSchema,
   phase: setupPhaseSchema,
@@ -131,7 +123,7 @@ export type SetupJob = z.infer<typeof setupJobSchema>
 const nonEmptyText = z.string().min(1)
 
 /** The first useful thing that setup can show. */
-export const setupFirstResultSchema = z.discriminatedUnion('kind', [
+const setupFirstResultSchema = z.discriminatedUnion('kind', [
   z.strictObject({
     kind: z.literal('working-picture'),
     noteId: recordIdSchema,
@@ -150,7 +142,7 @@ export const setupFirstResultSchema = z.discriminatedUnion('kind', [
 ])
 export type SetupFirstResult = z.infer<typeof setupFirstResultSchema>
 
-export const setupTaskReferenceSchema = z.strictObject({
+const setupTaskReferenceSchema = z.strictObject({
   kind: z.enum(['task', 'suggestion']),
   id: recordIdSchema,
   revision: z.string().min(1).max(200),
@@ -167,7 +159,7 @@ export const setupTaskItemSchema = z.strictObject({
 })
 export type SetupTaskItem = z.infer<typeof setupTaskItemSchema>
 
-export const setupTaskPreparationSchema = z.strictObject({
+const setupTaskPreparationSchema = z.strictObject({
   status: z.enum(['waiting', 'ready', 'empty', 'not-required', 'needs-attention']),
   references: taskReferencesSchema,
   problem: routineProblemSchema.nullable(),
@@ -175,7 +167,7 @@ export const setupTaskPreparationSchema = z.strictObject({
 export type SetupTaskPreparation = z.infer<typeof setupTaskPreparationSchema>
 
 /** The user's request to start learning, while it is prepared. */
-export const setupStartRequestSchema = z.strictObject({
+const setupStartRequestSchema = z.strictObject({
   id: recordIdSchema,
   phase: setupStartPhaseSchema,
   problem: routineProblemSchema.nullable(),
@@ -184,7 +176,7 @@ export const setupStartRequestSchema = z.strictObject({
 export type SetupStartRequest = z.infer<typeof setupStartRequestSchema>
 
 /** The prepared working day; opening it with this token completes setup. */
-export const setupHandoffSchema = z.strictObject({
+const setupHandoffSchema = z.strictObject({
   token: recordIdSchema,
   /** Of the priorities note. */
   revision: nonEmptyText,

@@ -22,7 +22,7 @@ export const captureStatusSchema = z.strictObject({
 export type CaptureStatus = z.infer<typeof captureStatusSchema>
 
 /** Where one pass stands in a plan of several passes over the same evidence. */
-export const captureBatchSchema = z
+const captureBatchSchema = z
   .strictObject({
     plan: hexDigestSchema,
     index: countSchema,
@@ -42,7 +42,7 @@ const placedTaskFields = {
 }
 
 /** What became of one proposal of a capture pass. */
-export const capturePlacementSchema = z.discriminatedUnion('kind', [
+const capturePlacementSchema = z.discriminatedUnion('kind', [
   z.object({ kind: z.literal('accepted'), ...placedTaskFields }),
   // The source already belongs to a task.
   z.object({ kind: z.literal('existing'), ...placedTaskFields }),

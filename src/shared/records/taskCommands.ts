@@ -10,7 +10,7 @@ import { newObligationSchema, obligationTextSchema } from './tasks.ts'
 import { trimmedText } from './trimmedText.ts'
 
 /** The task changes for which the model must first find the user's own request. */
-export const taskCommandOperationSchema = z.enum([
+const taskCommandOperationSchema = z.enum([
   'create',
   'promote',
   'accept-promotion',
@@ -42,7 +42,7 @@ export const taskChangeAuthorizationSchema = z
 export type TaskChangeAuthorization = z.infer<typeof taskChangeAuthorizationSchema>
 
 /** A task to make from words that stand in the memory. */
-export const memoryPromotionItemSchema = z.strictObject({
+const memoryPromotionItemSchema = z.strictObject({
   /** Which memory document or passage. */
   sourceSelector: trimmedText(500, 2),
   exactQuote: trimmedText(2000),
@@ -64,7 +64,7 @@ export type MemoryPromotionRequest = z.infer<typeof memoryPromotionRequestSchema
 const sourceLabelSchema = trimmedText(300)
 
 /** The sealed proposal that the user confirms. */
-export const memoryPromotionProposalSchema = z.strictObject({
+const memoryPromotionProposalSchema = z.strictObject({
   proposalId: recordIdSchema,
   sourceScope: trimmedText(500).nullable(),
   itemCount: z.int().min(1).max(20),

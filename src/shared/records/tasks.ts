@@ -12,20 +12,20 @@ import { trimmedText } from './trimmedText.ts'
 // A task is an "obligation" in identifiers and in saved notes, and a "task" in every text that
 // the user reads.
 
-export const obligationScopeSchema = z.enum(['interpersonal', 'personal', 'project'])
+const obligationScopeSchema = z.enum(['interpersonal', 'personal', 'project'])
 export type ObligationScope = z.infer<typeof obligationScopeSchema>
 
-export const obligationDirectionSchema = z.enum(['owed_by_user', 'owed_to_user', 'self_assigned'])
+const obligationDirectionSchema = z.enum(['owed_by_user', 'owed_to_user', 'self_assigned'])
 export type ObligationDirection = z.infer<typeof obligationDirectionSchema>
 
-export const obligationStateSchema = z.enum(['open', 'done', 'dismissed'])
+const obligationStateSchema = z.enum(['open', 'done', 'dismissed'])
 export type ObligationState = z.infer<typeof obligationStateSchema>
 
 /** Captured from a source, or entered by the user. */
-export const obligationOriginSchema = z.enum(['extracted', 'user_added'])
+const obligationOriginSchema = z.enum(['extracted', 'user_added'])
 export type ObligationOrigin = z.infer<typeof obligationOriginSchema>
 
-export const obligationSourceKindSchema = z.enum([
+const obligationSourceKindSchema = z.enum([
   'user-entry',
   'email',
   'calendar',
@@ -51,7 +51,7 @@ export const obligationCounterpartySchema = z.strictObject({
 })
 export type ObligationCounterparty = z.infer<typeof obligationCounterpartySchema>
 
-export const obligationProjectRefSchema = z.strictObject({
+const obligationProjectRefSchema = z.strictObject({
   label: trimmedText(200),
   documentId: recordIdSchema.nullable(),
 })
@@ -119,7 +119,7 @@ export const obligationSchema = obligationFieldsSchema.superRefine(checkObligati
 export type Obligation = z.infer<typeof obligationSchema>
 
 /** A task with the revision and the workspace-relative path of its memory note. */
-export const storedObligationSchema = obligationFieldsSchema
+const storedObligationSchema = obligationFieldsSchema
   .extend({ revision: hexDigestSchema, relativePath: trimmedText(4000) })
   .superRefine(checkObligationInvariants)
 export type StoredObligation = z.infer<typeof storedObligationSchema>
@@ -174,7 +174,7 @@ export function isUndatedTask(task: Pick<Obligation, 'scheduledFor' | 'due'>) {
 }
 
 /** A source as lists show it, without its words. */
-export const obligationSourceSummarySchema = obligationSourceSchema.pick({
+const obligationSourceSummarySchema = obligationSourceSchema.pick({
   sourceId: true,
   kind: true,
   occurredAt: true,
@@ -255,7 +255,7 @@ export const obligationDraftSchema = taskFieldsSchema
 export type ObligationDraft = z.infer<typeof obligationDraftSchema>
 
 /** The routine work that placed a candidate; when it resumes, it can finish the placement. */
-export const placementOwnerSchema = z.strictObject({
+const placementOwnerSchema = z.strictObject({
   workId: recordIdSchema,
   generation: countSchema,
 })

@@ -28,10 +28,7 @@ function isKnownToFormatter(timeZone: string) {
   }
 }
 
-export const timezoneNameSchema = z
-  .string()
-  .trim()
-  .refine(isValidTimeZone, 'Choose a valid time zone')
+const timezoneNameSchema = z.string().trim().refine(isValidTimeZone, 'Choose a valid time zone')
 
 /** A zone of the user's choice, or "system" for the zone of the computer. */
 export const timezonePreferenceSchema = z.union([z.literal('system'), timezoneNameSchema])

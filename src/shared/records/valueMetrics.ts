@@ -72,7 +72,7 @@ export const valueOutcomeSchema = z.strictObject({
 })
 export type ValueOutcome = z.infer<typeof valueOutcomeSchema>
 
-export const valueMetricSchema = z.strictObject({
+const valueMetricSchema = z.strictObject({
   metricId: valueMetricIdSchema,
   label: trimmedText(120),
   unit: z.literal('minutes'),
@@ -86,7 +86,7 @@ const rateCardVersionSchema = trimmedText(80)
 const activityLabelSchema = trimmedText(120)
 
 /** The minutes that one outcome of a kind is worth. */
-export const valueRateSchema = z.strictObject({
+const valueRateSchema = z.strictObject({
   metricId: valueMetricIdSchema,
   activityId: valueActivityIdSchema,
   label: activityLabelSchema,
@@ -153,7 +153,7 @@ export type ValueReconciliation = z.infer<typeof valueReconciliationSchema>
 
 const amountSchema = z.number().min(0)
 
-export const valueBreakdownRowSchema = z.strictObject({
+const valueBreakdownRowSchema = z.strictObject({
   activityId: valueActivityIdSchema,
   label: activityLabelSchema,
   quantity: z.int().min(0),
@@ -163,7 +163,7 @@ export const valueBreakdownRowSchema = z.strictObject({
 export type ValueBreakdownRow = z.infer<typeof valueBreakdownRowSchema>
 
 /** From Monday to Sunday. */
-export const valueWeekPointSchema = z.strictObject({
+const valueWeekPointSchema = z.strictObject({
   weekStart: calendarDateSchema,
   weekEnd: calendarDateSchema,
   creditedValue: amountSchema,

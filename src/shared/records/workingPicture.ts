@@ -27,7 +27,7 @@ export const pictureEvidenceSchema = z.strictObject({
 export type PictureEvidence = z.infer<typeof pictureEvidenceSchema>
 
 /** A saved result that the picture draws on. */
-export const pictureResultSchema = z.discriminatedUnion('kind', [
+const pictureResultSchema = z.discriminatedUnion('kind', [
   z.strictObject({
     kind: z.literal('briefing'),
     id: recordIdSchema,
@@ -46,7 +46,7 @@ export const pictureResultSchema = z.discriminatedUnion('kind', [
 ])
 export type PictureResult = z.infer<typeof pictureResultSchema>
 
-export const priorityGroundingSchema = z.strictObject({
+const priorityGroundingSchema = z.strictObject({
   evidenceId: recordIdSchema,
   /** The exact words of the evidence; fewer would support anything. */
   quote: trimmedText(2000, 20),
@@ -72,7 +72,7 @@ export type Priority = z.infer<typeof prioritySchema>
 const prioritiesSchema = z.array(prioritySchema).max(3)
 
 /** The part of a picture that is generated. */
-export const workingPictureDraftSchema = z.strictObject({
+const workingPictureDraftSchema = z.strictObject({
   summary: z.string().max(3000),
   priorities: prioritiesSchema,
   /** One concrete question for the user. */

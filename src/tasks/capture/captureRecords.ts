@@ -51,7 +51,7 @@ const captureExcerptSchema = z
   .refine(({ index, total }) => index < total)
 
 /** One piece of evidence, whoever has read it. */
-export const captureObservationSchema = z.object({
+const captureObservationSchema = z.object({
   /** The run to which it belongs now. */
   runId: z.string(),
   /** `local-memory` for what lies in the workspace. */
@@ -119,7 +119,7 @@ const resourceSchema = z.enum(['mail', 'calendar'])
 const mostEntries = 2000
 
 /** What the collector has come to, without the evidence itself. */
-export const collectionSummarySchema = z.strictObject({
+const collectionSummarySchema = z.strictObject({
   range: routineHistoryRangeSchema,
   failures: z
     .array(
@@ -185,7 +185,7 @@ const proposalFields = z.strictObject({
   question: z.boolean(),
 })
 
-export const captureProposalSchema = proposalFields.superRefine((proposal, issues) => {
+const captureProposalSchema = proposalFields.superRefine((proposal, issues) => {
   checkObligationInvariants(proposal, issues)
   const counterparty = normalizeCounterparty(proposal.counterparty)
   const { error } = obligationCounterpartySchema.nullable().safeParse(counterparty)

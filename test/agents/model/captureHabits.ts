@@ -8,7 +8,7 @@ export const captureHabits: Rule[] = [
 ]
 
 /** What a model makes of its evidence that it shouldn't. */
-export interface CaptureFaults {
+interface CaptureFaults {
   /** Names a task in other words than the last time. */
   word?(text: string): string
   /** Quotes only a part of the sentence, and with other signs. */

@@ -95,7 +95,7 @@ function summarize(
 }
 
 /** Adds an effect to the counts over a work's effects, or takes it out. */
-export function countEffect(summary: EffectSummary, record: EffectIntent, sign: 1 | -1) {
+function countEffect(summary: EffectSummary, record: EffectIntent, sign: 1 | -1) {
   const isUndoable = record.retainUndo && record.effect.mutation.undoToken !== null
   summary.count += sign
   summary.unsettled += isUnsettled(record.effect) ? sign : 0

@@ -6,7 +6,7 @@ import { countSchema, hexDigestSchema, utcDateTimeSchema } from '../../records/s
 const nonEmptyText = z.string().min(1)
 
 /** A waiting run whose result was needed by now. */
-export const queuedDemandEntrySchema = z.object({
+const queuedDemandEntrySchema = z.object({
   occurrenceId: nonEmptyText,
   routineId: z.enum(['calendar-refresh', 'email-triage', 'daily-briefing']),
   generation: countSchema,
@@ -21,7 +21,7 @@ export const queuedDemandEntrySchema = z.object({
 export type QueuedDemandEntry = z.infer<typeof queuedDemandEntrySchema>
 
 /** Results that were needed while a dependency failed. */
-export const materialDemandSchema = z.strictObject({
+const materialDemandSchema = z.strictObject({
   /** The start of the application that recorded it. */
   sessionId: nonEmptyText,
   validUntil: utcDateTimeSchema,

@@ -7,7 +7,7 @@ import { aiPlanReservationsSchema, type WorkRecord } from './workRecord.ts'
 const boundedText = z.string().min(1).max(500)
 
 /** What the reliability report counts of an episode. */
-export const episodeMeasurementSchema = z.object({
+const episodeMeasurementSchema = z.object({
   /** The work and its generation when the episode opened. */
   identity: boundedText,
   openedAt: utcDateTimeSchema,

@@ -23,7 +23,7 @@ const shared = {
 }
 
 /** What was read of a mailbox so far, for one range of dates. */
-export const mailCaptureProgressSchema = z.strictObject({
+const mailCaptureProgressSchema = z.strictObject({
   ...shared,
   threads: z.array(mailThreadSchema).max(20_000),
   readMessageIds: z.array(z.string().min(1)).max(100_000),
@@ -36,7 +36,7 @@ export const mailCaptureProgressSchema = z.strictObject({
 export type MailCaptureProgress = z.infer<typeof mailCaptureProgressSchema>
 
 /** The same for a calendar. */
-export const calendarCaptureProgressSchema = z.strictObject({
+const calendarCaptureProgressSchema = z.strictObject({
   ...shared,
   /** The first day that isn't read whole. */
   nextDate: calendarDateSchema,
@@ -50,12 +50,12 @@ export type SourceInventory = MailCaptureProgress | CalendarCaptureProgress
 
 // An inventory is saved as many small facts, so that little has to be written when it grows.
 
-export const mailHeaderSchema = mailCaptureProgressSchema.omit({
+const mailHeaderSchema = mailCaptureProgressSchema.omit({
   threads: true,
   readMessageIds: true,
   pending: true,
 })
-export const calendarHeaderSchema = calendarCaptureProgressSchema
+const calendarHeaderSchema = calendarCaptureProgressSchema
   .omit({ events: true, progress: true })
   .extend({
     progress: calendarScanProgressSchema.omit({ events: true, cancelled: true }).nullable(),

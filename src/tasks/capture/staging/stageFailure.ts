@@ -5,7 +5,7 @@ import {
 } from '../../../shared/errors/storageErrors.ts'
 
 /** Why a stage could not be saved, in the words of a file that could not be written. */
-export function stageFailure(failure: unknown) {
+function stageFailure(failure: unknown) {
   if (failure instanceof ProductError && failure.code === 'conflict') {
     const busy = Object.assign(new Error(failure.message, { cause: failure }), { code: 'EBUSY' })
     return new WorkspaceSaveError(busy)

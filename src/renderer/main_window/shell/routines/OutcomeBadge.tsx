@@ -1,7 +1,7 @@
 import styles from './OutcomeBadge.module.css'
 import type { RunOutcome } from './routineLabels.ts'
 
-export type ShownOutcome = RunOutcome | 'never-run' | 'retrying'
+type ShownOutcome = RunOutcome | 'never-run' | 'retrying'
 
 const looks: Partial<Record<ShownOutcome, string>> = {
   completed: 'good',

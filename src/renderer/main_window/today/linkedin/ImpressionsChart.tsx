@@ -2,7 +2,7 @@ import type { ImpressionComparison, PulseMetric } from '../../../../shared/recor
 import styles from './charts.module.css'
 import { comparisonBasisText, formatPulseMetric, pulseBandKey } from './pulseTexts.ts'
 
-export interface ChartRow {
+interface ChartRow {
   postId: string
   label: string
   date: string

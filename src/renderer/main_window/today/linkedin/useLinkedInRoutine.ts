@@ -17,7 +17,7 @@ interface Source<View> {
 const stateIntervalMs = 10_000
 
 /** What a LinkedIn routine has brought, what it is doing, and what the user does about it. */
-export function useLinkedInRoutine<View extends { settings: object }>(source: Source<View>) {
+function useLinkedInRoutine<View extends { settings: object }>(source: Source<View>) {
   const { routineId, read, readStatus, onChanged, notUpdated } = source
   const readBoth = async () => {
     const [view, status] = await Promise.all([read(), readStatus()])

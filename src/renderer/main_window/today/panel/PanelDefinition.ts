@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 import type { DashboardPanel } from '../../../../shared/records/dashboard.ts'
 
 /** What every panel gets from the page. */
-export interface PanelContext {
+interface PanelContext {
   /** Opens a document beside the page. */
   onSelectDocument(documentId: string): void
   /** Leads to a path of the window. */
