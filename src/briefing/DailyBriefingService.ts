@@ -1,3 +1,4 @@
+import { briefedDays, briefingDates } from '../shared/briefingDates.ts'
 import { diagnostics } from '../shared/diagnostics/DiagnosticsFacade.ts'
 import { ProductError } from '../shared/errors/ProductError.ts'
 import { localDateContext } from '../shared/localDateContext.ts'
@@ -36,8 +37,6 @@ export interface LatestRun {
   state: RoutineState
 }
 
-const keptDays = 90
-const briefedDays = 7
 const dayMs = 86_400_000
 
 /** The briefings of the last months and of the coming week. */
@@ -121,11 +120,12 @@ export class DailyBriefingService {
     assertLocalDate(localDate)
     const today = this.#today()
     await this.#enforceRetention(today)
-    if (localDate < shiftLocalDate(today, 1 - keptDays)) {
+    const { first, last } = briefingDates(today)
+    if (localDate < first) {
       const message = 'Daily Briefing keeps 90 days of saved history.'
       throw new ProductError('validation-failed', message)
     }
-    if (localDate >= shiftLocalDate(today, briefedDays)) {
+    if (localDate > last) {
       const message = 'Daily Briefing supports saved history and the next seven days.'
       throw new ProductError('validation-failed', message)
     }
@@ -162,7 +162,7 @@ export class DailyBriefingService {
 
   async #prune(today: string) {
     try {
-      await this.#needs.store.pruneBefore(shiftLocalDate(today, 1 - keptDays))
+      await this.#needs.store.pruneBefore(briefingDates(today).first)
     } catch (failure) {
       this.#pruned = undefined
       const about = { routineId: 'daily-briefing', stage: 'storage' } as const

@@ -118,10 +118,7 @@ export class MaintenanceDecisionApplier {
     carryOut: (decision: MaintenanceDecision) => Promise<Carried>,
   ): Promise<DecisionBatchResult> {
     const { announce, store } = this.#needs
-    if (workspaceId !== this.#needs.workspaceId) {
-      const message = 'The workspace changed. Refresh the recommendations.'
-      throw new ProductError('conflict', message)
-    }
+    this.#assertWorkspace(workspaceId)
     const asked = [...new Map(decisions.map((one) => [one.decisionId, one])).values()]
     // Later changes may rest on earlier ones.
     if (outcome === 'undone') asked.reverse()
@@ -173,14 +170,15 @@ export class MaintenanceDecisionApplier {
   }
 
   async #assertCurrent(decision: MaintenanceDecision) {
-    const { workspaceId, store } = this.#needs
     this.#assertOpen()
-    if (decision.workspaceId !== workspaceId) {
-      const message = 'The workspace changed. Refresh the recommendations.'
-      throw new ProductError('conflict', message)
-    }
-    const { decisionId } = decision
-    assertRevision(await store.get(decisionId), maintenanceDecisionRevision(decision))
+    this.#assertWorkspace(decision.workspaceId)
+    const current = await this.#needs.store.get(decision.decisionId)
+    assertRevision(current, maintenanceDecisionRevision(decision))
+  }
+
+  #assertWorkspace(workspaceId: string) {
+    if (workspaceId === this.#needs.workspaceId) return
+    throw new ProductError('conflict', 'The workspace changed. Refresh the recommendations.')
   }
 
   /** Lets routine work on the same make way, before the user's answer is carried out. */

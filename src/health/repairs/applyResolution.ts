@@ -5,13 +5,13 @@ import {
   replaceFrontmatterTexts,
   setFrontmatterFields,
 } from '../../shared/memory/editFrontmatter.ts'
+import { linkPath } from '../../shared/memory/linkPath.ts'
 import type { MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import { replaceLinks } from '../../shared/memory/replaceLinks.ts'
 import type { HealthFinding, HealthResolutionChoice } from '../../shared/records/memoryHealth.ts'
 import { calendarDateSchema } from '../../shared/records/scalars.ts'
 import type { RepairTools } from './applyFix.ts'
 import { assertWithinLimit, consolidateCopies } from './consolidateCopies.ts'
-import { linkPath } from './linkPath.ts'
 import { preserveReference } from './preserveReference.ts'
 import { referringDocuments } from './referringDocuments.ts'
 

@@ -4,10 +4,10 @@ import { isLeftAlone } from '../../shared/health/isLeftAlone.ts'
 import { textList } from '../../shared/memory/classifyMemoryDocument.ts'
 import { setFrontmatterFields } from '../../shared/memory/editFrontmatter.ts'
 import { readFrontmatter } from '../../shared/memory/frontmatter.ts'
+import { linkPath } from '../../shared/memory/linkPath.ts'
 import type { Frontmatter, MemoryDocument } from '../../shared/memory/memoryDocument.ts'
 import { replaceLinks } from '../../shared/memory/replaceLinks.ts'
 import type { MemoryRepository } from '../../workspace/repository/MemoryRepository.ts'
-import { linkPath } from './linkPath.ts'
 
 interface Consolidation {
   documents: MemoryDocument[]

@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { briefingDates } from '../../../../shared/briefingDates.ts'
 import { formatTime } from '../../shell/helpers/formatTime.ts'
 import { useDashboardDate } from '../session/DashboardDate.tsx'
 import { DateNavigator } from '../session/DateNavigator.tsx'
@@ -6,7 +7,7 @@ import { useTodaySession } from '../session/TodaySession.tsx'
 import { UnreadDate } from '../session/UnreadDate.tsx'
 import { TodayHead } from '../TodayHead.tsx'
 import { BriefingView } from './BriefingView.tsx'
-import { briefingDates, settleBriefingDate } from './settleBriefingDate.ts'
+import { settleBriefingDate } from './settleBriefingDate.ts'
 
 /** The briefing of one day, from those of the last months to the coming week. */
 export function TodayBriefingPage() {

@@ -1,11 +1,5 @@
-import { shiftLocalDate } from '../../../../shared/shiftLocalDate.ts'
+import { briefingDates } from '../../../../shared/briefingDates.ts'
 import type { TodaySessionState } from '../session/TodaySession.tsx'
-
-/** The days whose briefings are kept or can be prepared. */
-export const briefingDates = (today: string) => ({
-  first: shiftLocalDate(today, -89),
-  last: shiftLocalDate(today, 6),
-})
 
 type BriefingDate = Pick<TodaySessionState, 'briefingDate' | 'briefingFollowsToday'>
 

@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { briefedDays, briefingDates } from '../../../../shared/briefingDates.ts'
 import { shiftLocalDate } from '../../../../shared/shiftLocalDate.ts'
 import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { useRefreshed } from '../../shell/state/useRefreshed.ts'
@@ -15,7 +16,9 @@ export function useNextBriefing(today: string | null) {
   } = useRefreshed(
     today && `briefings after ${today}`,
     () => {
-      const dates = [1, 2, 3, 4, 5, 6].map((count) => shiftLocalDate(today!, count))
+      const dates = Array.from({ length: briefedDays - 1 }, (_, day) =>
+        shiftLocalDate(today!, day + 1),
+      )
       const read = (date: string) => BridgeClient.dailyBriefing(date).catch(() => null)
       return Promise.all(dates.map(read))
     },
@@ -24,7 +27,7 @@ export function useNextBriefing(today: string | null) {
   )
   useEffect(() => {
     if (!today) return
-    const last = shiftLocalDate(today, 6)
+    const { last } = briefingDates(today)
     return BridgeClient.onBriefingChanged(({ localDates }) => {
       if (localDates.some((date) => date > today && date <= last)) refresh()
     })

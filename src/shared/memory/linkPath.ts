@@ -1,4 +1,4 @@
-import { ProductError } from '../../shared/errors/ProductError.ts'
+import { ProductError } from '../errors/ProductError.ts'
 
 /** The text with which a link names the document at a path. */
 export function linkPath(path: string) {
