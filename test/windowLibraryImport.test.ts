@@ -1,5 +1,4 @@
-import { mkdir, writeFile } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { libraryQuerySchema } from '../src/shared/records/library.ts'
 import { makePdf } from './documents/makePdf.ts'
@@ -9,13 +8,7 @@ import { makeRun } from './support/conversations.ts'
 import { findAccessProblems } from './support/findAccessProblems.ts'
 import { makeHome } from './support/makeHome.ts'
 import { openWorkspaceWindow } from './support/openWindow.ts'
-
-async function writeAll(folder: string, files: Record<string, string | Uint8Array>) {
-  for (const [path, content] of Object.entries(files)) {
-    await mkdir(dirname(join(folder, path)), { recursive: true })
-    await writeFile(join(folder, path), content)
-  }
-}
+import { writeAll } from './support/writeAll.ts'
 
 test('a folder is reviewed, brought in and found, and taken back', async () => {
   const home = await makeHome()

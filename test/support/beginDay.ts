@@ -1,5 +1,5 @@
-import { cp, mkdir, writeFile } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { cp } from 'node:fs/promises'
+import { join } from 'node:path'
 import { Temporal } from 'temporal-polyfill'
 import { expect } from 'vitest'
 import type { LibraryPage } from '../../src/shared/records/library.ts'
@@ -17,6 +17,7 @@ import { asksForReview, judgeDocuments, setFields } from './judgeDocuments.ts'
 import { openMyDay } from './openMyDay.ts'
 import { pressInDialog } from './pressInDialog.ts'
 import { startComputer } from './startComputer.ts'
+import { writeAll } from './writeAll.ts'
 
 const mailbox = { service: 'gmail', address: 'anna.berg@birkholm.example' } as const
 
@@ -219,13 +220,6 @@ export async function beginDay(provider: 'Claude' | 'ChatGPT') {
       await button('Open restored workspace').click()
       await button('Open restored workspace').waitFor({ state: 'hidden' })
     },
-  }
-}
-
-async function writeAll(folder: string, files: Record<string, string | Uint8Array>) {
-  for (const [path, content] of Object.entries(files)) {
-    await mkdir(dirname(join(folder, path)), { recursive: true })
-    await writeFile(join(folder, path), content)
   }
 }
 

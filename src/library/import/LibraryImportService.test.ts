@@ -1,8 +1,9 @@
 import { mkdir, readdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { makeTestFolder } from '../../../test/support/makeTestFolder.ts'
 import { openMemory } from '../../../test/support/openMemory.ts'
+import { writeAll } from '../../../test/support/writeAll.ts'
 import { LibraryCatalog } from '../catalog/LibraryCatalog.ts'
 import { LibrarySourceNotes } from '../catalog/LibrarySourceNotes.ts'
 import { LibraryFileStates } from '../files/LibraryFileStates.ts'
@@ -11,10 +12,7 @@ import { LibraryImportService } from './LibraryImportService.ts'
 
 async function openImports(files: Record<string, string | Uint8Array>) {
   const source = await makeTestFolder()
-  for (const [path, text] of Object.entries(files)) {
-    await mkdir(dirname(join(source, path)), { recursive: true })
-    await writeFile(join(source, path), text)
-  }
+  await writeAll(source, files)
   const { memory, root: workspace } = await openMemory()
   await mkdir(join(workspace, 'Library'), { recursive: true })
   const { manifest } = memory

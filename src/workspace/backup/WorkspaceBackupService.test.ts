@@ -18,6 +18,7 @@ import Database from 'better-sqlite3'
 import { expect, onTestFinished, test } from 'vitest'
 import { openMemory } from '../../../test/support/openMemory.ts'
 import { runBundled } from '../../../test/support/runBundled.ts'
+import { writeAll } from '../../../test/support/writeAll.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import type { BackupManifest, BackupProgress } from '../../shared/records/backups.ts'
 import { checkLocation } from '../workspaceLocation.ts'
@@ -469,12 +470,7 @@ test('conversations and routines go along, and are put back when the restore fai
 
 async function makeWorkspace() {
   const { root } = await openMemory()
-  const write = async (files: Record<string, string | Uint8Array>) => {
-    for (const [path, content] of Object.entries(files)) {
-      await mkdir(dirname(join(root, path)), { recursive: true })
-      await writeFile(join(root, path), content)
-    }
-  }
+  const write = (files: Parameters<typeof writeAll>[1]) => writeAll(root, files)
   return { root, home: dirname(root), write }
 }
 
