@@ -41,7 +41,7 @@ export function HealthActions({ health, counts }: Props) {
           kind="primary"
           icon={<Sparkles size={16} aria-hidden />}
           disabled={isBusy || cleanup !== null}
-          onClick={() => health.review()}
+          onClick={health.reviewAll}
         >
           {reviewLabel(health)}
         </Button>

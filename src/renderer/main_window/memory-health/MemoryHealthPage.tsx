@@ -140,7 +140,7 @@ export function MemoryHealthPage() {
                 isReviewing={health.running === finding.fingerprint}
                 canReview={health.running === null && health.cleanup === null}
                 opinion={health.opinionOf(finding.fingerprint)}
-                onReview={() => health.review(finding.fingerprint)}
+                onReview={() => health.reviewOne(finding.fingerprint)}
                 onExceptionsChanged={async () => {
                   health.tell(
                     finding.state === 'suppressed'

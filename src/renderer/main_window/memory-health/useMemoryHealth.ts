@@ -81,18 +81,22 @@ export function useMemoryHealth() {
       )
     })
 
-  /** Has the AI judge one finding, or all that wait for it. */
-  const review = (fingerprint?: string) =>
-    run(fingerprint ?? 'all', async () => {
+  /** Has the AI judge one finding. */
+  const reviewOne = (fingerprint: string) =>
+    run(fingerprint, async () => {
       setMessage(null)
       setRefusal(null)
-      if (fingerprint) {
-        if (!(await check(await providerOfReviews()))) return
-        take(await BridgeClient.investigateMemoryHealth(fingerprint))
-        if (!(await loadOpenHealthFinding(fingerprint)))
-          setMessage('The AI has settled this. What it changed is in Recent repairs.')
-        return
-      }
+      if (!(await check(await providerOfReviews()))) return
+      take(await BridgeClient.investigateMemoryHealth(fingerprint))
+      if (!(await loadOpenHealthFinding(fingerprint)))
+        setMessage('The AI has settled this. What it changed is in Recent repairs.')
+    }).then(refreshActivity)
+
+  /** Has it judge all findings that wait for it. */
+  const reviewAll = () =>
+    run('all', async () => {
+      setMessage(null)
+      setRefusal(null)
       const { memoryMaintenance } = await BridgeClient.policy()
       if (memoryMaintenance.paused || memoryMaintenance.mode !== 'autonomous') {
         setRefusal(
@@ -156,7 +160,8 @@ export function useMemoryHealth() {
     },
     scan,
     cleanUp,
-    review,
+    reviewOne,
+    reviewAll,
     cancel: async () => {
       const cleanupId = tidyingId ?? queued?.occurrence.occurrenceId
       if (cleanupId) {
