@@ -76,8 +76,9 @@ export class ConversationController {
       this.startNew()
       void priorities.open()
     }
-    if (emailThreadId) message.begin('Help me with this email.', emailThreadId)
-    if (calendarPrompt) message.begin(calendarPrompt)
+    // The user goes on writing after these.
+    if (emailThreadId) message.begin('Help me with this email. ', emailThreadId)
+    if (calendarPrompt) message.begin(`${calendarPrompt}\n`)
     if (focusComposer) message.focus()
   }
 
