@@ -100,7 +100,10 @@ test('from the next meeting to its briefing, the calendar, a question and back, 
 
   await tab('Calendar')
   const hours = page.getByRole('region', { name: 'Hours' })
-  await hours.evaluate((element) => element.scrollBy(0, 100))
+  const scrolled = await hours.evaluate((element) => {
+    element.scrollBy(0, 100)
+    return element.scrollTop
+  })
   const event = button(new RegExp(`^${title}, 11:00.AM–11:30.AM, Google Calendar · Work$`))
   await event.click()
   table.answers['calendar.open'] = { opened: false }
@@ -118,7 +121,7 @@ test('from the next meeting to its briefing, the calendar, a question and back, 
   const composer = page.getByPlaceholder('Ask Tavrin anything')
   await expect.poll(() => composer.inputValue()).toContain(`{"title":"${title}"`)
   await page.goBack()
-  await expect.poll(() => hours.evaluate((element) => element.scrollTop)).toBe(612)
+  await expect.poll(() => hours.evaluate((element) => element.scrollTop)).toBe(scrolled)
   await event.click()
   await button('Open briefing').click()
   await brief.waitFor()

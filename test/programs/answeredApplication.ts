@@ -3,6 +3,7 @@ import { createDesktop } from '../../src/platform/createDesktop.ts'
 import type { ChannelHandler } from '../../src/platform/Desktop.ts'
 import { WindowGoneError } from '../../src/platform/WindowGoneError.ts'
 import type { Announcement, Question, Reply } from '../support/AnswerTable.ts'
+import { trialEncryption } from '../support/trialEncryption.ts'
 
 // The whole application, but the test's table answers the page first.
 const desktop = createDesktop()
@@ -37,4 +38,8 @@ function tellPage({ channel, payload }: Announcement) {
   }
 }
 
-startApplication({ ...desktop, channels: { handle } })
+const encryption = process.env.TAVRIN_TRIAL_KEY
+  ? trialEncryption(desktop.application.folders.userData)
+  : desktop.encryption
+
+startApplication({ ...desktop, encryption, channels: { handle } })

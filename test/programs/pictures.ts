@@ -91,7 +91,8 @@ async function photographFull() {
 async function photographEmpty() {
   const home = join(homes, 'empty')
   await prepareMemory(join(home, 'Birkholm'), join(home, 'data'), {})
-  const window = await startWindow(home, { isTrial: true })
+  // The trial itself would begin to prepare the day.
+  const window = await startWindow(home, { isTrial: true, table: new AnswerTable() })
   await photographAll('empty', window)
   await window.quit()
 }

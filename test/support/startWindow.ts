@@ -46,6 +46,7 @@ export async function startWindow(home: string, options: WindowOptions = {}) {
     ...prepareStart(userData, { home, agents }),
     DBUS_SESSION_BUS_ADDRESS: bus ?? 'unix:path=/there/is/no/desktop',
     TAVRIN_BROWSER: writeBrowser(home, transcription && '--use-fake-device-for-media-stream'),
+    TAVRIN_TRIAL_KEY: isTrial ? 'yes' : undefined,
     TAVRIN_TRANSCRIPTION: transcription ?? join(home, 'no-programs'),
   }
   const switches = ['--headless', `--user-data-dir=${userData}`]

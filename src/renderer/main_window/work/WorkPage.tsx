@@ -86,6 +86,25 @@ function WorkViews() {
   ] satisfies { id: WorkTab; label: string; count?: number }[]
 
   const entries = known ? libraryEntries(known, last) : []
+  const problemNotice = problem && (
+    <Notice
+      tone="danger"
+      className={known ? styles.problem : styles.notice}
+      action={
+        <Button
+          small
+          onClick={() => {
+            actions.forgetFailure()
+            refresh()
+          }}
+        >
+          Refresh
+        </Button>
+      }
+    >
+      {problem}
+    </Notice>
+  )
   const opened = entries.find(({ definition }) => definition.id === place.routineId)
   return (
     <FullPage
@@ -94,29 +113,10 @@ function WorkViews() {
       controls={
         <WorkStatus overview={known} progress={tab === 'queue' ? null : findRunning(last, known)} />
       }
-      footer={
-        problem && (
-          <Notice
-            tone="danger"
-            className={styles.problem}
-            action={
-              <Button
-                small
-                onClick={() => {
-                  actions.forgetFailure()
-                  refresh()
-                }}
-              >
-                Refresh
-              </Button>
-            }
-          >
-            {problem}
-          </Notice>
-        )
-      }
+      footer={known && problemNotice}
     >
       <TopOfView key={tab} />
+      {!known && problemNotice}
       <TabPanel name="work" chosen={tab} className={styles.panel}>
         {known && <PausedNotice {...known} />}
         {tab === 'routines' &&

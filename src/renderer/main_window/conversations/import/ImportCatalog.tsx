@@ -110,11 +110,13 @@ function ExportCard() {
 
 function ImportCollectionGrid() {
   const { choice } = useImport()
-  const { collections, reading } = choice.use()
+  const { collections, reading, failure } = choice.use()
   const source = useSource()
   const isAvailable = source?.status === 'available'
   if (reading === 'collections')
     return <LoadingPanel>Loading conversation collections…</LoadingPanel>
+  // The page says above why there is none.
+  if (!source && failure) return null
   if (source && exportTexts[source.sourceId] && !isAvailable) return null
   if (!isAvailable)
     return (

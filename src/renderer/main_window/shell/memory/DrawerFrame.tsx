@@ -1,5 +1,6 @@
 import { ArrowLeft, X } from 'lucide-react'
 import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react'
+import { memoryKindTraits } from '../../../../shared/memory/classifyMemoryDocument.ts'
 import type { MemoryDocument, MemorySummary } from '../../../../shared/memory/memoryDocument.ts'
 import { IconButton } from '../elements/IconButton.tsx'
 import { useAppStore } from '../state/AppStore.ts'
@@ -40,7 +41,7 @@ export function DrawerFrame({
     <aside aria-label={title} className={styles.frame} onKeyDown={onKeyDown}>
       <header className={styles.head}>
         <div>
-          <p className={`eyebrow ${styles.kind}`}>
+          <p className={`eyebrow ${styles.kind}`} data-color={memoryKindTraits[kind].color}>
             {previous && (
               <IconButton
                 small

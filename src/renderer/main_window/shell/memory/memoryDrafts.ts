@@ -62,12 +62,12 @@ export interface LostDraft {
 export function useLostDrafts(): LostDraft[] {
   const drafts = useDrafts((store) => store.drafts)
   const documents = useAllDocuments()
-  // A list that could not be read says of no document that it is gone.
-  const isListRead = useAppStore((store) => store.hasAllDocuments && !store.loading)
+  // While the list is read again, it says of no document that it is gone.
+  const isReading = useAppStore((store) => store.loading)
   const selectedId = useAppStore((store) => store.selectedId)
   const prefix = useDraftKey('')
   const own = Object.entries(drafts).filter(([key]) => key.startsWith(prefix))
-  if (!documents || !isListRead || own.length === 0) return []
+  if (!documents || isReading || own.length === 0) return []
   const present = new Set(documents.map(({ id }) => id)).add(selectedId ?? '')
   return own
     .map(([key, draft]) => ({

@@ -2,14 +2,13 @@ import { useEffect } from 'react'
 import { useAppStore } from './AppStore.ts'
 
 /**
- * All documents of the memory, or nothing while they are first read: a day only needs its projects,
+ * All documents of the memory, or nothing until they are first read: a day only needs its projects,
  * and a large memory takes much of the window's.
  * @param isNeeded Whether to read them by now.
  */
 export function useAllDocuments(isNeeded = true) {
   const documents = useAppStore((store) => store.documents)
-  // The shell says what is wrong, above what there is.
-  const isRead = useAppStore((store) => store.hasAllDocuments || store.listFailure !== null)
+  const isRead = useAppStore((store) => store.hasAllDocuments)
   useEffect(() => {
     if (isNeeded) readAllDocuments()
   }, [isNeeded])

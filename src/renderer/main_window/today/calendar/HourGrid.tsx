@@ -10,8 +10,8 @@ import { layoutDayColumn, minuteOnDate, minutesOfDay } from './layoutDayColumn.t
 import { useKeptScroll } from './useKeptScroll.ts'
 
 const hours = Array.from({ length: 24 }, (_, hour) => `${String(hour).padStart(2, '0')}:00`)
-/** The working day comes first into sight. */
-const firstScroll = 512
+/** The working day comes first into sight, from the upper edge of "08:00". */
+const firstScroll = 500
 const shortMinutes = 35
 /** In pixels, as the style has it. */
 const hourHeight = 64

@@ -15,8 +15,11 @@ interface Props {
 /** The projects under way, each with its next step. */
 export function ActiveProjectsPanel({ onSelectDocument }: Props) {
   const documents = useAppStore((store) => store.documents)
+  const hasFailed = useAppStore((store) => store.listFailure !== null)
   const projects = useMemo(() => activeProjects(documents), [documents])
   useReportPanelEmpty(projects.length === 0)
+  // The shell says above why nothing could be read.
+  if (projects.length === 0 && hasFailed) return null
   if (projects.length === 0) return <EmptyPanel icon={FolderKanban}>No active projects</EmptyPanel>
   return (
     <VirtualList

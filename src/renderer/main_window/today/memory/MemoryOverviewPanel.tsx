@@ -1,6 +1,7 @@
 import { useEffect } from 'react'
 import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { LoadingPanel } from '../../shell/elements/LoadingPanel.tsx'
+import { Notice } from '../../shell/elements/Notice.tsx'
 import { useRefreshed } from '../../shell/state/useRefreshed.ts'
 import styles from './MemoryOverviewPanel.module.css'
 
@@ -8,7 +9,7 @@ export const memoryCountsReading = ['memory counts', BridgeClient.memoryCounts] 
 
 /** How much the memory holds, in four figures. */
 export function MemoryOverviewPanel() {
-  const { value, failure, changed } = useRefreshed(...memoryCountsReading)
+  const { value, failure, changed, refresh } = useRefreshed(...memoryCountsReading)
   useEffect(
     () =>
       BridgeClient.onWorkspaceEvent(({ memoryRefresh }) => {
@@ -16,7 +17,13 @@ export function MemoryOverviewPanel() {
       }),
     [changed],
   )
-  if (!value) return failure ? <p>{failure}</p> : <LoadingPanel>Counting…</LoadingPanel>
+  if (!value && failure)
+    return (
+      <Notice tone="danger" onRetry={refresh}>
+        {failure}
+      </Notice>
+    )
+  if (!value) return <LoadingPanel>Counting…</LoadingPanel>
   const counts = [
     ['Active projects', value.activeProjects],
     ['People', value.people],

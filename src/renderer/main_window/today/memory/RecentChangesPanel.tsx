@@ -1,9 +1,9 @@
 import { History } from 'lucide-react'
 import { memoryKindTraits } from '../../../../shared/memory/classifyMemoryDocument.ts'
 import type { MemorySummary } from '../../../../shared/memory/memoryDocument.ts'
-import { LoadingPanel } from '../../shell/elements/LoadingPanel.tsx'
 import { VirtualList } from '../../shell/elements/VirtualList.tsx'
 import { memoryKindLabel } from '../../shell/memory/memoryKinds.ts'
+import { UnreadMemory } from '../../shell/memory/UnreadMemory.tsx'
 import { useAllDocuments } from '../../shell/state/useAllDocuments.ts'
 import { useTimeFormat } from '../../shell/state/useTimeFormat.ts'
 import { EmptyPanel } from '../panel/EmptyPanel.tsx'
@@ -17,7 +17,7 @@ interface Props {
 export function RecentChangesPanel({ onSelectDocument }: Props) {
   const format = useTimeFormat()
   const documents = useAllDocuments()
-  if (!documents) return <LoadingPanel>Reading your memory…</LoadingPanel>
+  if (!documents) return <UnreadMemory />
   const changed = lastChangedFirst(documents)
   if (changed.length === 0) return <EmptyPanel icon={History}>No recent changes</EmptyPanel>
   return (
