@@ -36,6 +36,8 @@ const codeMarks = ['`', '~~~', '<!--', '\n    ', '\n\t', '\r']
 function maskLine(line: string, startsInComment: boolean, pieces: string[]) {
   let inComment = startsInComment
   let at = 0
+  // Each is looked for once: a long line may hold thousands of the other.
+  let [comment, code] = [-1, -1]
   while (at < line.length) {
     if (inComment) {
       const end = line.indexOf('-->', at)
@@ -43,7 +45,9 @@ function maskLine(line: string, startsInComment: boolean, pieces: string[]) {
       inComment = false
       at = end + 3
     }
-    const special = nextSpecial(line, at)
+    if (comment < at) comment = placeOf('<!--', line, at)
+    if (code < at) code = placeOf('`', line, at)
+    const special = Math.min(comment, code)
     pieces.push(line.slice(at, special))
     at = special
     if (line[at] === '<') {
@@ -58,9 +62,8 @@ function maskLine(line: string, startsInComment: boolean, pieces: string[]) {
   return inComment
 }
 
-function nextSpecial(line: string, from: number) {
-  const comment = line.indexOf('<!--', from)
-  const code = line.indexOf('`', from)
-  if (comment === -1) return code === -1 ? line.length : code
-  return code === -1 ? comment : Math.min(comment, code)
+/** The line's end when it comes no more. */
+function placeOf(mark: string, line: string, from: number) {
+  const place = line.indexOf(mark, from)
+  return place === -1 ? line.length : place
 }

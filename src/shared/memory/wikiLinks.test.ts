@@ -73,7 +73,7 @@ test('finding links agrees with a plain search and stays fast on hostile text', 
     expect(extractWikiLinks(text), text).toEqual([...new Set(targets)])
   }
   const spent = cpuTime(() => {
-    for (const hostile of ['[[', '[[a#', '[[#', '[[a', '[[#|', '`` ` '])
+    for (const hostile of ['[[', '[[a#', '[[#', '[[a', '[[#|', '`` ` ', '`<'])
       extractWikiLinks(`x ${hostile.repeat(50_000)}|]]`)
   })
   expect(spent).toBeLessThan(2000)

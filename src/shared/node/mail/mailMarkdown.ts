@@ -2,13 +2,27 @@ import TurndownService from 'turndown'
 
 /** Turns clean HTML into Markdown. */
 export function mailMarkdown(cleanHtml: string) {
-  return converter.turndown(cleanHtml).trim()
+  whole = ''
+  converter.turndown(`<whole-mail>${cleanHtml}</whole-mail>`)
+  return whole.trim()
 }
+
+let whole: string
 
 const converter = new TurndownService({
   headingStyle: 'atx',
   bulletListMarker: '-',
   codeBlockStyle: 'fenced',
+})
+
+/** Takes it before the converter's own end, which needs minutes for a mail that is full of spaces. */
+converter.addRule('whole', {
+  // No tag of clean HTML has such a name, so none can end it early.
+  filter: ({ nodeName }) => nodeName === 'WHOLE-MAIL',
+  replacement(content) {
+    whole = content
+    return ''
+  },
 })
 
 converter.addRule('emailTables', {
