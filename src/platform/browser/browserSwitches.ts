@@ -34,8 +34,10 @@ export function browserSwitches(options: { profileFolder: string; headless: bool
     ...(options.headless
       ? ['--headless', '--hide-scrollbars=false', '--screen-info={1920x1080}']
       : []),
-    // Chromium refuses to run as root with its sandbox, and without it shows a bar over the page.
-    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+    // Chromium refuses to run as root with its sandbox.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+    // Otherwise a bar over every page warns of the host rule, and of the missing sandbox.
+    '--test-type',
   ]
 }
 
