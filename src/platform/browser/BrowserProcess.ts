@@ -190,7 +190,9 @@ export class BrowserProcess extends Notices<BrowserNotices> {
       // computer it may take long to say even that, so only the time from then on counts.
       refusedAt ??= Date.now()
       if (!profileTaken.includes(outcome) || Date.now() - refusedAt > longestRefusalMs) {
-        throw new Error(`The browser ended with code ${outcome}.`)
+        // It has said why, but only to a terminal.
+        const help = `Run ${this.#executable} in a terminal to see why.`
+        throw new ProductError('unsupported', `The browser ended with code ${outcome}. ${help}`)
       }
     }
   }
