@@ -20,23 +20,22 @@ export function preparePackages(busy = () => {}) {
   if (major < 20 || (major === 20 && minor < 19)) {
     giveUp(`Tavrin needs Node.js 20.19 or newer; this is ${process.versions.node}.`)
   }
-  const areInstalled = packagesAreInstalled()
-  if (areInstalled && areBuiltForThisNode()) return
+  const step = missingStep()
+  if (!step) return
   busy()
-  console.log(areInstalled ? 'Building the database for this Node.js…' : 'Installing the packages…')
-  const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm'
-  const command = areInstalled ? 'rebuild' : 'ci'
-  const { status } = spawnSync(npm, [command], { stdio: 'inherit', shell: npm.endsWith('.cmd') })
-  if (status === 0) {
-    writeFileSync(builtFor, process.versions.modules)
-    return
-  }
-  const missing = ['python3', 'make', 'g++'].filter((command) => !findCommand(command))
-  giveUp(
-    missing.length > 0 && process.platform === 'linux'
-      ? `The packages could not be installed; the database needs a compiler: ${installCommand(missing)}`
-      : 'The packages could not be installed; npm says why above.',
+  console.log(
+    step === 'ci' ? 'Installing the packages…' : 'Building the database for this Node.js…',
   )
+  // Two installations in one folder would spoil each other. Only Linux has a command for that.
+  const alone = findCommand('flock') ? ['flock', 'package-lock.json'] : []
+  const [program, ...options] = [...alone, process.execPath, 'scripts/install.js']
+  if (spawnSync(program, options, { stdio: 'inherit' }).status !== 0) process.exit(1)
+}
+
+/** What npm has to do before anything can run. */
+export function missingStep() {
+  if (!packagesAreInstalled()) return 'ci'
+  return areBuiltForThisNode() ? undefined : 'rebuild'
 }
 
 export function findCommand(name) {
@@ -54,17 +53,20 @@ export function installCommand(packages) {
   return `sudo apt-get install ${packages.join(' ')}`
 }
 
-// npm notes in node_modules what it has installed, last of all.
 /** Says for which version of Node.js the packages with native parts were built. */
 const builtFor = join('node_modules', '.built-for-node')
 
-/** After an update of Node.js, the database can't be loaded any more. */
-function areBuiltForThisNode() {
-  if (existsSync(builtFor)) return readFileSync(builtFor, 'utf8') === process.versions.modules
+export function noteBuilt() {
   writeFileSync(builtFor, process.versions.modules)
-  return true
 }
 
+/** After an update of Node.js, the database can't be loaded any more. */
+function areBuiltForThisNode() {
+  if (!existsSync(builtFor)) noteBuilt()
+  return readFileSync(builtFor, 'utf8') === process.versions.modules
+}
+
+// npm notes in node_modules what it has installed, last of all.
 function packagesAreInstalled() {
   const note = join('node_modules', '.package-lock.json')
   if (!existsSync(note)) return false
