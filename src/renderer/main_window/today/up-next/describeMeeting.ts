@@ -21,7 +21,10 @@ export function describeMeeting(event: CalendarEvent, calendar: CalendarSnapshot
   const zoned = formatTime(start, 'zonedTime', timezone)
   const clock = formatTime(start, 'clockTime', timezone)
   const account = accounts.find((account) => account.accountId === accountId)
-  const people = othersThan(account?.address, event.attendees)
+  const people = othersThan(
+    accounts.map(({ address }) => address),
+    event.attendees,
+  )
   return {
     startDate: first,
     status: status(),
@@ -50,8 +53,9 @@ export function describeMeeting(event: CalendarEvent, calendar: CalendarSnapshot
 }
 
 /** The user needs no reminder of being there, unless nobody else is. */
-function othersThan(own: string | null | undefined, attendees: string[]) {
-  const others = attendees.filter((person) => person.toLowerCase() !== own?.toLowerCase())
+function othersThan(own: (string | null)[], attendees: string[]) {
+  const addresses = own.map((address) => address?.toLowerCase())
+  const others = attendees.filter((person) => !addresses.includes(person.toLowerCase()))
   return others.length > 0 ? others : attendees
 }
 

@@ -32,7 +32,10 @@ const makeCalendar = (events: CalendarEvent[], from = '2026-03-11') =>
     timezone,
     today: '2026-03-11',
     events,
-    accounts: [{ accountId: 'work', address: 'anna@birkholm.example', freshness: 'current' }],
+    accounts: [
+      { accountId: 'work', address: 'anna@birkholm.example', freshness: 'current' },
+      { accountId: 'museum', address: 'anna@museum.example', freshness: 'current' },
+    ],
   }) as unknown as CalendarSnapshot
 
 const at = (clock: string) => Date.parse(`2026-03-11T${clock}:00+01:00`)
@@ -72,7 +75,7 @@ test.each([
   },
   {
     event: makeEvent('Later today', '11 15:00', '11 16:00', {
-      attendees: ['Anna@birkholm.example', 'emma@birkholm.example'],
+      attendees: ['Anna@birkholm.example', 'anna@museum.example', 'emma@birkholm.example'],
       attendeeNames: { 'emma@birkholm.example': 'Emma Novak' },
     }),
     expected: { status: 'Today', date: 'Wed, Mar 11', attendees: 'Emma Novak' },
