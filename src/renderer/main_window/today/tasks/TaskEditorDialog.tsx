@@ -245,6 +245,8 @@ function buildPatch(saved: ObligationView, { text, date, notes }: ReturnType<typ
   if (date !== before.date) {
     const { time = null, timezone = null } = saved.due ?? {}
     patch.due = date ? { date, time, timezone } : null
+    // Else the task would stay on the day for which it was planned.
+    if (date && saved.scheduledFor) patch.scheduledFor = null
   }
   if (!isSameJson(notes, before.notes)) patch.reviewNotes = notes.filter((note) => note.trim())
   return patch

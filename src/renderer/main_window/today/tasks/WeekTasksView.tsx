@@ -77,12 +77,12 @@ export function WeekTasksView() {
 }
 
 /** What is past due or carried stands above each day. */
-function groupsOfDay({ open, localDate: today, weekStart }: WeekObligations, date: string) {
+function groupsOfDay(page: WeekObligations, date: string) {
+  const { open, localDate: today, weekStart } = page
   const late = open.filter((task) => isPastDue(task, today))
   const carried = open.filter((task) => isCarriedTask(task, weekStart))
   const ofDay = open.filter(
-    (task) =>
-      !late.includes(task) && !carried.includes(task) && taskWeekDay(task, weekStart) === date,
+    (task) => !late.includes(task) && !carried.includes(task) && taskWeekDay(task, page) === date,
   )
   return [
     { name: 'Past due', items: late },

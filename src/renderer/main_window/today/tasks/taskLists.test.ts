@@ -32,6 +32,11 @@ const tasks = [
   makeTask('planned too early', { scheduledFor: '2026-03-09', direction: 'owed_by_user' }),
   makeTask('due today', { due: due(today), scope: 'interpersonal', direction: 'owed_by_user' }),
   makeTask('planned today, due later', { due: due('2026-03-13'), scheduledFor: today }),
+  makeTask('planned yesterday, due later', {
+    due: due('2026-03-13'),
+    scheduledFor: '2026-03-10',
+    direction: 'owed_to_user',
+  }),
   makeTask('undated project', { scope: 'project' }),
   makeTask('tomorrow', { scheduledFor: '2026-03-12', direction: 'owed_to_user' }),
   makeTask('carried', { committedAt: '2026-03-08T09:00:00+01:00' }),
@@ -44,7 +49,7 @@ test('tasks stand below the heading that says why they matter', () => {
     ['Past due', 'late', 'planned too early'],
     ['To do', 'undated project', 'carried'],
     ['You owe', 'due today'],
-    ['Owed to you', 'tomorrow'],
+    ['Owed to you', 'planned yesterday, due later', 'tomorrow'],
     ['Personal', 'planned today, due later'],
   ])
   expect(shown(false).slice(3)).toEqual([
@@ -55,17 +60,21 @@ test('tasks stand below the heading that says why they matter', () => {
 
 test('a day has its own tasks, and today also those that are late or without a date', () => {
   const on = (date?: string) => texts(tasksForLocalDate({ open: tasks, localDate: today }, date))
-  expect(on()).toEqual(texts(tasks.filter(({ text }) => text !== 'tomorrow')))
+  const others = ['tomorrow', 'planned yesterday, due later']
+  expect(on()).toEqual(texts(tasks).filter((text) => !others.includes(text)))
   expect(on('2026-03-12')).toEqual(['tomorrow'])
+  expect(on('2026-03-13')).toEqual(['planned yesterday, due later'])
   expect(on('2026-03-10')).toEqual([])
 })
 
 test('the week shows each task on one day', () => {
-  expect(Object.fromEntries(tasks.map((task) => [task.text, taskWeekDay(task, monday)]))).toEqual({
+  const week = { localDate: today, weekStart: monday }
+  expect(Object.fromEntries(tasks.map((task) => [task.text, taskWeekDay(task, week)]))).toEqual({
     late: '2026-03-12',
     'planned too early': monday,
     'due today': today,
     'planned today, due later': today,
+    'planned yesterday, due later': '2026-03-13',
     'undated project': '2026-03-10',
     tomorrow: '2026-03-12',
     carried: monday,

@@ -27,10 +27,18 @@ export function isCarriedTask(task: ObligationView, weekStart: string) {
   return task.state === 'open' && isUndatedTask(task) && committedOn(task) < weekStart
 }
 
+/** The day on which a task stands: the planned one, and once that is over the one when it is due. */
+function dayOf({ scheduledFor, due }: ObligationView, today: string) {
+  return scheduledFor && (scheduledFor >= today || !due) ? scheduledFor : due?.date
+}
+
 /** The day under which the week shows a task. */
-export function taskWeekDay(task: ObligationView, weekStart: string) {
+export function taskWeekDay(
+  task: ObligationView,
+  { localDate, weekStart }: Pick<WeekObligations, 'localDate' | 'weekStart'>,
+) {
   const committed = committedOn(task)
-  return task.scheduledFor ?? task.due?.date ?? (committed < weekStart ? weekStart : committed)
+  return dayOf(task, localDate) ?? (committed < weekStart ? weekStart : committed)
 }
 
 export const weekDates = (weekStart: string) =>
@@ -61,7 +69,7 @@ export function tasksForLocalDate(
 ) {
   return open.filter((task) => {
     if (isUndatedTask(task) || isPastDue(task, today)) return date === today
-    return (task.scheduledFor ?? task.due?.date) === date
+    return dayOf(task, today) === date
   })
 }
 
