@@ -69,6 +69,13 @@ test('whoever ticks off quickly hits what they mean, while some fail and others 
   await row("A routine's 5").waitFor()
   await expect.poll(() => row('Errand').count()).toBe(1)
   await row('Errand 3').waitFor()
+
+  // Who has dismissed the wrong one takes it back in its place.
+  await row('Errand 3').hover()
+  await button(tasks, 'Dismiss Errand 3').click()
+  await row('Errand 3').getByText('Dismissed').waitFor()
+  await button(tasks, 'Reopen Errand 3').click()
+  await button(tasks, 'Complete Errand 3').waitFor()
 })
 
 test('a dashboard is arranged by pointer and keyboard, and is the same after a restart', async () => {

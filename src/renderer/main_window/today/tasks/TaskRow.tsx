@@ -25,15 +25,15 @@ export function TaskRow({ task, signalDate, changes, onEdit }: Props) {
   const isBusy = changes.isSending(task)
   const failure = changes.failureOf(task)
   const [isSourceOpen, setSourceOpen] = useState(false)
-  const isDone = state === 'done'
   return (
     <ActionRow
       isSettled={state !== 'open'}
       mark={
         <RowMark
-          label={`${isDone ? 'Reopen' : 'Complete'} ${text}`}
-          isMarked={isDone}
-          disabled={isBusy || state === 'dismissed'}
+          // Also takes back a slip: once the user has left the list, no other has what was dismissed.
+          label={`${state === 'open' ? 'Complete' : 'Reopen'} ${text}`}
+          isMarked={state === 'done'}
+          disabled={isBusy}
           onPress={() => changes.change(task, signalDate)}
         />
       }
