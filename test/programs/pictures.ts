@@ -12,7 +12,8 @@ import { prepareMemory } from '../agents/demonstration/prepareMemory.ts'
 import { AnswerTable } from '../support/AnswerTable.ts'
 import { startWindow } from '../support/startWindow.ts'
 
-// Photographs every page of the window, and puts all pictures on one sheet.
+// Photographs every page of the window, and puts all pictures on one sheet, `dist/pictures/pages.webp`.
+// That of `docs/` is a copy.
 
 const pages = {
   Today: '/today?view=overview',
@@ -52,7 +53,7 @@ const looks = [
 ] as const
 const height = 900
 /** Of the pictures on the sheet. */
-const scale = 0.36
+const scale = 0.42
 
 type Window = Awaited<ReturnType<typeof startWindow>>
 
@@ -161,7 +162,7 @@ async function composeSheet() {
   })
   await page.setViewportSize({ width, height })
   const session = await page.context().newCDPSession(page)
-  const { data } = await session.send('Page.captureScreenshot', { format: 'webp', quality: 50 })
+  const { data } = await session.send('Page.captureScreenshot', { format: 'webp', quality: 65 })
   writeFileSync(join(folder, 'pages.webp'), Buffer.from(data, 'base64'))
   await browser.close()
 }

@@ -34,13 +34,14 @@ export function LinkedInSection(props: Props) {
   const warningId = useId()
   const isEnabled = view?.settings.enabled ?? false
   const isReady = status?.browserReady && view?.selectedAccount && !hasProblem
+  const unknownWord = error ? 'Unavailable' : 'Checking…'
   const enabledWord = isReady ? 'Enabled' : 'Setup required'
   return (
     <Disclosure
       id={`settings-${anchor}`}
       className={styles.section}
       title={<h3>{title}</h3>}
-      note={view ? (isEnabled ? enabledWord : 'Off') : 'Checking…'}
+      note={view ? (isEnabled ? enabledWord : 'Off') : unknownWord}
       open={query.get('section') === anchor}
     >
       <div className={styles.body}>

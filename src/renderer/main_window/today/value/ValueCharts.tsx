@@ -56,6 +56,7 @@ export function ValueWeeklyBars({ snapshot: { weeklySeries } }: Props) {
           <span
             key={weekStart}
             title={`${weekStart} to ${weekEnd}: ${formatMinutes(creditedValue)}`}
+            data-zero={creditedValue === 0 || undefined}
             style={{ height: `${Math.max(2, (creditedValue / largest) * 100)}%` }}
           />
         ))}
