@@ -5,14 +5,13 @@ import type { PrioritiesGenerator } from '../../src/priorities/preparation/Prior
 import { PrioritiesRefresh } from '../../src/priorities/preparation/PrioritiesRefresh.ts'
 import { prioritiesCheck } from '../../src/priorities/prioritiesCheck.ts'
 import { WorkingPictureService } from '../../src/priorities/WorkingPictureService.ts'
-import type { RoutineHandlerRequest } from '../../src/routines/handlers/RoutineHandler.ts'
-import { RetryAllowance } from '../../src/runtime/stages/RetryAllowance.ts'
+import type { RoutineExecutionContext } from '../../src/routines/handlers/RoutineHandler.ts'
 import type { BriefingDay, BriefingSnapshot } from '../../src/shared/records/briefing.ts'
 import type { CalendarSnapshot } from '../../src/shared/records/calendar.ts'
-import { defaultRunProfile } from '../../src/shared/records/runProfiles.ts'
 import type { PictureEvidence } from '../../src/shared/records/workingPicture.ts'
 import type { MemoryRepository } from '../../src/workspace/repository/MemoryRepository.ts'
 import { findPriorities } from '../agents/model/prioritiesHabits.ts'
+import { makeTurns } from './makeTurns.ts'
 import { TestClock } from './TestClock.ts'
 
 type Generate = PrioritiesGenerator['generate']
@@ -71,7 +70,7 @@ export function makePriorities(memory: MemoryRepository) {
     generator: { generate },
   })
   const handler = new PrioritiesRoutineHandler(refresh)
-  const stages = new Map<string, string>()
+  const { makeTurn } = makeTurns('working-picture', clock)
   return {
     clock,
     picture,
@@ -81,30 +80,6 @@ export function makePriorities(memory: MemoryRepository) {
     model,
     questions,
     check: prioritiesCheck(picture),
-    /** One turn, with all that the turns before have saved. */
-    turn: (execution: Partial<RoutineHandlerRequest['execution']> = {}) =>
-      handler.run({
-        occurrenceId: 'run',
-        routineId: 'working-picture',
-        setup: null,
-        targetIds: [],
-        historyRange: null,
-        rebuild: false,
-        runProfile: defaultRunProfile('anthropic'),
-        signal: new AbortController().signal,
-        onProgress() {},
-        execution: {
-          deadlineAt: clock.now().getTime() + 600_000,
-          now: () => clock.now(),
-          retries: new RetryAllowance(),
-          localOnly: false,
-          commitGuard: { assertCurrent: async () => {} },
-          stages: {
-            read: async (key: string) => stages.get(key) ?? null,
-            write: async (key: string, value: string) => void stages.set(key, value),
-          },
-          ...execution,
-        } as RoutineHandlerRequest['execution'],
-      }),
+    turn: (execution?: Partial<RoutineExecutionContext>) => handler.run(makeTurn({ execution })),
   }
 }

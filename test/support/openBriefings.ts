@@ -8,14 +8,13 @@ import { BriefingStore } from '../../src/briefing/storage/BriefingStore.ts'
 import { ResearchCache } from '../../src/briefing/storage/ResearchCache.ts'
 import { loadCommunicationPreferences } from '../../src/conversations/communication/loadCommunicationPreferences.ts'
 import type { RoutineHandlerRequest } from '../../src/routines/handlers/RoutineHandler.ts'
-import { RetryAllowance } from '../../src/runtime/stages/RetryAllowance.ts'
 import { defaultCalendarState } from '../../src/shared/records/calendar.ts'
 import type { RunExternalAccount } from '../../src/shared/records/externalAccounts.ts'
 import type { RoutineContinuation } from '../../src/shared/records/routineProgress.ts'
-import { defaultRunProfile } from '../../src/shared/records/runProfiles.ts'
 import type { MailEntry } from '../agents/sources/mailbox.ts'
 import { BriefingModel } from './BriefingModel.ts'
 import { ListedCalendars } from './ListedCalendars.ts'
+import { makeTurns } from './makeTurns.ts'
 import { openMemory } from './openMemory.ts'
 import { TestClock } from './TestClock.ts'
 
@@ -91,36 +90,11 @@ export async function openBriefings(
     })
   }
   let handler = start()
-  const stages = new Map<string, string>()
-
-  /** One turn, with all that the turns before have saved. */
-  const turn = (request: Partial<RoutineHandlerRequest> = {}, seconds = 600) =>
-    handler.run({
-      occurrenceId: 'run',
-      routineId: 'daily-briefing',
-      setup: null,
-      targetIds: [],
-      historyRange: null,
-      rebuild: false,
-      runProfile: defaultRunProfile('anthropic'),
-      signal: new AbortController().signal,
-      onProgress() {},
-      ...request,
-      execution: {
-        deadlineAt: clock.now().getTime() + seconds * 1000,
-        now: () => clock.now(),
-        retries: new RetryAllowance(),
-        localOnly: false,
-        sourceOperation: 'operation',
-        commitGuard: { assertCurrent: async () => {} },
-        stages: {
-          read: async (key: string) => stages.get(key) ?? null,
-          write: async (key: string, value: string) => void stages.set(key, value),
-          remove: async (key: string) => void stages.delete(key),
-        },
-        ...request.execution,
-      } as RoutineHandlerRequest['execution'],
-    })
+  const { stages, makeTurn } = makeTurns('daily-briefing', clock)
+  const turn = (request: Partial<RoutineHandlerRequest> = {}, seconds = 600) => {
+    const deadlineAt = clock.now().getTime() + seconds * 1000
+    return handler.run(makeTurn({ ...request, execution: { deadlineAt, ...request.execution } }))
+  }
 
   /** All turns of a new run. */
   const run = async (request: Partial<RoutineHandlerRequest> = {}) => {

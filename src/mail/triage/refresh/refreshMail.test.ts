@@ -7,6 +7,7 @@ import {
   makeTriageRecord,
 } from '../../../../test/support/mailThreads.ts'
 import { makeTestFolder } from '../../../../test/support/makeTestFolder.ts'
+import { makeTurns } from '../../../../test/support/makeTurns.ts'
 import { TestClock } from '../../../../test/support/TestClock.ts'
 import { RoutineStageError } from '../../../runtime/RoutineStageError.ts'
 import { RetryAllowance } from '../../../runtime/stages/RetryAllowance.ts'
@@ -253,23 +254,10 @@ test('mailboxes take turns, and share the limit of a check', async () => {
 
 test('of threads that may still grow only the first are judged before the last page, and each page counts as progress', async () => {
   const { context, clock, judged, play } = await openTriage()
-  const now = () => clock.now()
-  const execution = { now, deadlineAt: now().getTime() + hour, retries: new RetryAllowance() }
+  const { makeTurn } = makeTurns('email-triage', clock)
   const handler = new EmailTriageRoutineHandler(context)
   const turn = (continuation?: RoutineContinuation) =>
-    handler.run({
-      runProfile: defaultRunProfile('openai'),
-      signal: new AbortController().signal,
-      occurrenceId: 'check',
-      routineId: 'email-triage',
-      targetIds: [],
-      historyRange: null,
-      rebuild: false,
-      setup: null,
-      onProgress() {},
-      continuation,
-      execution: { ...execution, sourceOperation: sha256Hex('check') } as never,
-    })
+    handler.run(makeTurn({ runProfile: defaultRunProfile('openai'), continuation }))
   const goesOn = { threads: mails(20), scanComplete: false, complete: false, threadsMayGrow: true }
   const reached: RoutineContinuation[] = []
   for (const cursor of ['2', '3', '4']) {
