@@ -2,19 +2,15 @@ import { execFileSync } from 'node:child_process'
 import { readFile, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { sessionBus } from '@jellybrick/dbus-next'
-import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
-import { buildApplication } from './support/buildApplication.ts'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { builtApplication } from './support/builtApplication.ts'
 import { identity, makeHome } from './support/makeHome.ts'
 import { runApplication } from './support/runApplication.ts'
 import { startKeyStore } from './support/startKeyStore.ts'
 import { startSessionBus } from './support/startSessionBus.ts'
 import { TrayWatcher } from './support/TrayWatcher.ts'
 
-let built: Awaited<ReturnType<typeof buildApplication>>
-beforeAll(async () => {
-  built = await buildApplication()
-})
-afterAll(() => built?.remove())
+const built = builtApplication()
 
 const soon = { interval: 50 }
 

@@ -1,18 +1,14 @@
 import { execFileSync } from 'node:child_process'
 import { mkdir, readdir, readFile, truncate, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { SettingsStore } from '../src/main/settings/SettingsStore.ts'
-import { buildApplication } from './support/buildApplication.ts'
+import { builtApplication } from './support/builtApplication.ts'
 import { identity, makeHome } from './support/makeHome.ts'
 import { runApplication } from './support/runApplication.ts'
 import { startSilentBus } from './support/startSilentBus.ts'
 
-let built: Awaited<ReturnType<typeof buildApplication>>
-beforeAll(async () => {
-  built = await buildApplication()
-})
-afterAll(() => built?.remove())
+const built = builtApplication()
 
 test('damaged settings end the start with advice, and stay as they are', async () => {
   const userData = await makeHome()

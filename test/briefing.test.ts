@@ -2,12 +2,12 @@ import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { researchMeeting } from './agents/model/briefingHabits.ts'
 import type { CalendarEntry } from './agents/sources/calendars.ts'
 import type { MailEntry } from './agents/sources/mailbox.ts'
 import { startAgents } from './agents/startAgents.ts'
-import { buildApplication } from './support/buildApplication.ts'
+import { builtApplication } from './support/builtApplication.ts'
 import { identity, makeHome } from './support/makeHome.ts'
 import { runApplication } from './support/runApplication.ts'
 import { startAiShell } from './support/startAiShell.ts'
@@ -33,11 +33,7 @@ const letter = (name: string): MailEntry => ({
 /** By what they have sent, Gmail tells whose mailbox it is. */
 const sent: MailEntry = { at: 'today-3 09:00', subject: 'Hello', text: 'Hello', to: [work] }
 
-let built: Awaited<ReturnType<typeof buildApplication>>
-beforeAll(async () => {
-  built = await buildApplication()
-})
-afterAll(() => built?.remove())
+const built = builtApplication()
 
 test('a full morning survives a crash: in the end each meeting is prepared once, with its own sources', async () => {
   const names = ['Ada', 'Ben', 'Clara', 'David', 'Eva', 'Farid']

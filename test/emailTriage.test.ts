@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { defaultRunProfile } from '../src/shared/records/runProfiles.ts'
 import { issueNeedsUser } from '../src/shared/routines/issueAttention.ts'
 import { judgeThreads } from './agents/model/triageHabits.ts'
@@ -8,17 +8,13 @@ import type { StandInAgents } from './agents/StandInAgents.ts'
 import { changeMailbox, type MailEntry } from './agents/sources/mailbox.ts'
 import { makeMail } from './agents/sources/makeMail.ts'
 import { startAgents } from './agents/startAgents.ts'
-import { buildApplication } from './support/buildApplication.ts'
+import { builtApplication } from './support/builtApplication.ts'
 import { identity, makeHome } from './support/makeHome.ts'
 import { makeNewTask } from './support/makeTasks.ts'
 import { runApplication } from './support/runApplication.ts'
 import { startAiShell } from './support/startAiShell.ts'
 
-let built: Awaited<ReturnType<typeof buildApplication>>
-beforeAll(async () => {
-  built = await buildApplication()
-})
-afterAll(() => built?.remove())
+const built = builtApplication()
 
 const isReply = ({ prompt }: { prompt: string }) => prompt.includes('Write a useful, natural reply')
 /** Whole runs are waited for. */

@@ -2,18 +2,14 @@ import { spawnSync } from 'node:child_process'
 import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { startAgents } from './agents/startAgents.ts'
-import { buildApplication } from './support/buildApplication.ts'
+import { builtApplication } from './support/builtApplication.ts'
 import { identity, makeHome } from './support/makeHome.ts'
 import type { ChosenAgents } from './support/prepareStart.ts'
 import { runApplication } from './support/runApplication.ts'
 
-let built: Awaited<ReturnType<typeof buildApplication>>
-beforeAll(async () => {
-  built = await buildApplication()
-})
-afterAll(() => built?.remove())
+const built = builtApplication()
 
 async function start(home: string, agents?: ChosenAgents) {
   const application = runApplication(built.program, join(home, 'data'), undefined, agents)

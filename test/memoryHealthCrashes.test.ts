@@ -2,16 +2,12 @@ import { spawnSync } from 'node:child_process'
 import { readdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { buildApplication } from './support/buildApplication.ts'
+import { expect, test, vi } from 'vitest'
+import { builtApplication } from './support/builtApplication.ts'
 import { identity, makeHome } from './support/makeHome.ts'
 import { runApplication } from './support/runApplication.ts'
 
-let built: Awaited<ReturnType<typeof buildApplication>>
-beforeAll(async () => {
-  built = await buildApplication()
-})
-afterAll(() => built?.remove())
+const built = builtApplication()
 
 test('whenever the application is killed, a repair is made as a whole or not at all', async () => {
   const home = await makeHome()

@@ -1,18 +1,14 @@
 import { join } from 'node:path'
 import { sessionBus } from '@jellybrick/dbus-next'
-import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { startAgents } from './agents/startAgents.ts'
-import { buildApplication } from './support/buildApplication.ts'
+import { builtApplication } from './support/builtApplication.ts'
 import { identity, makeHome } from './support/makeHome.ts'
 import { runApplication } from './support/runApplication.ts'
 import { startSessionBus } from './support/startSessionBus.ts'
 import { TrayWatcher } from './support/TrayWatcher.ts'
 
-let built: Awaited<ReturnType<typeof buildApplication>>
-beforeAll(async () => {
-  built = await buildApplication()
-})
-afterAll(() => built?.remove())
+const built = builtApplication()
 
 test('the settings of routines are there at once, and are kept', async () => {
   const home = await makeHome()

@@ -1,11 +1,11 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { changeMailbox } from './agents/sources/mailbox.ts'
 import { startAgents } from './agents/startAgents.ts'
 import { david } from './agents/story/people.ts'
-import { buildApplication } from './support/buildApplication.ts'
+import { builtApplication } from './support/builtApplication.ts'
 import { identity, makeHome } from './support/makeHome.ts'
 import { runApplication } from './support/runApplication.ts'
 
@@ -13,11 +13,7 @@ const address = 'anna.berg@birkholm.example'
 /** Whole runs are waited for. */
 const patience = { timeout: 300_000, interval: 100 }
 
-let built: Awaited<ReturnType<typeof buildApplication>>
-beforeAll(async () => {
-  built = await buildApplication()
-})
-afterAll(() => built?.remove())
+const built = builtApplication()
 
 test('killed while it places tasks, and the user goes on: each promise has one task in the end', async () => {
   const agents = await startAgents({
