@@ -4,8 +4,8 @@ import {
   type RecoveryEpisode,
   recoveryEpisodeSchema,
 } from '../../src/shared/node/supervision/recoveryEpisode.ts'
-import { routineEffectSchema } from '../../src/shared/node/supervision/workEffects.ts'
 import { type WorkRecord, workRecordSchema } from '../../src/shared/node/supervision/workRecord.ts'
+import { memoryEffectSchema } from '../../src/shared/records/memoryChanges.ts'
 
 /** The second generation of a task capture that is running. */
 export function makeWork(fields: Partial<WorkRecord> = {}) {
@@ -78,7 +78,7 @@ export function makeIncident(fields: Partial<z.input<typeof dependencyIncidentSc
 
 /** A change of a document that a work is about to make. */
 export function makeEffect(name: string, fields: object = {}) {
-  return routineEffectSchema.parse({
+  return memoryEffectSchema.parse({
     operation: 'write',
     beforePath: 'Tasks/a.md',
     afterPath: 'Tasks/a.md',

@@ -1,11 +1,12 @@
-import type {
-  CalendarAccount,
-  CalendarCoverage,
-  CalendarRange,
-  CalendarSnapshot,
-  CalendarStateFile,
+import {
+  type CalendarAccount,
+  type CalendarCoverage,
+  type CalendarRange,
+  type CalendarSnapshot,
+  type CalendarStateFile,
+  localDateOfInstant,
+  overlapsRange,
 } from '../../shared/records/calendar.ts'
-import { localDateOfInstant, overlapsRange } from '../../shared/records/calendar.ts'
 import { freshnessExpired } from '../../shared/records/routineProgress.ts'
 import { isWholeAccountIssue } from '../state/calendarIssues.ts'
 

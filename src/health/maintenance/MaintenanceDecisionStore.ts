@@ -5,9 +5,10 @@ import type {
 } from '../../routines/memory/reviews/ReviewDecisions.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import { productFolder } from '../../shared/memory/workspaceLayout.ts'
-import type {
-  MaintenanceDecision,
-  MaintenanceDecisionQuery,
+import {
+  type MaintenanceDecision,
+  type MaintenanceDecisionQuery,
+  reopenableDispositions,
 } from '../../shared/records/maintenanceDecisions.ts'
 import type { SystemClock } from '../../shared/SystemClock.ts'
 import { DecisionFile } from './DecisionFile.ts'
@@ -257,7 +258,7 @@ function isSame(a: MaintenanceDecision, b: MaintenanceDecision) {
 }
 
 function isReopenable({ disposition }: MaintenanceDecision) {
-  return ['leave-as-is', 'deferred', 'resolved-elsewhere', 'undone'].includes(disposition)
+  return reopenableDispositions.includes(disposition)
 }
 
 function isSameSet(a: string[], b: string[]) {

@@ -4,8 +4,12 @@ import * as z from 'zod'
 import { chunksOf } from '../../shared/chunksOf.ts'
 import { LongWork } from '../../shared/node/LongWork.ts'
 import { writeFileAtomically } from '../../shared/node/storage/writeFileAtomically.ts'
-import type { ContentSegment, ExtractedContent } from '../../shared/records/library.ts'
-import { contentSegmentSchema, extractedContentSchema } from '../../shared/records/library.ts'
+import {
+  type ContentSegment,
+  contentSegmentSchema,
+  type ExtractedContent,
+  extractedContentSchema,
+} from '../../shared/records/library.ts'
 
 const headSchema = extractedContentSchema.extend({ segments: z.array(z.unknown()).max(100_000) })
 

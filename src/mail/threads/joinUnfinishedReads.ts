@@ -1,5 +1,4 @@
-import type { SourceFailure } from '../../shared/errors/sourceFailure.ts'
-import { isRetryableSourceFailure } from '../../shared/errors/sourceFailure.ts'
+import { isRetryableSourceFailure, type SourceFailure } from '../../shared/errors/sourceFailure.ts'
 import type { KnownThread, UnfinishedMailRead } from '../MailSource.ts'
 import { makeReadTarget } from './readTargets.ts'
 

@@ -7,6 +7,7 @@ import type {
 } from '../../shared/records/routineProgress.ts'
 import type { RoutineId, RoutineState } from '../../shared/records/routines.ts'
 import { isUnfinishedCaptureStep } from '../../shared/records/taskCapture.ts'
+import { needsDecision } from '../../shared/routines/allowsAutomaticRetry.ts'
 import { isRoutineProven, recoveringText } from '../../shared/routines/interruptedRuns.ts'
 import { routineProblemForFailure } from '../../shared/routines/routineProblem.ts'
 import { issueCodeForProblem } from '../../shared/routines/stepReceiptProblem.ts'
@@ -134,14 +135,6 @@ function unfinishedReceipt(
     },
   })
 }
-
-/** Problems that trying again doesn't solve. */
-const needsDecision = new Set<RoutineProblem['code']>([
-  'permission-blocked',
-  'integrity',
-  'unsafe-change',
-  'repair-failed',
-])
 
 /** Whether a step had failed for a reason of its own before it was stopped. */
 function outlastsInterruption(problem: RoutineProblem) {

@@ -22,6 +22,14 @@ export const decisionDispositionSchema = z.enum([
 ])
 export type DecisionDisposition = z.infer<typeof decisionDispositionSchema>
 
+/** Answers that hold only as long as all that they rest on is as it was. */
+export const reopenableDispositions: DecisionDisposition[] = [
+  'leave-as-is',
+  'deferred',
+  'resolved-elsewhere',
+  'undone',
+]
+
 const pathSchema = z.string().min(1).max(1000)
 
 const operationTarget = {

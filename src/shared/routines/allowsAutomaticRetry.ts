@@ -6,12 +6,13 @@ export function allowsAutomaticRetry(problem: RoutineProblem) {
   const { code, automaticRetry, automaticRetryTargetIds, diagnostics } = problem
   if (automaticRetry === false) return false
   if (automaticRetryTargetIds) return automaticRetryTargetIds.length > 0
-  if (needsUser.has(code)) return false
+  if (needsDecision.has(code)) return false
   if (diagnostics?.length) return diagnostics.every(isRetryableSourceFailure)
   return automaticRetry === true || mayPass.has(code)
 }
 
-const needsUser = new Set<RoutineProblem['code']>([
+/** Problems that trying again doesn't solve. */
+export const needsDecision = new Set<RoutineProblem['code']>([
   'permission-blocked',
   'unsafe-change',
   'repair-failed',

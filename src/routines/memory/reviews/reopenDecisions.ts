@@ -1,5 +1,8 @@
 import type { DescribedDocument } from '../../../shared/memory/memoryDocument.ts'
-import type { MaintenanceDecision } from '../../../shared/records/maintenanceDecisions.ts'
+import {
+  type MaintenanceDecision,
+  reopenableDispositions,
+} from '../../../shared/records/maintenanceDecisions.ts'
 import type { HealthFinding } from '../../../shared/records/memoryHealth.ts'
 import { isMemoryReview } from '../../../shared/records/routines.ts'
 import { BuiltInRoutines } from '../../../shared/routines/BuiltInRoutines.ts'
@@ -46,7 +49,7 @@ async function* answeredDecisions(
   let cursor: string | null = null
   do {
     const page = await decisions.query({
-      dispositions: ['leave-as-is', 'deferred', 'resolved-elsewhere', 'undone'],
+      dispositions: reopenableDispositions,
       text: '',
       cursor,
       limit: 50,

@@ -1,6 +1,6 @@
 import * as z from 'zod'
+import { memoryEffectSchema } from '../../records/memoryChanges.ts'
 import { countSchema } from '../../records/scalars.ts'
-import { routineEffectSchema } from './workEffects.ts'
 
 const nonEmptyText = z.string().min(1)
 
@@ -14,7 +14,7 @@ export const effectRollbackSchema = z.object({
   attempt: z.int().min(1),
   originalMutationId: nonEmptyText,
   /** The change that undoes it. */
-  effect: routineEffectSchema,
+  effect: memoryEffectSchema,
   status: z.enum(['prepared', 'verified', 'no-effect']),
 })
 export type EffectRollback = z.infer<typeof effectRollbackSchema>

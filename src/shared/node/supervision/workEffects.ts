@@ -1,8 +1,8 @@
 import * as z from 'zod'
 import { memoryMutationSchema } from '../../memory/memoryDocument.ts'
+import { type MemoryEffect, memoryEffectSchema } from '../../records/memoryChanges.ts'
 import { countSchema } from '../../records/scalars.ts'
 
-const pathSchema = z.string().min(1).max(4000).nullable()
 const nonEmptyText = z.string().min(1)
 
 /** Counts over the recorded effects of a work. */
@@ -24,15 +24,7 @@ const settledPhaseSchema = z.enum(['reconciled', 'rolled-back', 'superseded'])
 export type EffectDisposition = z.infer<typeof settledPhaseSchema>
 
 /** One change of one memory document by a routine. */
-export const routineEffectSchema = z.strictObject({
-  operation: z.enum(['create', 'write', 'move', 'trash']),
-  beforePath: pathSchema,
-  afterPath: pathSchema,
-  mutation: memoryMutationSchema,
-  phase: z.enum(['prepared', 'committed', ...settledPhaseSchema.options]),
-  stepId: z.string().min(1).max(120).optional(),
-})
-export type RoutineEffect = z.infer<typeof routineEffectSchema>
+export type RoutineEffect = MemoryEffect
 
 /** An effect as the routine store keeps it, under the id of its mutation. */
 export const effectIntentSchema = z.object({
@@ -41,7 +33,7 @@ export const effectIntentSchema = z.object({
   generation: countSchema,
   /** Its place among the effects of its work, from 1. */
   sequence: z.int().min(1),
-  effect: routineEffectSchema,
+  effect: memoryEffectSchema,
   retainUndo: z.boolean(),
 })
 export type EffectIntent = z.infer<typeof effectIntentSchema>
@@ -50,7 +42,7 @@ const settlement = { ids: z.array(nonEmptyText), phase: settledPhaseSchema }
 
 /** A step in the life of effects: written down before the change, after it, and once compared. */
 export const writeIntentActionSchema = z.discriminatedUnion('action', [
-  z.object({ action: z.literal('prepare'), effect: routineEffectSchema }),
+  z.object({ action: z.literal('prepare'), effect: memoryEffectSchema }),
   z.object({ action: z.literal('commit'), mutation: memoryMutationSchema }),
   z.object({
     action: z.literal('settle'),

@@ -2,8 +2,11 @@ import { hasTimeForStage } from '../../../runtime/stages/stageBudgets.ts'
 import { ProductError } from '../../../shared/errors/ProductError.ts'
 import type { SourceFailure } from '../../../shared/errors/sourceFailure.ts'
 import { classifySourceFailure } from '../../../shared/node/errors/classifySourceFailure.ts'
-import type { SourceAccess } from '../../../shared/records/sources.ts'
-import { sourceAccessCovers, sourceAccessScopeKey } from '../../../shared/records/sources.ts'
+import {
+  type SourceAccess,
+  sourceAccessCovers,
+  sourceAccessScopeKey,
+} from '../../../shared/records/sources.ts'
 import { jsonDigest } from '../staging/jsonDigest.ts'
 import type {
   CalendarCaptureProgress,

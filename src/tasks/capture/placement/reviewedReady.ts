@@ -6,8 +6,7 @@ import {
   sourceAccessSchema,
   sourceResourceOf,
 } from '../../../shared/records/sources.ts'
-import type { CaptureReceipt } from '../../../shared/records/taskCapture.ts'
-import { captureBatchHasMore } from '../../../shared/records/taskCapture.ts'
+import { type CaptureReceipt, captureBatchHasMore } from '../../../shared/records/taskCapture.ts'
 import type { ObligationPreferences } from '../../../shared/records/tasks.ts'
 import type { EvidenceBatch } from '../analysis/EvidenceBatch.ts'
 import { participantsKey } from '../analysis/todayParticipants.ts'

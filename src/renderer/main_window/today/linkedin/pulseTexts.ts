@@ -1,9 +1,10 @@
-import type {
-  ImpressionComparison,
-  PulseMetric,
-  PulsePost,
+import {
+  ImpressionBands,
+  type ImpressionComparison,
+  type PulseMetric,
+  type PulsePost,
+  postLocalDate,
 } from '../../../../shared/records/contentPulse.ts'
-import { ImpressionBands, postLocalDate } from '../../../../shared/records/contentPulse.ts'
 import type { LinkedInReadiness } from '../../../../shared/records/linkedIn.ts'
 import { formatTime, type TimeForm } from '../../shell/helpers/formatTime.ts'
 
