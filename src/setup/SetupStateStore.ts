@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { rename } from 'node:fs/promises'
 import { join } from 'node:path'
+import { ifPresent } from '../shared/errors/ifPresent.ts'
 import { ProductError } from '../shared/errors/ProductError.ts'
-import { systemErrorCode } from '../shared/errors/storageErrors.ts'
 import { manifestFile, productFolder } from '../shared/memory/workspaceLayout.ts'
 import { pathExists } from '../shared/node/storage/pathExists.ts'
 import { RecordFile } from '../shared/node/storage/RecordFile.ts'
@@ -63,9 +63,6 @@ export class SetupStateStore {
 
 /** A damaged record must not block setup for ever, and is kept for whoever looks into it. */
 async function setAside(folder: string) {
-  try {
-    await rename(join(folder, 'state.json'), join(folder, `state.corrupt-${randomUUID()}.json`))
-  } catch (error) {
-    if (systemErrorCode(error) !== 'ENOENT') throw error
-  }
+  const kept = join(folder, `state.corrupt-${randomUUID()}.json`)
+  await ifPresent(rename(join(folder, 'state.json'), kept))
 }

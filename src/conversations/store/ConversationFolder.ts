@@ -3,12 +3,13 @@ import { mkdir, rename, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import * as z from 'zod'
 import { conversationStatisticsSchema } from '../../shared/conversations/conversationStatistics.ts'
+import { ifPresent } from '../../shared/errors/ifPresent.ts'
 import { retryStorageStep } from '../../shared/node/storage/retryStorageStep.ts'
 import { conversationRecordSchema } from '../../shared/records/conversations.ts'
 import type { RunEvent } from '../../shared/records/runs.ts'
 import { countSchema } from '../../shared/records/scalars.ts'
 import { cutIntoChunks, maximumChunkEvents, maximumChunkRuns } from './cutIntoChunks.ts'
-import { type EncryptedFiles, ignoreMissing } from './EncryptedFiles.ts'
+import type { EncryptedFiles } from './EncryptedFiles.ts'
 
 const chunkDescriptorSchema = z.object({
   chunkId: z.uuid(),
@@ -91,7 +92,7 @@ export class ConversationFolder {
       const chunks = await this.writeChunks([], events, staging)
       const manifest: ConversationManifest = { schemaVersion: 2, metadata, statistics, chunks }
       await this.writeManifest(manifest, staging)
-      await retryStorageStep(() => rename(this.#path, backup).catch(ignoreMissing))
+      await retryStorageStep(() => ifPresent(rename(this.#path, backup)))
       try {
         await retryStorageStep(() => rename(staging, this.#path))
       } catch (failure) {
@@ -107,7 +108,7 @@ export class ConversationFolder {
 
   /** Makes room where a conversation lies that can't be read, but perhaps mended some day. */
   async putAside() {
-    await rename(this.#path, `${this.#path}.unreadable-${randomUUID()}`).catch(ignoreMissing)
+    await ifPresent(rename(this.#path, `${this.#path}.unreadable-${randomUUID()}`))
   }
 
   async remove() {

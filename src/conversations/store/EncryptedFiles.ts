@@ -1,8 +1,8 @@
 import { readdir, readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { DesktopEncryption, TextCipher } from '../../platform/Desktop.ts'
+import { ifPresent } from '../../shared/errors/ifPresent.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
-import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
 import { writeFileAtomically } from '../../shared/node/storage/writeFileAtomically.ts'
 
 type Unlock = () => Promise<TextCipher>
@@ -44,7 +44,7 @@ export class EncryptedFiles {
    */
   async read(path: string, found?: Buffer): Promise<unknown> {
     const cipher = await this.unlock()
-    const bytes = found ?? (await readFile(path).catch(ignoreMissing))
+    const bytes = found ?? (await ifPresent(readFile(path)))
     return bytes && JSON.parse(cipher.decrypt(bytes))
   }
 
@@ -54,12 +54,8 @@ export class EncryptedFiles {
   }
 }
 
-export function ignoreMissing(failure: unknown) {
-  if (systemErrorCode(failure) !== 'ENOENT') throw failure
-}
-
 async function holdsEncryptedFile(folder: string): Promise<boolean> {
-  const entries = (await readdir(folder, { withFileTypes: true }).catch(ignoreMissing)) ?? []
+  const entries = (await ifPresent(readdir(folder, { withFileTypes: true }))) ?? []
   if (entries.some((entry) => entry.isFile() && entry.name.endsWith('.enc'))) return true
   for (const entry of entries) {
     if (entry.isDirectory() && (await holdsEncryptedFile(join(folder, entry.name)))) return true

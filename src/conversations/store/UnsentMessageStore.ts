@@ -2,13 +2,14 @@ import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import * as z from 'zod'
 import type { ClipboardImage } from '../../platform/Desktop.ts'
+import { ifPresent } from '../../shared/errors/ifPresent.ts'
 import { KeyedSerialQueue } from '../../shared/KeyedSerialQueue.ts'
 import { messageTextSchema } from '../../shared/records/conversations.ts'
 import {
   type ContextAttachment,
   contextAttachmentSchema,
 } from '../../shared/records/runProfiles.ts'
-import { type EncryptedFiles, ignoreMissing } from './EncryptedFiles.ts'
+import type { EncryptedFiles } from './EncryptedFiles.ts'
 import { fileNameFor } from './fileNameFor.ts'
 import { WorkspaceRecords } from './WorkspaceRecords.ts'
 
@@ -107,7 +108,7 @@ export class UnsentMessageStore {
 
   async #pictureFiles(workspaceId: string) {
     const folder = this.#pictureFolder(workspaceId)
-    const names = (await readdir(folder).catch(ignoreMissing)) ?? []
+    const names = (await ifPresent(readdir(folder))) ?? []
     return names.map((name) => join(folder, name))
   }
 

@@ -2,8 +2,8 @@ import * as fs from 'node:fs'
 import { lstat, realpath, stat } from 'node:fs/promises'
 import { promisify } from 'node:util'
 import { decodeText } from '../../shared/documents/decodeText.ts'
+import { ifPresent } from '../../shared/errors/ifPresent.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
-import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
 import { copyOpenFile, hashOpenFile, withFile } from '../../shared/node/storage/copyFile.ts'
 import { isPathInside } from '../../shared/node/storage/isPathInside.ts'
@@ -99,13 +99,9 @@ export async function hasPrivateKeyHeader(path: string, size: number, root: stri
 }
 
 async function sourceStatus(path: string) {
-  try {
-    const status = await lstat(path)
-    if (status.isFile()) return status
-  } catch (failure) {
-    if (systemErrorCode(failure) !== 'ENOENT') throw failure
-    throw new ProductError('not-found', 'Import source file not found.')
-  }
+  const status = await ifPresent(lstat(path))
+  if (!status) throw new ProductError('not-found', 'Import source file not found.')
+  if (status.isFile()) return status
   throw new ProductError('validation-failed', 'The import source is no longer a regular file.')
 }
 

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
-import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
+import { ifPresent } from '../../shared/errors/ifPresent.ts'
 import { writeFileAtomically } from '../../shared/node/storage/writeFileAtomically.ts'
 
 /** A text that each sign-in renews, so that the same address after it counts as another account. */
@@ -30,12 +30,7 @@ export class AccountGeneration {
   }
 
   async #load() {
-    try {
-      return await readFile(this.#file, 'utf8')
-    } catch (failure) {
-      if (systemErrorCode(failure) !== 'ENOENT') throw failure
-      return this.#write()
-    }
+    return (await ifPresent(readFile(this.#file, 'utf8'))) ?? this.#write()
   }
 
   async #write() {

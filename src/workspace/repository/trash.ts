@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto'
 import { mkdir, readdir, readFile, rename, rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import * as z from 'zod'
+import { ifPresent } from '../../shared/errors/ifPresent.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
-import { systemErrorCode } from '../../shared/errors/storageErrors.ts'
 import { isSameJson } from '../../shared/isSameJson.ts'
 import type { DescribedDocument } from '../../shared/memory/memoryDocument.ts'
 import { sha256Hex } from '../../shared/node/sha256Hex.ts'
@@ -170,10 +170,7 @@ export async function purgeTrashEntry(memory: OpenMemory, expired: TrashRecord) 
 async function retentionRecord(memory: OpenMemory, token: string) {
   const { recordFile } = trashEntry(memory.folder, token)
   if (!(await pathExists(recordFile))) return undefined
-  const text = await memory.retentionReader.read(recordFile).catch((failure) => {
-    if (systemErrorCode(failure) !== 'ENOENT') throw failure
-    return ''
-  })
+  const text = (await ifPresent(memory.retentionReader.read(recordFile))) ?? ''
   try {
     const record = trashRecordSchema.parse(JSON.parse(text))
     return record.token === token ? record : undefined
