@@ -4,6 +4,7 @@ import type {
   BriefingMeeting,
   BriefingSnapshot,
 } from '../shared/records/briefing.ts'
+import { truncateLabel } from '../shared/truncateLabel.ts'
 import { citedBy, mostEvidence } from './joinBriefings.ts'
 import { sealBriefing } from './sealBriefing.ts'
 
@@ -36,7 +37,8 @@ export function buildBriefingSnapshot(parts: Parts): BriefingSnapshot {
   const kinds = evidence.map(({ kind }) => kind)
   const generatedAt = now.toISOString()
   const sourceCutoff = parts.sourceCutoff ?? generatedAt
-  const missing = [...coverage.missingSources, ...(partialReason ? [shorten(partialReason)] : [])]
+  const missing = [...coverage.missingSources]
+  if (partialReason) missing.push(truncateLabel(partialReason, longestSource))
   return sealBriefing({
     localDate,
     timezone,
@@ -66,9 +68,4 @@ function evidenceOf({ meetings, evidence }: Pick<Parts, 'meetings' | 'evidence'>
   const isEntry = ({ kind }: BriefingEvidence) => kind === 'calendar'
   const others = unique.filter((item) => !isEntry(item))
   return [...unique.filter(isEntry), ...others].slice(0, mostEvidence)
-}
-
-function shorten(reason: string) {
-  if (reason.length <= longestSource) return reason
-  return `${reason.slice(0, longestSource - 1).trimEnd()}…`
 }

@@ -2,6 +2,7 @@ import { runKeyedWorkLanes } from '../../routines/runKeyedWorkLanes.ts'
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import type { BriefingEvidence, BriefingMeetingPreparation } from '../../shared/records/briefing.ts'
 import type { RunProfile } from '../../shared/records/runProfiles.ts'
+import { truncateLabel } from '../../shared/truncateLabel.ts'
 import { uniqueEvidence } from '../evidence/briefingEvidence.ts'
 import type { MeetingIdentity } from './briefingPrompts.ts'
 import type { MailCheck } from './checkMail.ts'
@@ -168,6 +169,5 @@ function peopleOf({ attendees }: MeetingIdentity) {
 }
 
 function shortMessage(failure: unknown) {
-  const message = failure instanceof Error ? failure.message : 'research failed'
-  return message.length > 160 ? `${message.slice(0, 159).trimEnd()}…` : message
+  return truncateLabel(failure instanceof Error ? failure.message : 'research failed', 160)
 }

@@ -6,6 +6,7 @@ import { LoadingPanel } from '../shell/elements/LoadingPanel.tsx'
 import { Picker } from '../shell/elements/Picker.tsx'
 import { SearchField } from '../shell/elements/SearchField.tsx'
 import { SegmentedControl } from '../shell/elements/SegmentedControl.tsx'
+import { countLabel } from '../shell/helpers/countLabel.ts'
 import styles from './FindingList.module.css'
 import {
   deltaFilters,
@@ -85,7 +86,7 @@ interface RowProps {
 function FindingRow({ finding, isSelected, onSelect }: RowProps) {
   const { title, delta, evidenceClass, referenceCount, subjects, ruleId } = finding
   const where = referenceCount
-    ? `${referenceCount.toLocaleString()} affected ${referenceCount === 1 ? 'memory' : 'memories'}`
+    ? countLabel(referenceCount, 'affected memory', 'affected memories')
     : subjects[0]!.path
   return (
     <button type="button" className={styles.row} aria-pressed={isSelected} onClick={onSelect}>

@@ -7,6 +7,7 @@ import { EmptyState } from '../shell/elements/EmptyState.tsx'
 import { Notice } from '../shell/elements/Notice.tsx'
 import { PageFrame } from '../shell/elements/PageFrame.tsx'
 import { TabPanel, Tabs } from '../shell/elements/Tabs.tsx'
+import { countLabel } from '../shell/helpers/countLabel.ts'
 import { AppRoutes } from '../shell/state/AppRoutes.ts'
 import { useRefreshed } from '../shell/state/useRefreshed.ts'
 import { useTimeFormat } from '../shell/state/useTimeFormat.ts'
@@ -230,8 +231,7 @@ function headline(health: MemoryHealth, page: ReturnType<typeof useFindings>['pa
   const { awaitingAI = 0, coverage = 0 } = page?.review ?? {}
   const { certain, candidate } = page?.counts ?? { certain: 0, candidate: 0 }
   if (!health.report) return health.failure ? 'Memory not checked yet' : 'Checking your memory'
-  if (priority)
-    return `${priority.toLocaleString()} priority ${priority === 1 ? 'issue' : 'issues'}`
+  if (priority) return countLabel(priority, 'priority issue')
   if (health.cleanup === 'running') return 'Cleaning memory'
   if (health.cleanup === 'queued') return 'Memory cleanup queued'
   if (awaitingAI) return 'Memory cleanup pending'

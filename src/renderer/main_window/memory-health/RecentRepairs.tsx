@@ -6,6 +6,7 @@ import { Button } from '../shell/elements/Button.tsx'
 import { Disclosure } from '../shell/elements/Disclosure.tsx'
 import { LoadingPanel } from '../shell/elements/LoadingPanel.tsx'
 import { Notice } from '../shell/elements/Notice.tsx'
+import { countLabel } from '../shell/helpers/countLabel.ts'
 import { useAppStore } from '../shell/state/AppStore.ts'
 import { useAction } from '../shell/state/useAction.ts'
 import { useRefreshed } from '../shell/state/useRefreshed.ts'
@@ -118,7 +119,6 @@ function RepairRow({ repair, running, onUndo }: RowProps) {
 }
 
 function describeOutcome({ status, mutationCount }: RepairReceiptSummary) {
-  if (status === 'succeeded')
-    return `${mutationCount.toLocaleString()} file ${mutationCount === 1 ? 'change' : 'changes'}`
+  if (status === 'succeeded') return countLabel(mutationCount, 'file change')
   return status === 'failed' ? 'Repair needs review; originals retained' : 'Not applied or undone'
 }

@@ -1,5 +1,6 @@
 import { ProductError } from '../../../shared/errors/ProductError.ts'
 import type { MemoryPromotionItem } from '../../../shared/records/taskCommands.ts'
+import { truncateLabel } from '../../../shared/truncateLabel.ts'
 
 /** One error for all items that could not be proved, so that the model can mend them together. */
 export function promotionBatchFailure(
@@ -34,6 +35,5 @@ export function promotionBatchFailure(
 }
 
 function cut(text: string, limit: number) {
-  const line = text.replace(/\s+/g, ' ').trim()
-  return line.length <= limit ? line : `${line.slice(0, limit - 1).trimEnd()}…`
+  return truncateLabel(text.replace(/\s+/g, ' ').trim(), limit)
 }

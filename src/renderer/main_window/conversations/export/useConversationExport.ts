@@ -3,6 +3,7 @@ import type { ResponseOf } from '../../../../shared/contract/ChannelContract.ts'
 import type { TransferSelection } from '../../../../shared/records/conversationTransfers.ts'
 import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { describeBridgeError } from '../../shell/client/bridgeErrors.ts'
+import { countLabel } from '../../shell/helpers/countLabel.ts'
 import { useAction } from '../../shell/state/useAction.ts'
 
 const describe = (error: unknown) =>
@@ -41,8 +42,7 @@ export function useConversationExport() {
             const saved = await BridgeClient.exportConversations(id, selection)
             const count = saved?.conversationCount
             // Without a count, the user has chosen no file, or stopped it.
-            if (count !== undefined)
-              setResult(`Exported ${count.toLocaleString()} conversation${count === 1 ? '' : 's'}.`)
+            if (count !== undefined) setResult(`Exported ${countLabel(count, 'conversation')}.`)
           } finally {
             setOperationId(null)
           }

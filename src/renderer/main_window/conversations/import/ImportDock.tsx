@@ -9,6 +9,7 @@ import type {
 import { Button } from '../../shell/elements/Button.tsx'
 import { Picker } from '../../shell/elements/Picker.tsx'
 import { ProgressLine } from '../../shell/elements/ProgressLine.tsx'
+import { countLabel } from '../../shell/helpers/countLabel.ts'
 import { conversationPath } from '../conversationPath.ts'
 import styles from './ImportDock.module.css'
 import { useImport } from './ImportVisit.ts'
@@ -80,7 +81,7 @@ function ChosenConversations({ chosen }: { chosen: ImportCandidate[] }) {
   const { work } = useImport()
   return (
     <Frame
-      title={`${chosen.length.toLocaleString()} conversation${chosen.length === 1 ? '' : 's'}`}
+      title={countLabel(chosen.length, 'conversation')}
       text="One batch with one recoverable undo action."
     >
       <Lifecycle options={sourceLifecycles} />

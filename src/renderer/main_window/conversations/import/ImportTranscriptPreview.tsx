@@ -8,6 +8,7 @@ import type {
 import { Button } from '../../shell/elements/Button.tsx'
 import { Notice } from '../../shell/elements/Notice.tsx'
 import { StatusPill } from '../../shell/elements/StatusPill.tsx'
+import { countLabel } from '../../shell/helpers/countLabel.ts'
 import { MarkdownView } from '../../shell/reader/MarkdownView.tsx'
 import { conversationPath } from '../conversationPath.ts'
 import styles from './ImportTranscriptPreview.module.css'
@@ -74,9 +75,7 @@ export function ImportTranscriptPreview({ preview }: { preview: ImportPreview })
       {[...firstMessages, ...lastMessages].map((message, index) => (
         <Fragment key={message.ordinal}>
           {index === firstMessages.length && (
-            <p className={styles.between}>
-              {between.toLocaleString()} message{between === 1 ? '' : 's'} between
-            </p>
+            <p className={styles.between}>{countLabel(between, 'message')} between</p>
           )}
           <ImportMessageCard message={message} assistant={assistant} />
         </Fragment>
@@ -94,8 +93,7 @@ interface MessageProps {
 function ImportMessageCard({ message, assistant }: MessageProps) {
   const { ordinal, role, text, attachmentLabels, workStepCount, truncated } = message
   const notes = [
-    workStepCount > 0 &&
-      `${workStepCount.toLocaleString()} work step${workStepCount === 1 ? '' : 's'} collapsed`,
+    workStepCount > 0 && `${countLabel(workStepCount, 'work step')} collapsed`,
     truncated && 'Preview shortened',
   ].filter(Boolean)
   return (

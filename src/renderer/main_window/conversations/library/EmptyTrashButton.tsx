@@ -3,6 +3,7 @@ import { useState } from 'react'
 import { BridgeClient } from '../../shell/client/BridgeClient.ts'
 import { Button } from '../../shell/elements/Button.tsx'
 import { ConfirmDialog } from '../../shell/elements/ConfirmDialog.tsx'
+import { countLabel } from '../../shell/helpers/countLabel.ts'
 import { useAction } from '../../shell/state/useAction.ts'
 import { useConversations } from '../ConversationController.ts'
 
@@ -33,8 +34,8 @@ export function EmptyTrashButton() {
           onConfirm={() => library.emptyTrash()}
           onClose={() => setCount(0)}
         >
-          This will permanently delete {count.toLocaleString()}{' '}
-          {count === 1 ? 'conversation' : 'conversations'}. This action cannot be undone.
+          This will permanently delete {countLabel(count, 'conversation')}. This action cannot be
+          undone.
         </ConfirmDialog>
       )}
     </>

@@ -1,4 +1,5 @@
 import { Disclosure } from '../../shell/elements/Disclosure.tsx'
+import { countLabel } from '../../shell/helpers/countLabel.ts'
 import type { ConversationTurnView } from './ConversationTurnView.ts'
 import { ResponseBlock } from './ResponseBlock.tsx'
 import { RunEventRow } from './RunEventRow.tsx'
@@ -24,7 +25,7 @@ export function TurnWork({ turn, ...response }: Props) {
           <span role="status">{activityLabel}</span>
         </>
       }
-      note={!active && `${count.toLocaleString()} ${count === 1 ? 'step' : 'steps'}`}
+      note={!active && countLabel(count, 'step')}
     >
       {() => (
         <ol className={styles.steps}>

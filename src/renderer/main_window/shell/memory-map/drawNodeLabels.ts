@@ -1,3 +1,4 @@
+import { truncateLabel } from '../../../../shared/truncateLabel.ts'
 import type { Pixel } from './cameraStates.ts'
 import { sparseMapSize } from './linkVisibility.ts'
 import type { DrawnNode } from './mapContents.ts'
@@ -11,7 +12,6 @@ import {
 } from './mapFrame.ts'
 import { isOnRegion } from './regionShapes.ts'
 import type { Box, TakenRoom } from './TakenRoom.ts'
-import { truncateLabel } from './truncateLabel.ts'
 
 /** Smaller nodes have no label of their own; they grow when the user comes closer. */
 const smallestLabelled = 5.5

@@ -1,10 +1,10 @@
+import { truncateLabel } from '../../../../shared/truncateLabel.ts'
 import { type FlowCurve, pointOnFlow } from './flowCurves.ts'
 import { type MapFrame, type MapScene, toPixels } from './mapFrame.ts'
 import { textColor } from './mapPalette.ts'
 import type { MemoryMapRegion } from './projectMemoryGraph.ts'
 import { isAtSea, isOnRegion } from './regionShapes.ts'
 import type { Box, TakenRoom } from './TakenRoom.ts'
-import { truncateLabel } from './truncateLabel.ts'
 
 type Context = CanvasRenderingContext2D
 

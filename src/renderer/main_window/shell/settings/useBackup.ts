@@ -3,6 +3,7 @@ import type { BackupProgress } from '../../../../shared/records/backups.ts'
 import { BridgeClient } from '../client/BridgeClient.ts'
 import { describeBridgeError } from '../client/bridgeErrors.ts'
 import { openWorkspaceIn } from '../client/openWorkspaceIn.ts'
+import { countLabel } from '../helpers/countLabel.ts'
 import { formatTime } from '../helpers/formatTime.ts'
 import { useAppStore } from '../state/AppStore.ts'
 
@@ -81,10 +82,8 @@ export function useBackup() {
       await run(async (id) => {
         const manifest = await BridgeClient.createMemoryExport(id, destination)
         const count = manifest.unresolvedLibraryReferences
-        const noun = count === 1 ? 'reference' : 'references'
-        return {
-          text: `Portable memory export completed. ${count.toLocaleString()} unresolved document ${noun}.`,
-        }
+        const unresolved = countLabel(count, 'unresolved document reference')
+        return { text: `Portable memory export completed. ${unresolved}.` }
       })
     },
     restore: async () => {

@@ -5,6 +5,7 @@ import { Button } from '../../elements/Button.tsx'
 import { Disclosure } from '../../elements/Disclosure.tsx'
 import { Notice } from '../../elements/Notice.tsx'
 import { SettingsSection } from '../../elements/SettingsSection.tsx'
+import { countLabel } from '../../helpers/countLabel.ts'
 import { leadToSetting } from '../../settings/leadToSetting.ts'
 import { ProviderConnectionLine } from '../connection/ProviderConnectionLine.tsx'
 import { ModelSettingsFields } from '../ModelSettingsFields.tsx'
@@ -65,7 +66,7 @@ function summarize(saved: AiProfiles | undefined) {
   return [
     providerDisplayName(providerId),
     modelId ?? 'Automatic',
-    length > 0 && `${length} ${length === 1 ? 'override' : 'overrides'}`,
+    length > 0 && countLabel(length, 'override'),
   ]
     .filter(Boolean)
     .join(' · ')
