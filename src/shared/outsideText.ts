@@ -20,6 +20,6 @@ const entities: Record<string, string> = {
 }
 
 /** The value of an attribute of such a tag. */
-export function escapeAttribute(value: string) {
+export function escapeEvidenceAttribute(value: string) {
   return value.replace(/[&<>"']/g, (character) => entities[character]!)
 }

@@ -1,4 +1,4 @@
-import { escapeAttribute, escapeOutsideText } from '../../../shared/outsideText.ts'
+import { escapeEvidenceAttribute, escapeOutsideText } from '../../../shared/outsideText.ts'
 import type { CaptureObservation } from '../captureRecords.ts'
 
 /** Evidence as the model reads it. Nobody's words can end their own element and speak as another. */
@@ -46,7 +46,7 @@ function bodyOf(observation: CaptureObservation, localTime: (time: string) => st
 
 function openingTag(name: string, attributes: Record<string, string>) {
   const written = Object.entries(attributes).map(
-    ([attribute, value]) => ` ${attribute}="${escapeAttribute(value)}"`,
+    ([attribute, value]) => ` ${attribute}="${escapeEvidenceAttribute(value)}"`,
   )
   return `<${name}${written.join('')}>`
 }
