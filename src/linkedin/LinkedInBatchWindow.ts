@@ -5,6 +5,7 @@ import type {
 import { RoutineStageError } from '../runtime/RoutineStageError.ts'
 import { hasTimeFor, timeLeft } from '../runtime/stages/stageBudgets.ts'
 import { ProductError } from '../shared/errors/ProductError.ts'
+import { timeLimit } from '../shared/timeLimit.ts'
 import { LinkedInBudgets } from './LinkedInBudgets.ts'
 
 /** There is too little time left for the next step: it belongs to the next turn. */
@@ -46,11 +47,7 @@ export class LinkedInBatchWindow {
       commitGuard: { assertCurrent: () => this.assertCurrent() },
     }
     const left = Math.max(1, Math.ceil(timeLeft(this.execution)))
-    this.signal = AbortSignal.any([
-      request.signal,
-      this.controller.signal,
-      AbortSignal.timeout(left),
-    ])
+    this.signal = AbortSignal.any([request.signal, this.controller.signal, timeLimit(left)])
   }
 
   /** The turn was cancelled, or its routine was stopped. */

@@ -16,6 +16,7 @@ import {
   type RequestSchema,
   type ResponseSchema,
 } from '../shared/processProtocol.ts'
+import { whileWanted } from '../shared/whileWanted.ts'
 import { BackgroundProcess, type ProcessOptions } from './BackgroundProcess.ts'
 
 interface ClientOptions<P> extends ProcessOptions {
@@ -167,15 +168,4 @@ export class ProcessClient<P extends ProcessProtocol> {
 function failureOf({ code, message, detail, fullDiskCode }: Failure) {
   if (!fullDiskCode) return new ProductError(code, message, detail)
   return new WorkspaceSaveError(Object.assign(new Error(message), { code: fullDiskCode }))
-}
-
-/** Lets go of a work that the caller no longer wants, though the work itself goes on. */
-function whileWanted<T>(work: Promise<T>, signal: AbortSignal | undefined) {
-  if (!signal) return work
-  return new Promise<T>((resolve, reject) => {
-    const letGo = () => reject(signal.reason)
-    if (signal.aborted) letGo()
-    signal.addEventListener('abort', letGo)
-    work.then(resolve, reject).finally(() => signal.removeEventListener('abort', letGo))
-  })
 }

@@ -1,4 +1,4 @@
-import { untilAborted } from '../shared/untilAborted.ts'
+import { whileWanted } from '../shared/whileWanted.ts'
 
 interface Lanes<Item> {
   items: readonly Item[]
@@ -21,9 +21,6 @@ export async function runKeyedWorkLanes<Item>(lanes: Lanes<Item>) {
   const busyKeys = new Set<string>()
   const failed = new AbortController()
   const signal = AbortSignal.any([lanes.signal, failed.signal])
-  const aborted = untilAborted(signal)
-  // It may be that nobody waits for it.
-  aborted.catch(() => {})
   let besideTheFirst: Promise<unknown> = Promise.resolve()
 
   /** Works on the first item that shares no key with the one in progress; null when all do. */
@@ -42,7 +39,7 @@ export async function runKeyedWorkLanes<Item>(lanes: Lanes<Item>) {
     while (queue.length > 0) {
       signal.throwIfAborted()
       // With nothing free, the second lane works on an item that holds up all others.
-      await (workOnNext() ?? Promise.race([besideTheFirst, aborted]))
+      await (workOnNext() ?? whileWanted(besideTheFirst, signal))
     }
   }
 

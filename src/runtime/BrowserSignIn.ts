@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { ProductError } from '../shared/errors/ProductError.ts'
 import type { BrowserSessionState } from '../shared/records/runtimeStatus.ts'
-import { untilAborted } from '../shared/untilAborted.ts'
+import { whileWanted } from '../shared/whileWanted.ts'
 
 const timeLimit = 600_000
 
@@ -51,7 +51,7 @@ export class BrowserSignIn {
     this.#current = signIn
     const timer = setTimeout(() => this.cancel(signIn.id), timeLimit)
     try {
-      await Promise.race([
+      await whileWanted(
         work({
           signal: stop.signal,
           pageFound(address) {
@@ -60,8 +60,8 @@ export class BrowserSignIn {
           },
           openPage: () => this.open(signIn.id),
         }),
-        untilAborted(stop.signal),
-      ])
+        stop.signal,
+      )
     } finally {
       clearTimeout(timer)
       this.#current = null

@@ -1,7 +1,7 @@
 import { cutText } from '../../shared/memory/cutText.ts'
 import { holdsAgentSettings } from '../../shared/node/holdsAgentSettings.ts'
 import type { AgentWorkerInboundMessage } from '../../shared/records/agentWorkerProtocol.ts'
-import { untilAborted } from '../../shared/untilAborted.ts'
+import { whileWanted } from '../../shared/whileWanted.ts'
 import {
   agentEnvironment,
   loadAgentSdk,
@@ -54,7 +54,7 @@ export async function askAgent<Answer>(
     timeLimitMs,
   )
   try {
-    return await Promise.race([ask(agent), untilAborted(stop.signal)])
+    return await whileWanted(ask(agent), stop.signal)
   } finally {
     clearTimeout(deadline)
     agent.close()

@@ -2,6 +2,7 @@ import { once } from 'node:events'
 import type { IncomingMessage } from 'node:http'
 import { type Agent, get } from 'node:https'
 import { RequestFilteringHttpsAgent } from 'request-filtering-agent'
+import { timeLimit } from '../../shared/timeLimit.ts'
 
 /** The text of a public web page; null when there is none. Fails only when its signal is aborted. */
 export type ReadPage = (url: string, signal?: AbortSignal) => Promise<string | null>
@@ -24,7 +25,7 @@ interface Options {
 }
 
 export async function readPage(url: string, { signal, agent }: Options) {
-  const timeout = AbortSignal.timeout(longestMs)
+  const timeout = timeLimit(longestMs)
   const stop = signal ? AbortSignal.any([signal, timeout]) : timeout
   try {
     const response = await follow(new URL(url), { signal: stop, agent })

@@ -11,7 +11,7 @@ import {
 } from '../../shared/records/calendar.ts'
 import type { RunProfile } from '../../shared/records/runProfiles.ts'
 import type { SystemClock } from '../../shared/SystemClock.ts'
-import { untilAborted } from '../../shared/untilAborted.ts'
+import { whileWanted } from '../../shared/whileWanted.ts'
 import type { CalendarSource } from '../sources/CalendarSource.ts'
 import type { CalendarStateStore } from '../state/CalendarStateStore.ts'
 import type { CalendarRefreshRequest, CalendarRefreshResult } from './CalendarRefresh.ts'
@@ -119,7 +119,10 @@ export class CalendarRefreshService {
       const isSame =
         asked.scope === scope && asked.signal === signal && asked.commitGuard === commitGuard
       if (isSame) return ended
-      await Promise.race([ended.catch(() => {}), untilAborted(signal)])
+      await whileWanted(
+        ended.catch(() => {}),
+        signal,
+      )
     }
     const ended = this.#perform(request, { range, timezone })
     this.#pending = { scope, signal, commitGuard, ended }

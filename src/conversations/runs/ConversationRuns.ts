@@ -9,7 +9,7 @@ import type { ConversationRunStart } from '../../shared/records/conversationRunS
 import type { ConversationRecord } from '../../shared/records/conversations.ts'
 import type { RunRequest } from '../../shared/records/runRequests.ts'
 import type { RunEvent } from '../../shared/records/runs.ts'
-import { untilAborted } from '../../shared/untilAborted.ts'
+import { whileWanted } from '../../shared/whileWanted.ts'
 import type { ConversationOperations } from '../ConversationOperations.ts'
 import type { HistoryChangeGuard } from '../transfer/HistoryChangeGuard.ts'
 import type { ActiveConversationRuns, ConversationRun } from './ActiveConversationRuns.ts'
@@ -125,7 +125,7 @@ export class ConversationRuns {
     const historyRevision = historyGuard.revision(workspaceId)
 
     // The agent's program is asked for what it offers, and may hang.
-    const request = await Promise.race([this.#prepare(message, queued), untilAborted(signal)])
+    const request = await whileWanted(this.#prepare(message, queued), signal)
     const run = await this.#admit(request, historyRevision, signal, message.conversationId)
     try {
       const { prompt, contexts } = request

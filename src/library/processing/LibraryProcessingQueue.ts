@@ -9,7 +9,7 @@ import type {
   PromotionOutcome,
 } from '../../shared/records/library.ts'
 import type { RunProfile } from '../../shared/records/runProfiles.ts'
-import { untilAborted } from '../../shared/untilAborted.ts'
+import { whileWanted } from '../../shared/whileWanted.ts'
 import type { LibraryCatalog, LibraryStatuses } from '../catalog/LibraryCatalog.ts'
 import type { LibrarySourceNotes } from '../catalog/LibrarySourceNotes.ts'
 import type { SourceFindings } from '../catalog/renderSourceNote.ts'
@@ -262,9 +262,7 @@ export class LibraryProcessingQueue {
     this.#setStatuses(item, { extractionStatus: 'extracting' })
     const { mediaType, contentKind } = item
     const reader = registry.deterministic(mediaType, contentKind)
-    let content = reader
-      ? await Promise.race([reader.extract(input), untilAborted(input.signal)])
-      : null
+    let content = reader ? await whileWanted(reader.extract(input), input.signal) : null
     // A document without text may be one of pictures.
     if (!content?.segments.length && (!content || contentKind === 'document')) {
       if (['audio', 'video'].includes(contentKind)) {

@@ -2,6 +2,7 @@ import type { StoreLease } from '../../routines/store/RoutineSnapshotRestore.ts'
 import { RoutineStoreClient } from '../../routines/store/RoutineStoreClient.ts'
 import { routineDatabasePath } from '../../routines/store/routineDatabasePath.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
+import { timeLimit } from '../../shared/timeLimit.ts'
 import type { ApplicationServices } from '../ApplicationServices.ts'
 import type { WorkspaceOpening } from './WorkspaceOpening.ts'
 
@@ -57,7 +58,7 @@ async function holdWorkspace(
   }
   try {
     resumeRoutines = (await opening.services.routines?.scheduler.hold()) ?? resumeRoutines
-    const patience = AbortSignal.timeout(patienceMs)
+    const patience = timeLimit(patienceMs)
     const limit = signal ? AbortSignal.any([signal, patience]) : patience
     if (!(await runtime.capacity.waitForIdle(limit))) {
       signal?.throwIfAborted()

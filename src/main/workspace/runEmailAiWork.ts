@@ -1,6 +1,7 @@
 import { configureRun } from '../../runtime/profiles/configureRun.ts'
 import { ProductError } from '../../shared/errors/ProductError.ts'
 import type { RunProfile } from '../../shared/records/runProfiles.ts'
+import { timeLimit } from '../../shared/timeLimit.ts'
 import type { ApplicationServices } from '../ApplicationServices.ts'
 import type { WorkspaceMail } from './openings/openMail.ts'
 import { routineRunProfile } from './routineRunProfile.ts'
@@ -37,7 +38,7 @@ export async function runEmailAiWork<Result>(
   const lease = await runtime.capacity.acquireRunCapacity('email-draft', runProfile)
   if (!lease) throw new ProductError('runtime-unavailable', busy[kind])
   try {
-    return await work(mail, { signal: AbortSignal.timeout(limitMs), runProfile })
+    return await work(mail, { signal: timeLimit(limitMs), runProfile })
   } finally {
     lease.release()
   }

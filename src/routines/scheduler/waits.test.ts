@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { openScheduler } from '../../../test/support/openScheduler.ts'
 import { TestClock } from '../../../test/support/TestClock.ts'
+import { untilAborted } from '../../../test/support/untilAborted.ts'
 import { type RoutineId, routineIdSchema } from '../../shared/records/routines.ts'
-import { untilAborted } from '../../shared/untilAborted.ts'
 
 const minute = 60_000
 

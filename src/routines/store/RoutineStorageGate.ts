@@ -8,7 +8,7 @@ import type {
 import { isStillWaiting, storageDelay } from '../../shared/recoveryDelays.ts'
 import { routineStorageProblem } from '../../shared/routines/routineStorageProblem.ts'
 import type { SystemClock } from '../../shared/SystemClock.ts'
-import { untilAborted } from '../../shared/untilAborted.ts'
+import { whileWanted } from '../../shared/whileWanted.ts'
 import { storageError } from './storeError.ts'
 
 interface Needs {
@@ -95,7 +95,7 @@ export class RoutineStorageGate {
     const giveUp = () => stop.abort(storageError('storage-unavailable'))
     const cancelTimer = clock.after(checkLimitMs, giveUp)
     try {
-      await Promise.race([this.#open(stop.signal), untilAborted(stop.signal)])
+      await whileWanted(this.#open(stop.signal), stop.signal)
       this.#failures = 0
       this.#failure = undefined
       this.#change({ state: 'ready', reason: null, problem: null, nextCheckAt: null })

@@ -7,7 +7,7 @@ import type { ConnectorObservation } from '../../shared/records/connectors.ts'
 import type { RunRequest } from '../../shared/records/runRequests.ts'
 import type { RunEvent } from '../../shared/records/runs.ts'
 import { runEventStamp } from '../../shared/runtime/runEventStamp.ts'
-import { untilAborted } from '../../shared/untilAborted.ts'
+import { whileWanted } from '../../shared/whileWanted.ts'
 import type { ProviderRuntime, RunHandle } from '../ProviderRuntime.ts'
 import { RunFeed } from '../RunFeed.ts'
 import type { RuntimePorts } from '../RuntimePorts.ts'
@@ -69,10 +69,7 @@ export class AgentRuntimeHost implements ProviderRuntime {
     const signal = AbortSignal.any([stop.signal, this.#period.signal])
     try {
       const prepared = Promise.all([this.#prepare(request, signal), instructionsInPrompt(request)])
-      const [executablePath, workspaceInstructions] = await Promise.race([
-        prepared,
-        untilAborted(signal),
-      ])
+      const [executablePath, workspaceInstructions] = await whileWanted(prepared, signal)
       signal.throwIfAborted()
       return await this.#begin({ ...request, workspaceInstructions }, executablePath)
     } finally {

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { stripVTControlCharacters } from 'node:util'
 import { ProductError } from '../../shared/errors/ProductError.ts'
-import { untilAborted } from '../../shared/untilAborted.ts'
+import { whileWanted } from '../../shared/whileWanted.ts'
 import type { SignInProgress } from '../BrowserSignIn.ts'
 import { isOnSignInHost } from '../providerHosts.ts'
 
@@ -48,7 +48,7 @@ export async function signInWithClaude(
       // Not 'close': the browser may have been given the program's output, and keeps it open.
       login.once('exit', () => resolve())
     })
-    await Promise.race([ended, untilAborted(stop.signal)])
+    await whileWanted(ended, stop.signal)
   } finally {
     clearTimeout(launch)
   }

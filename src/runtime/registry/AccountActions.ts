@@ -6,6 +6,7 @@ import {
 import { defaultRunProfile } from '../../shared/records/runProfiles.ts'
 import type { RuntimeAccountChange } from '../../shared/records/runtimeAccountChanges.ts'
 import type { RuntimeDescriptor, RuntimeHealth } from '../../shared/records/runtimeStatus.ts'
+import { timeLimit } from '../../shared/timeLimit.ts'
 import { describeRuntime } from '../describeRuntime.ts'
 import type { RuntimeConnection, RuntimeSetup } from '../ProviderRuntime.ts'
 import { RoutineStageError } from '../RoutineStageError.ts'
@@ -130,7 +131,7 @@ export class AccountActions {
     this.#changing.add(providerId)
     const resume = capacity.suspend(connectionId)
     try {
-      if (await capacity.waitForIdle(AbortSignal.timeout(patienceMs), connectionId)) {
+      if (await capacity.waitForIdle(timeLimit(patienceMs), connectionId)) {
         return await action()
       }
       throw new ProductError('conflict', `Stop active AI work before ${actionWords[kind]}.`)

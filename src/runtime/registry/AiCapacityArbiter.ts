@@ -1,5 +1,6 @@
 import { EventEmitter, once } from 'node:events'
 import type { RunProfile } from '../../shared/records/runProfiles.ts'
+import { timeLimit } from '../../shared/timeLimit.ts'
 import type { RuntimeConnection } from '../ProviderRuntime.ts'
 
 interface Rules {
@@ -168,7 +169,7 @@ export class AiCapacityArbiter {
     for (const holder of holders.reverse()) {
       if (signal?.aborted) return false
       holder.onWanted?.()
-      const patience = AbortSignal.timeout(patienceMs)
+      const patience = timeLimit(patienceMs)
       const limit = signal ? AbortSignal.any([signal, patience]) : patience
       await this.#until(() => !this.#places.has(holder), limit)
       if (this.#take(place)) return true

@@ -7,7 +7,7 @@ import { assertProviderAccess } from '../../shared/node/runProviderFree.ts'
 import type { RunConfiguration, RunMode, RunProfile } from '../../shared/records/runProfiles.ts'
 import { type RunRequest, runRequestSchema } from '../../shared/records/runRequests.ts'
 import type { RunEvent } from '../../shared/records/runs.ts'
-import { untilAborted } from '../../shared/untilAborted.ts'
+import { whileWanted } from '../../shared/whileWanted.ts'
 import type { ProviderRuntime, RunHandle, RuntimeConnection } from '../ProviderRuntime.ts'
 import { RoutineStageError } from '../RoutineStageError.ts'
 import type { AccountChanges } from './AccountChanges.ts'
@@ -91,7 +91,7 @@ export class RuntimeRegistry {
     const { signal } = run.stop
     try {
       // An agent may hang, and nobody who has stopped the run waits for it.
-      const started = await Promise.race([this.#begin(run), untilAborted(signal)])
+      const started = await whileWanted(this.#begin(run), signal)
       const { runId, sessionId, events } = started
       return {
         runId,

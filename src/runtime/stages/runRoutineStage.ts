@@ -1,6 +1,6 @@
 import { diagnostics } from '../../shared/diagnostics/DiagnosticsFacade.ts'
 import type { DiagnosticFields } from '../../shared/records/diagnosticFields.ts'
-import { untilAborted } from '../../shared/untilAborted.ts'
+import { whileWanted } from '../../shared/whileWanted.ts'
 import { RoutineStageError } from '../RoutineStageError.ts'
 
 export interface StageLimits {
@@ -39,7 +39,7 @@ export async function runRoutineStage<Result>(options: Options<Result>): Promise
   let outcome: Outcome = 'completed'
   try {
     stop.signal.throwIfAborted()
-    return await Promise.race([work(stop.signal), untilAborted(stop.signal)])
+    return await whileWanted(work(stop.signal), stop.signal)
   } catch (failure) {
     outcome = outcomeOf(failure)
     if (outcome !== 'cancelled' && failureLog !== 'caller') {

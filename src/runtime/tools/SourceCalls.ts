@@ -6,6 +6,7 @@ import { assertProviderAccess } from '../../shared/node/runProviderFree.ts'
 import type { ActionReceipt } from '../../shared/records/actionPolicy.ts'
 import type { RunMode } from '../../shared/records/runProfiles.ts'
 import { matchesToolPattern } from '../../shared/runtime/matchesToolPattern.ts'
+import { timeLimit } from '../../shared/timeLimit.ts'
 import type { ConnectorActionGovernor } from '../policy/ConnectorActionGovernor.ts'
 import type { AiCapacityArbiter } from '../registry/AiCapacityArbiter.ts'
 import { assertSameProvider } from '../registry/assertSameProvider.ts'
@@ -166,7 +167,7 @@ export class SourceCalls {
   async #waitForCapacity({ runId, runConfiguration }: ConfiguredRun) {
     const { registry, capacity } = this.#needs
     const stop = registry.signalForRun(runId)!
-    const signal = AbortSignal.any([stop, AbortSignal.timeout(longestWaitMs)])
+    const signal = AbortSignal.any([stop, timeLimit(longestWaitMs)])
     const startedAt = performance.now()
     const profile = runConfiguration.effective
     const lease = await capacity.acquireRunCapacity('source-read', profile, { signal })

@@ -8,6 +8,7 @@ import { hasTimeForStage, timeLeft } from '../../../runtime/stages/stageBudgets.
 import { diagnostics } from '../../../shared/diagnostics/DiagnosticsFacade.ts'
 import { RoutineProviderRequired } from '../../../shared/node/runProviderFree.ts'
 import { routineProblem } from '../../../shared/routines/routineProblem.ts'
+import { timeLimit } from '../../../shared/timeLimit.ts'
 import type { RefreshProgress } from '../refresh/RefreshRequest.ts'
 import { type RefreshContext, refreshMail } from '../refresh/refreshMail.ts'
 import { EmailCheck } from './EmailCheck.ts'
@@ -36,7 +37,7 @@ export class EmailTriageRoutineHandler implements RoutineHandler {
     const execution = { ...request.execution, deadlineAt }
     signal.throwIfAborted()
     if (!hasTimeForStage(execution, 'read')) return check.yield()
-    const timer = AbortSignal.timeout(Math.max(1, Math.min(longestTurnMs, timeLeft(execution))))
+    const timer = timeLimit(Math.max(1, Math.min(longestTurnMs, timeLeft(execution))))
     try {
       const result = await refreshMail(this.#context, {
         runProfile,
