@@ -157,6 +157,7 @@ test.each<Change>([
   })
   const { snapshot } = await service.get('2030-05-01')
   expect(snapshot!.meetings.map(({ startsAt }) => startsAt.slice(11, 16))).toEqual(shown)
+  expect(await service.isWhole(snapshot!)).toBe(true)
 })
 
 test.each([

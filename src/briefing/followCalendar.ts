@@ -1,4 +1,8 @@
-import type { BriefingMeeting, BriefingSnapshot } from '../shared/records/briefing.ts'
+import {
+  type BriefingMeeting,
+  type BriefingSnapshot,
+  sortBriefingMeetings,
+} from '../shared/records/briefing.ts'
 import {
   type CalendarAccountState,
   type CalendarStateFile,
@@ -6,11 +10,11 @@ import {
   overlapsRange,
 } from '../shared/records/calendar.ts'
 import { dayRange } from './calendar/calendarCoverage.ts'
-import { keepMeetings } from './keepMeetings.ts'
 
 /**
  * The briefing with its meetings as the calendar has them now. It is made in the morning: else it would
- * send the user to one that was cancelled since, or to another at its old time.
+ * send the user to one that was cancelled since, or to another at its old time. Its revision stays, for
+ * the priorities point to the briefs by it.
  */
 export function followCalendar(briefing: BriefingSnapshot, { accounts }: CalendarStateFile) {
   const newer = Object.values(accounts).filter((account) => wasReadSince(briefing, account))
@@ -20,8 +24,7 @@ export function followCalendar(briefing: BriefingSnapshot, { accounts }: Calenda
     )
     return calendars.length ? (asInCalendar(meeting, briefing, calendars) ?? []) : meeting
   })
-  const isSame = briefing.meetings.every((meeting, index) => meeting === meetings[index])
-  return isSame ? briefing : keepMeetings(briefing, meetings)
+  return { ...briefing, meetings: sortBriefingMeetings(meetings) }
 }
 
 function wasReadSince(

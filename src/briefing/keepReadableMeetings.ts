@@ -1,5 +1,5 @@
 import type { BriefingSnapshot } from '../shared/records/briefing.ts'
-import { keepMeetings } from './keepMeetings.ts'
+import { sealBriefing } from './sealBriefing.ts'
 
 /**
  * What is still to be shown of a briefing, since the user may have closed a calendar to Tavrin
@@ -14,5 +14,8 @@ export function keepReadableMeetings(
   const meetings = briefing.meetings.filter(
     ({ calendarSource }) => !calendarSource || accountIds.has(calendarSource.accountId),
   )
-  return meetings.length === briefing.meetings.length ? briefing : keepMeetings(briefing, meetings)
+  if (meetings.length === briefing.meetings.length) return briefing
+  const cited = new Set(meetings.flatMap(({ evidenceIds }) => evidenceIds))
+  const evidence = briefing.evidence.filter(({ evidenceId }) => cited.has(evidenceId))
+  return sealBriefing({ ...briefing, meetings, evidence })
 }
