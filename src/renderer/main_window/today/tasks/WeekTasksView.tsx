@@ -78,9 +78,9 @@ export function WeekTasksView() {
 
 /** What is past due or carried stands above each day. */
 function groupsOfDay(page: WeekObligations, date: string) {
-  const { open, localDate: today, weekStart } = page
+  const { open, localDate: today } = page
   const late = open.filter((task) => isPastDue(task, today))
-  const carried = open.filter((task) => isCarriedTask(task, weekStart))
+  const carried = open.filter((task) => isCarriedTask(task, page))
   const ofDay = open.filter(
     (task) => !late.includes(task) && !carried.includes(task) && taskWeekDay(task, page) === date,
   )

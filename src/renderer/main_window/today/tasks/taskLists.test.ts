@@ -21,7 +21,9 @@ const makeTask = (text: string, fields: Partial<ObligationView> = {}) =>
     direction: 'self_assigned',
     due: null,
     scheduledFor: null,
-    committedAt: '2026-03-10T09:00:00+01:00',
+    // Yesterday evening in New York.
+    committedAt: '2026-03-11T01:00:00Z',
+    ageDays: 1,
     ...fields,
   }) as ObligationView
 
@@ -39,7 +41,7 @@ const tasks = [
   }),
   makeTask('undated project', { scope: 'project' }),
   makeTask('tomorrow', { scheduledFor: '2026-03-12', direction: 'owed_to_user' }),
-  makeTask('carried', { committedAt: '2026-03-08T09:00:00+01:00' }),
+  makeTask('carried', { committedAt: '2026-03-09T01:00:00Z', ageDays: 3 }),
 ]
 
 test('tasks stand below the heading that says why they matter', () => {
@@ -79,7 +81,7 @@ test('the week shows each task on one day', () => {
     tomorrow: '2026-03-12',
     carried: monday,
   })
-  expect(texts(tasks.filter((task) => isCarriedTask(task, monday)))).toEqual(['carried'])
+  expect(texts(tasks.filter((task) => isCarriedTask(task, week)))).toEqual(['carried'])
 })
 
 test.each([

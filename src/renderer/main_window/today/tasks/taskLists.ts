@@ -22,9 +22,11 @@ export function taskDueSignal(task: ObligationView, today: string | null) {
 export const isPastDue = (task: ObligationView, today: string) =>
   taskDueSignal(task, today) === 'danger'
 
+type Week = Pick<WeekObligations, 'localDate' | 'weekStart'>
+
 /** Without a date, and from before this week. */
-export function isCarriedTask(task: ObligationView, weekStart: string) {
-  return task.state === 'open' && isUndatedTask(task) && committedOn(task) < weekStart
+export function isCarriedTask(task: ObligationView, week: Week) {
+  return task.state === 'open' && isUndatedTask(task) && committedOn(task, week) < week.weekStart
 }
 
 /** The day on which a task stands: the planned one, and once that is over the one when it is due. */
@@ -33,12 +35,9 @@ function dayOf({ scheduledFor, due }: ObligationView, today: string) {
 }
 
 /** The day under which the week shows a task. */
-export function taskWeekDay(
-  task: ObligationView,
-  { localDate, weekStart }: Pick<WeekObligations, 'localDate' | 'weekStart'>,
-) {
-  const committed = committedOn(task)
-  return dayOf(task, localDate) ?? (committed < weekStart ? weekStart : committed)
+export function taskWeekDay(task: ObligationView, week: Week) {
+  const [, later] = [committedOn(task, week), week.weekStart].sort()
+  return dayOf(task, week.localDate) ?? later!
 }
 
 export const weekDates = (weekStart: string) =>
@@ -73,4 +72,6 @@ export function tasksForLocalDate(
   })
 }
 
-const committedOn = ({ committedAt }: ObligationView) => committedAt.slice(0, 10)
+/** By the age, for the time itself is that of another zone: in the evening it may have tomorrow's date. */
+const committedOn = ({ ageDays }: ObligationView, { localDate }: Week) =>
+  shiftLocalDate(localDate, -ageDays)
