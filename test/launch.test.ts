@@ -40,7 +40,7 @@ test('a launched browser that ends at once is started again, and a missing one i
   const missing = start(userData, '/there/is/no/browser')
   const [[code], told] = await Promise.all([once(missing, 'exit'), text(missing.stderr!)])
   expect(code).toBe(1)
-  expect(told).toContain('/there/is/no/browser')
+  expect(told).toContain("Tavrin could not start: /there/is/no/browser can't be run (ENOENT).")
 
   // For a path below a file, the very call that starts the browser fails.
   const impossible = start(userData, `${process.execPath}/browser`)

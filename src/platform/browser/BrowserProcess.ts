@@ -71,7 +71,10 @@ export class BrowserProcess extends Notices<BrowserNotices> {
     this.#running ??= this.#launch()
     await this.#running.catch((error) => {
       this.#running = undefined
-      throw error
+      if (!error.syscall?.startsWith('spawn')) throw error
+      const reason = `${this.#executable} can't be run (${error.code})`
+      const help = `${browserVariable} can name another browser.`
+      throw new ProductError('unsupported', `${reason}. ${help}`, {}, { cause: error })
     })
   }
 
