@@ -16,6 +16,8 @@ import { announceAccessChange } from '../../channels/policyChannels.ts'
 import { inBackground } from '../../inBackground.ts'
 import type { WorkspaceOpening } from '../WorkspaceOpening.ts'
 
+const dayMs = 24 * 60 * 60_000
+
 export interface WorkspaceConnectors {
   /** What the user's connectors and accounts are, and what the governor asks of them. */
   connected: ConnectedSources
@@ -64,7 +66,11 @@ export async function openConnectors(opening: WorkspaceOpening): Promise<Workspa
     profile: defaultRunProfile('anthropic'),
   })
   const registry = new ConnectorStatusRegistry(ownFolder)
-  inBackground(registry.removeOldReceipts(), 'storage.failed')
+  const removeOld = () => inBackground(registry.removeOldReceipts(), 'storage.failed')
+  removeOld()
+  // The application may run for months, and each hour brings a dozen.
+  const daily = setInterval(removeOld, dayMs).unref()
+  opening.onEnd(() => clearInterval(daily))
   const connected = new ConnectedSources({
     catalog,
     identities,
