@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { cpuTime } from '../../test/support/cpuTime.ts'
 import { inspectAssertions } from './inspectAssertions.ts'
 
 const inspect = (proposedMarkdown: string, currentMarkdown: string | null = null) =>
@@ -25,4 +26,8 @@ test('only what is added or changed counts', () => {
   const [paid, sent] = ['It was paid.', 'It  was sent.']
   expect(inspect(`${sent}\n\n${paid}`, `${paid}\r\n\r\nit was sent.`)).toEqual([])
   expect(inspect(`${paid}\n\n${paid}`, paid)).toEqual(['changed block 1 status-is-not-proof'])
+})
+
+test.each(['[', '1,'])('a text full of %s is looked through in a moment', (sign) => {
+  expect(cpuTime(() => inspect(sign.repeat(200_000)))).toBeLessThan(5000)
 })

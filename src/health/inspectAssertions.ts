@@ -23,7 +23,8 @@ interface AssertionRule {
 const rules: AssertionRule[] = [
   {
     id: 'assertion.finding-count-without-run',
-    pattern: /\b\d[\d,]*(?:\.\d+)?\s+(?:findings?|issues?|records?|memories|people|projects)\b/i,
+    pattern:
+      /(?<!\d,)\b\d[\d,]*(?:\.\d+)?\s+(?:findings?|issues?|records?|memories|people|projects)\b/i,
   },
   {
     id: 'assertion.unscoped-absolute',
@@ -57,8 +58,9 @@ const rules: AssertionRule[] = [
   },
 ]
 
+// None reaches past the next bracket: a text full of them would take minutes.
 const sourceMarker =
-  /\[\[[^\]]+\]\]|\[[^\]]*\]\([^)]*\)|\b(?:source|evidence|receipt|health run)\s*:/i
+  /\[\[[^[\]]+\]\]|\[[^[\]]*\]\([^[)]*\)|\b(?:source|evidence|receipt|health run)\s*:/i
 
 /**
  * What the assistant states in a text that it writes without saying where it comes from. Only the
