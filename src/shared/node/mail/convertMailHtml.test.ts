@@ -36,6 +36,7 @@ test.each([
   { name: 'a table of thousands of rows', html: '<tr><td>aaaa</td><td>bbbb</td>', open: '<table>' },
   { name: 'an endless list', html: '<li>x', open: '<ol>' },
   { name: 'one long gap', html: '\u00a0', open: 'x' },
+  { name: 'a cell with a long gap', html: '\u00a0', open: '<table><tr><th>a</th></tr><tr><td>x' },
   { name: 'tags within tags', html: '<table><tr><td><div>', open: '' },
   { name: 'quotes within quotes', html: 'x<br>', open: '<blockquote>'.repeat(90) },
 ])('$name is read in a moment', ({ html, open }) => {

@@ -42,11 +42,10 @@ converter.addRule('emailLayoutCells', {
     const table = tableOf(node)
     const isRow = node.nodeName === 'TR'
     if (!table?.headingRow) return asBlock(content)
-    if (!isRow)
-      return ` ${content
-        .trim()
-        .replace(/\s*\n\s*/g, ' ')
-        .replace(/\|/g, '\\|')} |`
+    if (!isRow) {
+      const lines = content.split('\n').map((line) => line.trim())
+      return ` ${lines.filter(Boolean).join(' ').replaceAll('|', '\\|')} |`
+    }
     const row = `|${content}\n`
     return node === table.headingRow ? `${row}|${' --- |'.repeat(node.childNodes.length)}\n` : row
   },
