@@ -97,6 +97,8 @@ test.skipIf(process.platform === 'win32')('a read-only folder keeps the old text
   const file = join(folder, 'state.json')
   await writeFile(file, 'old')
   await chmod(folder, 0o555)
+  // Otherwise only the superuser could remove it.
+  onTestFinished(() => chmod(folder, 0o755))
   // The superuser may write everywhere.
   const user = isRoot ? { uid: 65534, gid: 65534 } : {}
   const writer = await runBundled(saveLines, ['new', '1', file], user)
