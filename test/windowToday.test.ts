@@ -76,6 +76,19 @@ test('whoever ticks off quickly hits what they mean, while some fail and others 
   await row('Errand 3').getByText('Dismissed').waitFor()
   await button(tasks, 'Reopen Errand 3').click()
   await button(tasks, 'Complete Errand 3').waitFor()
+
+  // Also when the page moves away from under the pointer, which only the user ends by moving it.
+  await button(tasks, 'Dismiss Errand 3').click()
+  const move = (top: string) =>
+    tasks.evaluate(async (panel, top) => {
+      panel.style.translate = `0 ${top}`
+      for (let frame = 0; frame < 10; frame++) await new Promise(requestAnimationFrame)
+    }, top)
+  await move('600px')
+  expect(await row('Errand 3').count()).toBe(1)
+  await move('0')
+  await page.mouse.move(700, 10)
+  await expect.poll(() => row('Errand 3').count()).toBe(0)
 })
 
 test('a dashboard is arranged by pointer and keyboard, and is the same after a restart', async () => {

@@ -1,4 +1,11 @@
-import { type FocusEvent, useCallback, useEffect, useRef, useState } from 'react'
+import {
+  type FocusEvent,
+  type PointerEvent as PointerNews,
+  useCallback,
+  useEffect,
+  useRef,
+  useState,
+} from 'react'
 
 /** Whoever has left the mouse on the list isn't about to press. */
 const rest = 60_000
@@ -12,6 +19,8 @@ export function useListHold(subject = '') {
   /** What was shown when the user came. */
   const [held, setHeld] = useState<string | null>(null)
   const hasPointer = useRef(false)
+  /** Where it was last. */
+  const pointer = useRef({ x: 0, y: 0 })
   const hasFocus = useRef(false)
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
   useEffect(() => () => clearTimeout(timer.current), [])
@@ -26,13 +35,27 @@ export function useListHold(subject = '') {
   }, [leave])
   const followPointer = useCallback(
     (element: HTMLElement | null) => {
+      if (!element) return undefined
+      const notice = ({ clientX, clientY }: PointerEvent) => {
+        const { top, bottom } = element.getBoundingClientRect()
+        const isOutside = clientY < top || clientY > bottom
+        const { x, y } = pointer.current
+        // Something above the list has come or gone: the user hasn't moved, and may be about to press.
+        if (isOutside && clientX === x && clientY === y) {
+          document.addEventListener('pointermove', leavePointer, { once: true, capture: true })
+        } else leavePointer()
+      }
       // React misses it when what was under the pointer has just been taken away.
-      element?.addEventListener('pointerleave', leavePointer)
-      return () => element?.removeEventListener('pointerleave', leavePointer)
+      element.addEventListener('pointerleave', notice)
+      return () => {
+        element.removeEventListener('pointerleave', notice)
+        document.removeEventListener('pointermove', leavePointer, { capture: true })
+      }
     },
     [leavePointer],
   )
-  const noticePointer = () => {
+  const noticePointer = ({ clientX, clientY }: PointerNews) => {
+    pointer.current = { x: clientX, y: clientY }
     clearTimeout(timer.current)
     timer.current = setTimeout(leavePointer, rest)
     hasPointer.current = true
