@@ -17,7 +17,7 @@ export function findProcesses(userData: string, kind = '') {
 
 function readText(file: string) {
   try {
-    return readFileSync(file, 'latin1')
+    return readFileSync(file, 'utf8')
   } catch {
     return ''
   }
