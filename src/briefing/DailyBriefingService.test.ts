@@ -107,25 +107,19 @@ test('a briefing without the meetings of a closed calendar is known not to be wh
   }
 })
 
-interface Change {
-  name: string
-  /** What the calendar has now. */
-  event?: { start: string; day?: string; id?: string }
+interface CalendarRead {
   readAt?: string
   isPart?: boolean
-  /** When the briefing says that it begins. */
-  shown: string[]
 }
 
-test.each<Change>([
-  { name: 'that was cancelled is gone', shown: [] },
-  { name: 'that was moved begins then', event: { start: '11:30' }, shown: ['11:30'] },
-  { name: 'of another day is gone', event: { start: '11:30', day: '02' }, shown: [] },
-  { name: 'with another id stays', event: { start: '09:00', id: 'b' }, shown: ['09:00'] },
-  { name: 'stays until its calendar is read', readAt: '05:59', shown: ['09:00'] },
-  { name: 'stays while its calendar is half read', isPart: true, shown: ['09:00'] },
-])('a prepared meeting $name', async ({ event, readAt = '07:00', isPart, shown }) => {
-  await store.write(makeBriefing([makeBrief('board')]))
+/** What the calendar has now. */
+interface Event {
+  start: string
+  day?: string
+  id?: string
+}
+
+function readCalendar(events: Event[], { readAt = '07:00', isPart }: CalendarRead = {}) {
   const coverage = {
     range: { from: '2030-04-28', to: '2030-06-09' },
     timezone: 'UTC',
@@ -138,7 +132,7 @@ test.each<Change>([
     lastAttemptAt: null,
     issue: null,
     coverage: [coverage],
-    events: (event ? [event] : []).map(({ start, day = '01', id = 'board' }) => ({
+    events: events.map(({ start, day = '01', id = 'board' }) => ({
       eventKey: id,
       accountId: 'work',
       calendarId: 'primary',
@@ -146,7 +140,7 @@ test.each<Change>([
       title: 'Meeting board',
       allDay: false,
       start: `2030-05-${day}T${start}:00Z`,
-      end: `2030-05-${day}T12:00:00Z`,
+      end: `2030-05-${day}T18:00:00Z`,
       timezone: 'UTC',
       location: null,
       attendees: [],
@@ -155,9 +149,43 @@ test.each<Change>([
       recurring: false,
     })),
   })
+}
+
+interface Change extends CalendarRead {
+  name: string
+  event?: Event
+  /** When the briefing says that it begins. */
+  shown: string[]
+}
+
+test.each<Change>([
+  { name: 'that was cancelled is gone', shown: [] },
+  { name: 'that was moved begins then', event: { start: '11:30' }, shown: ['11:30'] },
+  { name: 'of another day is gone', event: { start: '11:30', day: '02' }, shown: [] },
+  { name: 'with another id stays', event: { start: '09:00', id: 'b' }, shown: ['09:00'] },
+  { name: 'stays until its calendar is read', readAt: '05:59', shown: ['09:00'] },
+  { name: 'stays while its calendar is half read', isPart: true, shown: ['09:00'] },
+])('a prepared meeting $name', async ({ event, shown, ...read }) => {
+  await store.write(makeBriefing([makeBrief('board')]))
+  readCalendar(event ? [event] : [], read)
   const { snapshot } = await service.get('2030-05-01')
   expect(snapshot!.meetings.map(({ startsAt }) => startsAt.slice(11, 16))).toEqual(shown)
   expect(await service.isWhole(snapshot!)).toBe(true)
+})
+
+test('each prepared meeting of a series has the time of its own occurrence', async () => {
+  const later = { meetingId: 'later', startsAt: '2030-05-01T15:00:00Z' }
+  await store.write(makeBriefing([makeBrief('board'), makeBrief('board', later)]))
+  readCalendar([{ start: '09:00' }, { start: '16:00' }])
+  const { snapshot } = await service.get('2030-05-01')
+  expect(snapshot!.meetings).toMatchObject([
+    {
+      meetingId: 'meeting-board',
+      startsAt: '2030-05-01T09:00:00Z',
+      endsAt: '2030-05-01T18:00:00Z',
+    },
+    { meetingId: 'later', startsAt: '2030-05-01T16:00:00Z' },
+  ])
 })
 
 test.each([

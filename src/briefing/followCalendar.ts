@@ -5,6 +5,7 @@ import {
 } from '../shared/records/briefing.ts'
 import {
   type CalendarAccountState,
+  type CalendarEvent,
   type CalendarStateFile,
   localDateOfInstant,
   overlapsRange,
@@ -44,20 +45,24 @@ function wasReadSince(
 /** Nothing when it doesn't begin on this day any more. */
 function asInCalendar(
   meeting: BriefingMeeting,
-  { localDate, timezone }: BriefingSnapshot,
+  { localDate, timezone, meetings }: BriefingSnapshot,
   calendars: CalendarAccountState[],
 ): BriefingMeeting | undefined {
+  const { providerEventId, title } = meeting
   const events = calendars
     .flatMap(({ events }) => events.filter(overlapsRange(dayRange(localDate), timezone)))
     .filter(({ allDay, start }) => !allDay && localDateOfInstant(start, timezone) === localDate)
-  const isAtItsTime = ({ start }: { start: string }) =>
-    Date.parse(start) === Date.parse(meeting.startsAt)
-  const own = events.filter(({ providerEventId }) => providerEventId === meeting.providerEventId)
-  // Another AI may know the same meeting by another id.
-  const isThere =
-    own.some(isAtItsTime) ||
-    events.some((event) => isAtItsTime(event) && event.title.trim() === meeting.title)
-  if (isThere) return meeting
-  const [moved] = own
-  return moved && { ...meeting, startsAt: moved.start, endsAt: moved.end }
+  const own = events.filter((event) => event.providerEventId === providerEventId)
+  // The calendar may know the same meeting by another id since.
+  const same = [...own, ...events.filter((event) => event.title.trim() === title)].find((event) =>
+    isAtItsTime(event, meeting),
+  )
+  // Occurrences of a series may share their id, and the others have briefs of their own.
+  const series = meetings.filter((other) => other.providerEventId === providerEventId)
+  const now = same ?? own.find((event) => !series.some((other) => isAtItsTime(event, other)))
+  return now && { ...meeting, startsAt: now.start, endsAt: now.end }
+}
+
+function isAtItsTime({ start }: CalendarEvent, { startsAt }: BriefingMeeting) {
+  return Date.parse(start) === Date.parse(startsAt)
 }

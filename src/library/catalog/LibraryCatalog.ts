@@ -88,11 +88,12 @@ export class LibraryCatalog {
     }
     const total = this.#value<number>(`SELECT count(*) ${found}`, values)!
     // Whole rows are read for one page alone.
-    const items = this.#statement(
-      `SELECT * FROM library_items
+    const items = this.#statements
+      .prepare(
+        `SELECT * FROM library_items
        WHERE rowid IN (SELECT rowid ${found} ${newestFirst} LIMIT @limit OFFSET @offset)
        ${newestFirst}`,
-    )
+      )
       .all({ ...values, limit, offset })
       .map((row) => itemFromRow(row as ItemRow))
     const end = offset + items.length
@@ -136,7 +137,8 @@ export class LibraryCatalog {
 
   /** Of all present ones. */
   presentPaths() {
-    return this.#statement('SELECT relative_path FROM library_items WHERE missing_at IS NULL')
+    return this.#statements
+      .prepare('SELECT relative_path FROM library_items WHERE missing_at IS NULL')
       .pluck()
       .all() as string[]
   }
@@ -146,8 +148,9 @@ export class LibraryCatalog {
    * says for which ability one was left waiting.
    */
   unfinished() {
-    return this.#statement(
-      `SELECT item_id AS itemId, media_type AS mediaType, CASE
+    return this.#statements
+      .prepare(
+        `SELECT item_id AS itemId, media_type AS mediaType, CASE
          WHEN extraction_status IN ('ready', 'metadata-only')
            THEN CASE analysis_status WHEN 'awaiting-capability' THEN 'analysed' END
          WHEN extraction_status <> 'awaiting-capability' THEN NULL
@@ -160,7 +163,8 @@ export class LibraryCatalog {
            AND analysis_status IN ('queued', 'analyzing', 'awaiting-capability'))
        ORDER BY extraction_status IN ('ready', 'metadata-only'),
          imported_at DESC NULLS LAST, relative_path`,
-    ).all() as {
+      )
+      .all() as {
       itemId: string
       mediaType: string
       awaits: 'analysed' | 'heard' | 'seen' | null
@@ -192,13 +196,15 @@ export class LibraryCatalog {
    */
   setStatuses(itemId: string, revision: string, statuses: LibraryStatuses) {
     const { extractionStatus = null, analysisStatus = null } = statuses
-    const row = this.#statement(
-      `UPDATE library_items SET
+    const row = this.#statements
+      .prepare(
+        `UPDATE library_items SET
          extraction_status = coalesce(@extractionStatus, extraction_status),
          analysis_status = coalesce(@analysisStatus, analysis_status),
          updated_at = @now
        WHERE item_id = @itemId AND revision = @revision RETURNING *`,
-    ).get({ itemId, revision, extractionStatus, analysisStatus, now: timeNow() })
+      )
+      .get({ itemId, revision, extractionStatus, analysisStatus, now: timeNow() })
     return row ? libraryItemFromRow(row as ItemRow) : null
   }
 
@@ -304,12 +310,13 @@ export class LibraryCatalog {
   }
 
   processingExceptions(itemId: string): ProcessingException[] {
-    return this.#statement(
-      `SELECT exception_id AS exceptionId, item_id AS itemId, revision, kind, detail,
+    return this.#statements
+      .prepare(
+        `SELECT exception_id AS exceptionId, item_id AS itemId, revision, kind, detail,
         occurred_at AS occurredAt, resolved_at AS resolvedAt
        FROM library_processing_exceptions WHERE item_id = @itemId AND resolved_at IS NULL
        ORDER BY occurred_at DESC LIMIT ${mostExceptions}`,
-    )
+      )
       .all({ itemId })
       .map((row) => processingExceptionSchema.parse(row))
   }
@@ -329,10 +336,10 @@ export class LibraryCatalog {
   /** Takes long with many documents, so a thread writes. Nobody else may use this catalog meanwhile. */
   async rebuildDerivedSearch() {
     const sql = 'SELECT rowid, item_id AS itemId, relative_path AS path, display_name AS name'
-    const items = this.#statement(`${sql} FROM library_items`).all() as SearchRow[]
-    const textOf = this.#statement(
-      'SELECT search_text FROM library_extractions WHERE item_id = ?',
-    ).pluck()
+    const items = this.#statements.prepare(`${sql} FROM library_items`).all() as SearchRow[]
+    const textOf = this.#statements
+      .prepare('SELECT search_text FROM library_extractions WHERE item_id = ?')
+      .pluck()
     await rebuildSearch(this.#database.name, items, async ({ itemId }) =>
       searchableLongText((textOf.get(itemId) as string | undefined) ?? ''),
     )
@@ -383,10 +390,12 @@ export class LibraryCatalog {
 
   /** That of an earlier revision is no longer what the document says. */
   #extraction(itemId: string) {
-    return this.#statement(
-      `SELECT extraction.revision, method, content_path FROM library_extractions AS extraction
+    return this.#statements
+      .prepare(
+        `SELECT extraction.revision, method, content_path FROM library_extractions AS extraction
        JOIN library_items USING (item_id, revision) WHERE item_id = @itemId`,
-    ).get({ itemId }) as ExtractionRow | undefined
+      )
+      .get({ itemId }) as ExtractionRow | undefined
   }
 
   #item(condition: string, values: Values) {
@@ -394,20 +403,16 @@ export class LibraryCatalog {
   }
 
   #items(condition: string, values: Values) {
-    const rows = this.#statement(`SELECT * FROM library_items ${condition}`).all(values)
+    const rows = this.#statements.prepare(`SELECT * FROM library_items ${condition}`).all(values)
     return (rows as ItemRow[]).map(libraryItemFromRow)
   }
 
   #value<Value>(sql: string, values: Values) {
-    return this.#statement(sql).pluck().get(values) as Value | undefined
+    return this.#statements.prepare(sql).pluck().get(values) as Value | undefined
   }
 
   #run(sql: string, values: Values) {
-    this.#statement(sql).run(values)
-  }
-
-  #statement(sql: string) {
-    return this.#statements.prepare(sql)
+    this.#statements.prepare(sql).run(values)
   }
 }
 
