@@ -74,6 +74,13 @@ test('whoever ticks off quickly hits what they mean, while some fail and others 
   await row('Errand 3').hover()
   await button(tasks, 'Dismiss Errand 3').click()
   await row('Errand 3').getByText('Dismissed').waitFor()
+  const reopen = answers['obligations.reopen']
+  answers['obligations.reopen'] = () => {
+    throw new ProductError('conflict', 'It has changed.')
+  }
+  await button(tasks, 'Reopen Errand 3').click()
+  await tasks.getByText('Could not restore “Errand 3”. It has changed.').waitFor()
+  answers['obligations.reopen'] = reopen
   await button(tasks, 'Reopen Errand 3').click()
   await button(tasks, 'Complete Errand 3').waitFor()
 

@@ -54,9 +54,10 @@ export function useTaskChanges(onSettled: () => void) {
 
   const send = async (
     action: TaskFailure['action'],
-    { obligationId: taskId, revision, text }: ObligationView,
+    task: ObligationView,
     expected: ObligationView,
   ) => {
+    const { obligationId: taskId, revision, text } = task
     if (sending.current.has(taskId)) return
     sending.current.add(taskId)
     note(taskId, { task: expected, isSending: true })
@@ -65,7 +66,8 @@ export function useTaskChanges(onSettled: () => void) {
       note(taskId, { task: obligation })
     } catch (error) {
       const message = describeBridgeError(error, 'Task was not changed.')
-      note(taskId, { failure: { action, message } })
+      // No list has what was dismissed: without it, the row would look open again.
+      note(taskId, { task: task.state === 'dismissed' ? task : null, failure: { action, message } })
       const { setError } = useAppStore.getState()
       if (!isShown.current) setError(`Could not ${action} “${text}”. ${message}`)
     }
